@@ -18,7 +18,7 @@ import {
 import { basename, delimiter, dirname, join, relative } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import { promisify } from 'node:util';
-import { packStarters } from './pack-starters.mjs';
+import { packProjectTemplates } from './pack-starters.mjs';
 import { installRequirements } from './setup.mjs';
 
 const root = dirname(dirname(fileURLToPath(import.meta.url)));
@@ -233,7 +233,7 @@ async function bundlePage(entries, { head = '', folder = outputFolder } = {}) {
 }
 
 /** Bundles the script with which agents' tools work in pages, including the engine that finds elements. */
-export const bundlePageTools = async (folder) =>
+export const bundleAgentToolsForPages = async (folder) =>
   bundlePage(
     { 'page-tools': 'app/features/browser-workspace/guest/tools/page-tools.ts' },
     { head: await createElementEngineScript(), folder },
@@ -243,7 +243,7 @@ export const bundlePageTools = async (folder) =>
  * Bundles a script that protects the development servers of projects: they then refuse requests from other users of
  * this computer. An error in the script must never stop a server, so all errors are ignored.
  */
-export async function bundleVisitorGuard(folder) {
+export async function bundleScriptThatRefusesOtherUsers(folder) {
   const esbuild = await import('esbuild');
   const result = await esbuild.build({
     absWorkingDir: root,
@@ -331,7 +331,7 @@ const targets = {
   async main() {
     await Promise.all([targets.git(), targets.gh()]);
     const git = await findSystemGit(join(outputFolder, 'git', 'bin'));
-    const foundation = await packStarters(git ?? 'git', join(outputFolder, 'starters'));
+    const foundation = await packProjectTemplates(git ?? 'git', join(outputFolder, 'starters'));
     await bundleNode(onlyExisting({ 'main/main': 'app/main/main.ts' }), {
       // Includes these packages in the bundle. Loading their many small files separately would take longer than the
       // rest of the start.
@@ -370,8 +370,8 @@ const targets = {
         'main/page/guest': 'app/shell/page/guest.ts',
       }),
     );
-    await bundlePageTools(join(outputFolder, 'main'));
-    await bundleVisitorGuard(join(outputFolder, 'main'));
+    await bundleAgentToolsForPages(join(outputFolder, 'main'));
+    await bundleScriptThatRefusesOtherUsers(join(outputFolder, 'main'));
   },
   /**
    * Creates the application's git program: a script that calls the system's git, and adds an option that older
@@ -427,7 +427,7 @@ const targets = {
     await writeBundle({ outputFiles: [{ path: manifest, contents: Buffer.from(text), text }] });
   },
   async local() {
-    await bundleVisitorGuard(join(outputFolder, 'local'));
+    await bundleScriptThatRefusesOtherUsers(join(outputFolder, 'local'));
     await bundleNode(
       onlyExisting({
         'local/cloud': 'local/cloud/main.ts',

@@ -98,7 +98,7 @@ async function packChanged(git, folder, repository) {
  * Creates the templates' repositories in the folder. Returns the IDs of their commits, and the files that all new
  * projects get in addition.
  */
-export async function packStarters(git, folder) {
+export async function packProjectTemplates(git, folder) {
   const revisions = await Promise.all(
     ['nextjs', 'vite-fastapi'].map(async (name) => {
       const repository = join(folder, 'vostrelhq', `starter-${name}.git`);

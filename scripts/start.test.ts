@@ -78,7 +78,7 @@ it('Ctrl-C asks the application to quit only once, and the start script ends wit
   expect(await once(script, 'exit')).toEqual([3, null]);
 });
 
-it('if the application requests a restart, the start script starts it again without the link from the command line', async () => {
+it('if the application requests a restart, the start script does not open the link from the command line again', async () => {
   const line = await start(`
     const { existsSync, writeFileSync } = require('node:fs');
     const mark = ${JSON.stringify(join(folder, 'mark'))};
@@ -109,7 +109,7 @@ it('the start script removes npm’s additions to PATH and to the environment, b
   expect(await once(script, 'exit')).toEqual([0, null]);
 });
 
-it('the start script removes the prefix that comes from npm’s built-in settings', async () => {
+it('the start script removes the variable npm_config_prefix if its value comes from npm’s built-in settings', async () => {
   vi.stubEnv('npm_lifecycle_event', 'start');
   vi.stubEnv('npm_execpath', join(folder, 'npm/bin/npm-cli.js'));
   vi.stubEnv('npm_config_prefix', '/opt/npm');

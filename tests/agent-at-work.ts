@@ -1,7 +1,7 @@
 import { mkdtemp, realpath } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { removeFolder } from '../base/node/remove-folder-fixture';
+import { removeFolderWithRetries } from '../base/node/remove-folder-fixture';
 import type { TurnReport } from '../local/runtime-link';
 import { LoopbackService, StartedRuntime } from './agent-runtime-fixture';
 import { LoopbackProviders, type Script } from './loopback-providers';
@@ -68,7 +68,7 @@ export class AgentAtWork {
     await this.service.stop();
     this.providers.stop();
     for (const folder of [this.project, this.stateFolder]) {
-      await removeFolder(folder);
+      await removeFolderWithRetries(folder);
     }
   }
 }

@@ -24,7 +24,7 @@ import type { RequestHostActionCredential } from '../app/main/backend/host-actio
 import { createHostCommandService } from '../app/main/backend/prompts/host-command-service';
 import { PromptContextService } from '../app/main/backend/prompts/prompt-context-service';
 import { getReadyDraftSidecar } from '../app/main/backend/ready-sidecar-client';
-import { removeFolder } from '../base/node/remove-folder-fixture';
+import { removeFolderWithRetries } from '../base/node/remove-folder-fixture';
 import { createMessageServer } from '../local/cloud/host-actions/message-server';
 import { LoopbackService, RUNTIME_PROGRAM } from './agent-runtime-fixture';
 import { eventually } from './eventually';
@@ -49,7 +49,7 @@ beforeEach(async () => {
 afterEach(async () => {
   await backend.shutdown();
   await service.stop();
-  await removeFolder(folder);
+  await removeFolderWithRetries(folder);
   vi.restoreAllMocks();
 });
 

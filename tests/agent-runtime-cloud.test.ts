@@ -7,7 +7,7 @@ import { createInterface } from 'node:readline';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import { HostActionLink } from '../app/main/backend/host-actions/host-action-link';
 import { createHostActionCredentialRequest } from '../app/main/backend/host-actions/request-host-action-credential';
-import { removeFolder } from '../base/node/remove-folder-fixture';
+import { removeFolderWithRetries } from '../base/node/remove-folder-fixture';
 import { REHEARSAL_MODEL_ID } from '../local/runtime-link';
 import { StartedRuntime } from './agent-runtime-fixture';
 import { eventually } from './eventually';
@@ -93,7 +93,7 @@ afterEach(async () => {
   const ended = once(cloud, 'exit');
   cloud.kill();
   await ended;
-  await removeFolder(folder);
+  await removeFolderWithRetries(folder);
 });
 
 async function configure(providerSecrets: Record<string, string>): Promise<void> {

@@ -15,7 +15,7 @@ import {
   SubmitPromptRequest,
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/local_runtime';
 import { type WebSocket, WebSocketServer } from 'ws';
-import { removeFolder } from '../base/node/remove-folder-fixture';
+import { removeFolderWithRetries } from '../base/node/remove-folder-fixture';
 import {
   type ConversationCommand,
   REHEARSAL_MODEL_ID,
@@ -359,6 +359,6 @@ export class StartedRuntime {
       this.child.kill();
       await exited;
     }
-    await removeFolder(this.#folder);
+    await removeFolderWithRetries(this.#folder);
   }
 }

@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, onTestFinished } from 'vitest';
 import { markCollaboratorWorktree } from '../base/node/git';
-import { removeFolder } from '../base/node/remove-folder-fixture';
+import { removeFolderWithRetries } from '../base/node/remove-folder-fixture';
 import type { ConversationCommand, TurnReport } from '../local/runtime-link';
 import { AgentAtWork } from './agent-at-work';
 import { LoopbackService, StartedRuntime } from './agent-runtime-fixture';
@@ -27,7 +27,7 @@ beforeEach(async () => {
 afterEach(async () => {
   await runtime.stop();
   await service.stop();
-  await removeFolder(project);
+  await removeFolderWithRetries(project);
 });
 
 const guestCommand = (id: string, content: string): ConversationCommand => ({

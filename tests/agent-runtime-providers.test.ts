@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
-import { removeFolder } from '../base/node/remove-folder-fixture';
+import { removeFolderWithRetries } from '../base/node/remove-folder-fixture';
 import { LoopbackService, StartedRuntime } from './agent-runtime-fixture';
 import { eventually } from './eventually';
 import { LoopbackProviders, type ModelStep } from './loopback-providers';
@@ -58,7 +58,7 @@ afterEach(async () => {
   await runtime.stop();
   await service.stop();
   providers.stop();
-  await removeFolder(project);
+  await removeFolderWithRetries(project);
 });
 
 function everythingTold(): string {

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
-import { removeFolder } from '../base/node/remove-folder-fixture';
+import { removeFolderWithRetries } from '../base/node/remove-folder-fixture';
 import { USER_LEFT_ERROR } from '../local/runtime-link';
 import { LoopbackService, StartedRuntime } from './agent-runtime-fixture';
 import { eventually } from './eventually';
@@ -34,7 +34,7 @@ afterEach(async () => {
   await runtime.stop();
   await service.stop();
   providers.stop();
-  await Promise.all([project, state].map((folder) => removeFolder(folder)));
+  await Promise.all([project, state].map((folder) => removeFolderWithRetries(folder)));
 });
 
 async function startRuntime(environment: Record<string, string> = {}): Promise<void> {

@@ -7,7 +7,7 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import { ToolResult } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
-import { removeFolder } from '../base/node/remove-folder-fixture';
+import { removeFolderWithRetries } from '../base/node/remove-folder-fixture';
 import type { TurnReport } from '../local/runtime-link';
 import {
   ACCESS_TOKEN,
@@ -33,7 +33,7 @@ beforeEach(async () => {
 afterEach(async () => {
   await runtime.stop();
   await service.stop();
-  await removeFolder(project);
+  await removeFolderWithRetries(project);
 });
 
 interface ShownCall {

@@ -7,7 +7,7 @@ import { createInterface } from 'node:readline';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { expect, onTestFailed, TestRunner, vi } from 'vitest';
 import { SETTING } from '../base/common/setting-names';
-import { removeFolder } from '../base/node/remove-folder-fixture';
+import { removeFolderWithRetries } from '../base/node/remove-folder-fixture';
 import type { Fault } from '../local/cloud/injected-faults';
 import { debuggingPortFile, readDebuggingPort } from './debugging-port';
 import { eventually, WAIT } from './eventually';
@@ -69,7 +69,7 @@ export class TestCloud {
 
   async stop(): Promise<void> {
     await this.interrupt();
-    await removeFolder(this.folder);
+    await removeFolderWithRetries(this.folder);
   }
 
   async fault(fault: Fault): Promise<void> {
@@ -273,7 +273,7 @@ export class TestApplication {
     await this.noteWhatShows();
     // Also one that it has started itself, or that was still ending when it was started again.
     await this.lose();
-    await removeFolder(this.home);
+    await removeFolderWithRetries(this.home);
   }
 
   /** Everything that lies on the disk, by the file's name. */

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { promisify } from 'node:util';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it, onTestFailed } from 'vitest';
-import { removeFolder } from '../base/node/remove-folder-fixture';
+import { removeFolderWithRetries } from '../base/node/remove-folder-fixture';
 import { REHEARSAL_MODEL_ID } from '../local/runtime-link';
 import { TestApplication, TestCloud } from './application-fixture';
 import { openDisplay } from './display.mjs';
@@ -108,7 +108,7 @@ it("keeps each state of a new user's project, and gives all of them back", async
     await type('git fetch --quiet origin +refs/vostrel/checkpoints:refs/backup', folder);
     expect(await type('git ls-tree --name-only refs/backup', folder)).not.toContain('a.txt');
   });
-  await removeFolder(folder);
+  await removeFolderWithRetries(folder);
   await type(await readCommand(/^mkdir /, String(project?.id), 'my_app'), projects);
   const deletion = await type('git log -1 --format=%H --diff-filter=D -- a.txt', folder);
   await type(`git reset --hard ${deletion}~1`, folder);

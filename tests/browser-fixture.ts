@@ -1,5 +1,5 @@
-import { removeFolder } from '../base/node/remove-folder-fixture';
-import { bundlePageTools } from '../scripts/build.mjs';
+import { removeFolderWithRetries } from '../base/node/remove-folder-fixture';
+import { bundleAgentToolsForPages } from '../scripts/build.mjs';
 import { ShellProgram } from './shell-fixture';
 import { buildTestProgram } from './test-program';
 
@@ -14,14 +14,14 @@ export async function startBrowserProgram() {
       'page/guest': 'app/shell/page/guest.ts',
     },
   });
-  await bundlePageTools(folder);
+  await bundleAgentToolsForPages(folder);
   const program = await ShellProgram.start(folder, { interfaceFolder: 'guest-program' });
   await program.next('ready');
   return {
     program,
     async stop() {
       await program.stop();
-      await removeFolder(folder);
+      await removeFolderWithRetries(folder);
     },
   };
 }

@@ -1,7 +1,7 @@
 import { type Browser, chromium } from 'playwright-core';
 import {
-  createBrowserMemorySwitches,
   createDisableFeaturesSwitch,
+  createMemoryReuseSwitches,
 } from '../base/node/browser-process';
 import { findBrowser } from '../base/node/find-browser';
 
@@ -29,7 +29,7 @@ export async function openBrowser(): Promise<Browser> {
   return chromium.launch({
     executablePath: await findBrowser(),
     args: [
-      ...createBrowserMemorySwitches(...ON_FOR_THE_DRIVER),
+      ...createMemoryReuseSwitches(...ON_FOR_THE_DRIVER),
       createDisableFeaturesSwitch(...OFF_FOR_THE_DRIVER),
       ...(isRoot ? ['--no-sandbox'] : []),
     ],

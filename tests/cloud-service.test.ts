@@ -10,7 +10,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { afterAll, afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import WebSocket from 'ws';
-import { removeFolder } from '../base/node/remove-folder-fixture';
+import { removeFolderWithRetries } from '../base/node/remove-folder-fixture';
 import { WAIT } from './eventually';
 import { findProcesses, killIfAlive } from './find-processes';
 
@@ -25,7 +25,7 @@ beforeEach(async () => {
 });
 afterEach(async () => {
   for (const child of started.splice(0)) await end(child, 'SIGKILL');
-  await removeFolder(folder);
+  await removeFolderWithRetries(folder);
 });
 
 async function end(child: ChildProcess, signal: NodeJS.Signals) {

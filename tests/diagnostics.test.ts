@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, it, onTestFailed, onTestFinished } from 'vitest';
 import { SETTING } from '../base/common/setting-names';
-import { removeFolder } from '../base/node/remove-folder-fixture';
+import { removeFolderWithRetries } from '../base/node/remove-folder-fixture';
 import { TestApplication, TestCloud } from './application-fixture';
 import { eventually, WAIT } from './eventually';
 import { findProcesses } from './find-processes';
@@ -21,7 +21,7 @@ it('shares cleaned logs with who agreed at the sign-in, until one click ends it'
   onTestFinished(async () => {
     await application.remove();
     await cloud.stop();
-    await removeFolder(shared);
+    await removeFolderWithRetries(shared);
   });
   const arrived = async () => {
     // Another one may just be written, and gets its name when it is whole.

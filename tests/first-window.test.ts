@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
 import { createChromiumShell } from '../app/shell/chromium/create-chromium-shell';
 import { startChromium } from '../app/shell/chromium/start-chromium';
-import { removeFolder } from '../base/node/remove-folder-fixture';
+import { removeFolderWithRetries } from '../base/node/remove-folder-fixture';
 import { readDebuggingPort } from './debugging-port';
 import { eventually } from './eventually';
 import { buildShellProgram } from './shell-fixture';
@@ -28,7 +28,7 @@ it('waits empty for its page, and comes back when its user closes it before', as
   Object.assign(application, { name: 'First window', userDataFolder });
   onTestFinished(async () => {
     await application.closeBrowsers();
-    await Promise.all([scriptFolder, userDataFolder].map(removeFolder));
+    await Promise.all([scriptFolder, userDataFolder].map(removeFolderWithRetries));
   });
   const options = { title: 'First window', width: 800, height: 600 };
   await start.openFirstWindow(options);

@@ -26,8 +26,8 @@ import { findLeftOutOfCheckout } from '../app/features/project-source/main/works
 import { GitContextService } from '../app/features/project-source/main/workspace/observation/git-context-service';
 import { moveConversationToWorktree } from '../app/features/project-source/main/workspace/worktrees/move-conversation';
 import { HostOperationQueue } from '../app/main/backend/host-actions/host-operation-queue';
-import { getWorktreesFolder, listWithGit, runGit } from '../base/node/git';
-import { enableProgramLauncher } from '../base/node/program-launcher';
+import { getWorktreesFolder, runGit, runGitListCommand } from '../base/node/git';
+import { runProgramsThroughLauncher } from '../base/node/program-launcher';
 import { measureBackup } from './backup-bench';
 import { measureGitHubFetch } from './github-fetch-bench';
 import { bareGit, makeChanges, makeProject, median, plainMove, timed } from './large-project';
@@ -126,7 +126,7 @@ function createServices(): HostOperationServices {
 }
 
 async function measureMove(): Promise<void> {
-  const changed = await listWithGit(['diff', '--name-only', '-z'], root);
+  const changed = await runGitListCommand(['diff', '--name-only', '-z'], root);
   const folders = `${root}-worktrees`;
   const services = createServices();
   const [plain, moves]: [number[], number[]] = [[], []];
@@ -164,7 +164,7 @@ async function measureFirstChanges(): Promise<void> {
     const { outcome } = await queue.run(request, router.execute);
     if (outcome?.$case !== 'result') throw new Error(outcome?.error.message);
   };
-  const changed = await listWithGit(['diff', '--name-only', '-z'], root);
+  const changed = await runGitListCommand(['diff', '--name-only', '-z'], root);
   const folders = `${root}-worktrees`;
   let moves = 0;
   const move = () => plainMove(root, join(folders, `bare-${++moves}`), changed);
@@ -230,6 +230,6 @@ async function measureAll(): Promise<void> {
 }
 
 // As the application does.
-enableProgramLauncher(join(SCRIPTS, 'main/program-launcher.js'));
+runProgramsThroughLauncher(join(SCRIPTS, 'main/program-launcher.js'));
 if (wanted && !MEASURES[wanted]) throw new Error(`One of ${Object.keys(MEASURES).join(', ')}`);
 await (root ? MEASURES[wanted]?.() : measureAll());

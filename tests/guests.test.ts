@@ -8,7 +8,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import type { Browser, Page } from 'playwright-core';
 import sharp from 'sharp';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
-import { removeFolder } from '../base/node/remove-folder-fixture';
+import { removeFolderWithRetries } from '../base/node/remove-folder-fixture';
 import { eventually } from './eventually';
 import { buildGuestProgram, type Site, serveSite } from './guest-fixture';
 import { ShellProgram } from './shell-fixture';
@@ -143,7 +143,7 @@ afterAll(async () => {
   await Promise.all(drivers.map((driver) => driver.close()));
   await Promise.all(started.map((program) => program.stop()));
   site.close();
-  await removeFolder(folder);
+  await removeFolderWithRetries(folder);
 });
 
 describe('a guest page in the window', () => {
@@ -331,7 +331,7 @@ describe('a guest page in the window', () => {
     await eventually(async () =>
       expect(await ask(program, '[...files.files].map(({ name }) => name)')).toEqual(['two.txt']),
     );
-    await removeFolder(programs);
+    await removeFolderWithRetries(programs);
   });
 
   it('waits for the answer to its question', async () => {

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { makeRepository } from '../app/features/project-source/main/project-fixture';
-import { removeFolder } from '../base/node/remove-folder-fixture';
+import { removeFolderWithRetries } from '../base/node/remove-folder-fixture';
 import { eventually, WAIT } from './eventually';
 import { sendPrompt } from './send-prompt';
 import { showChat } from './sidebar-steps';
@@ -83,7 +83,7 @@ it('loses no more than the last moment when the machine is lost while somebody w
 
 it('says when drafts are not saved, and has nothing of a deleted chat in any file', async () => {
   const folder = join(working.application.userDataFolder, 'kept-texts');
-  await removeFolder(folder);
+  await removeFolderWithRetries(folder);
   await writeFile(folder, 'As good as a full disk');
   await openChat(await working.newChat());
   await type('Stays');

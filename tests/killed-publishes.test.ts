@@ -7,7 +7,7 @@ import { createInterface } from 'node:readline';
 import { setTimeout as wait } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { expect, it, onTestFinished } from 'vitest';
-import { removeFolder } from '../base/node/remove-folder-fixture';
+import { removeFolderWithRetries } from '../base/node/remove-folder-fixture';
 import {
   createPublishableProject,
   requestLikeBrowser,
@@ -54,7 +54,7 @@ it('an app is live, and all that it has saved is there, whenever the service is 
   const address = await start();
   onTestFinished(async () => {
     await kill();
-    await removeFolder(folder);
+    await removeFolderWithRetries(folder);
   });
   const signedIn = await fetch(`${address}/auth/dev-login`, {
     method: 'POST',

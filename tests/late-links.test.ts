@@ -2,7 +2,7 @@ import { mkdtemp, readFile, rename, rm, symlink, writeFile } from 'node:fs/promi
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { removeFolder } from '../base/node/remove-folder-fixture';
+import { removeFolderWithRetries } from '../base/node/remove-folder-fixture';
 import type { Fault } from '../local/cloud/injected-faults';
 import { eventually, WAIT } from './eventually';
 import { showChat } from './sidebar-steps';
@@ -26,7 +26,7 @@ beforeAll(async () => {
 });
 afterAll(async () => {
   await working.stop();
-  await removeFolder(folder);
+  await removeFolderWithRetries(folder);
 });
 
 const refuse = (status: number, path: string) => () =>
@@ -49,7 +49,7 @@ it.each<[string, begin: Step, end: Step]>([
   [
     'Vostrel can’t get this computer ready for agents.',
     async () => {
-      await removeFolder(socketFolder);
+      await removeFolderWithRetries(socketFolder);
       await writeFile(socketFolder, '');
     },
     () => rm(socketFolder),

@@ -1,4 +1,4 @@
-import { enableProgramLauncher } from '../base/node/program-launcher';
+import { runProgramsThroughLauncher } from '../base/node/program-launcher';
 
 // The process of a test is a large one, too.
-enableProgramLauncher(String(process.env.PROGRAM_LAUNCHER));
+runProgramsThroughLauncher(String(process.env.PROGRAM_LAUNCHER));

@@ -2,7 +2,7 @@ import { mkdtemp, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { build } from 'esbuild';
-import { removeFolder } from '../base/node/remove-folder-fixture';
+import { removeFolderWithRetries } from '../base/node/remove-folder-fixture';
 
 /** What a person has set for git, GitHub, programs of ours, the desktop or the language. */
 const OF_THE_PERSON =
@@ -43,5 +43,5 @@ export default async function moveIn(): Promise<() => Promise<void>> {
     PROGRAM_LAUNCHER: launcher,
   };
   Object.assign(process.env, own);
-  return () => removeFolder(home);
+  return () => removeFolderWithRetries(home);
 }

@@ -4,9 +4,9 @@ import { afterEach, beforeEach, expect, it } from 'vitest';
 import { runGit } from '../base/node/git/run-git-fixture';
 import {
   backdateIndexLock,
-  startUnfinishedCommit,
+  startCommitThatWaitsForMessage,
 } from '../base/node/git/unfinished-commit-fixture';
-import { removeFolder } from '../base/node/remove-folder-fixture';
+import { removeFolderWithRetries } from '../base/node/remove-folder-fixture';
 import { eventually, WAIT } from './eventually';
 import { sendPrompt } from './send-prompt';
 import { seriousFindings } from './serious-findings';
@@ -61,7 +61,7 @@ it('a user reads, stages, reverts and commits what the agent has changed', async
   expect(await runGit(['rev-parse', 'HEAD'], project)).toBe(before);
   expect(await runGit(['status', '--porcelain'], project)).toBe('');
 
-  await removeFolder(folder);
+  await removeFolderWithRetries(folder);
   await press('Repair worktree');
   await eventually(async () =>
     expect(await readFile(join(folder, 'one.txt'), 'utf8')).toBe('first\n'),
@@ -72,12 +72,12 @@ it('a user reads, stages, reverts and commits what the agent has changed', async
   await press('Uncommitted changes: 1 file');
   await press(/^three.txt Untracked/);
 
-  await removeFolder(folder);
+  await removeFolderWithRetries(folder);
   await say('write three.txt: once more');
   await page.getByText(/This chat's worktree was missing\. It was created again/).waitFor(WAIT);
 
   // A server that still ran there makes the deleted folder anew.
-  await removeFolder(folder);
+  await removeFolderWithRetries(folder);
   await mkdir(join(folder, '.next'), { recursive: true });
   await say('write four.txt: fourth');
   await page.getByText(/This chat's previous worktree, .* no longer belongs/).waitFor(WAIT);
@@ -93,7 +93,7 @@ it("a commit has the user's own words and none of his keys, also after git was k
   await page.getByText('1 file changed').waitFor(WAIT);
   const folder = await working.folderOf(String(new URL(page.url()).pathname.split('/').at(-1)));
   await writeFile(join(folder, '.env'), 'KEY=secret\n');
-  const kill = await startUnfinishedCommit(folder);
+  const kill = await startCommitThatWaitsForMessage(folder);
   await press('Open side panel');
   await press(/^Changes /);
   await press(/^one.txt Untracked/);

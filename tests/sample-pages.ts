@@ -8,7 +8,7 @@ import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { type PreviewServer, preview } from 'vite';
 import type { TestProject } from 'vitest/node';
-import { removeFolder } from '../base/node/remove-folder-fixture';
+import { removeFolderWithRetries } from '../base/node/remove-folder-fixture';
 
 declare module 'vitest' {
   interface ProvidedContext {
@@ -58,6 +58,6 @@ export default async function serveSamplePages(project: TestProject) {
     for (const page of await Promise.allSettled(pages.values())) {
       if (page.status === 'fulfilled') await page.value.close();
     }
-    await removeFolder(folder);
+    await removeFolderWithRetries(folder);
   };
 }

@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type Browser, chromium } from 'playwright-core';
 import { expect } from 'vitest';
-import { removeFolder } from '../base/node/remove-folder-fixture';
+import { removeFolderWithRetries } from '../base/node/remove-folder-fixture';
 import { readDebuggingPort } from './debugging-port';
 import { eventually } from './eventually';
 import type { Command, Report } from './shell-program/main';
@@ -142,6 +142,6 @@ export class ShellProgram {
 
   async stop(): Promise<void> {
     await this.end();
-    await removeFolder(this.userDataFolder);
+    await removeFolderWithRetries(this.userDataFolder);
   }
 }

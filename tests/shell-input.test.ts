@@ -1,6 +1,6 @@
 import type { Browser, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { removeFolder } from '../base/node/remove-folder-fixture';
+import { removeFolderWithRetries } from '../base/node/remove-folder-fixture';
 import { buildShellProgram, ShellProgram } from './shell-fixture';
 import { STEP_TIMEOUT_MS } from './step-timeout';
 
@@ -23,7 +23,7 @@ beforeAll(async () => {
 afterAll(async () => {
   await driver?.close();
   await program?.stop();
-  await removeFolder(folder);
+  await removeFolderWithRetries(folder);
 });
 
 it('keeps the keys of a browser from it, and leaves those of an application', async () => {

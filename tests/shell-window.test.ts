@@ -5,7 +5,7 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
-import { removeFolder } from '../base/node/remove-folder-fixture';
+import { removeFolderWithRetries } from '../base/node/remove-folder-fixture';
 import { eventually } from './eventually';
 import { buildShellProgram, ShellProgram, type ShellProgramOptions } from './shell-fixture';
 
@@ -41,7 +41,7 @@ beforeAll(async () => {
 
 afterAll(async () => {
   await Promise.all(started.map((program) => program.stop()));
-  await removeFolder(folder);
+  await removeFolderWithRetries(folder);
 });
 
 describe('a page and its main process', () => {

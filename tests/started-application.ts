@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { vi } from 'vitest';
 import { SETTING } from '../base/common/setting-names';
-import { removeFolder } from '../base/node/remove-folder-fixture';
+import { removeFolderWithRetries } from '../base/node/remove-folder-fixture';
 import { readDebuggingPort } from './debugging-port';
 import { WAIT } from './eventually';
 import { killIfAlive } from './find-processes';
@@ -100,7 +100,7 @@ export class StartedApplication {
       for (const { id } of left) killIfAlive(id);
       if (left.length > 0) throw new Error(`Still running: ${left.map(({ command }) => command)}`);
     }, WAIT);
-    await removeFolder(this.home);
+    await removeFolderWithRetries(this.home);
   }
 
   private async everyProcess(): Promise<{ id: number; command: string }[]> {

@@ -8,7 +8,7 @@ import {
   ensureStarterBaseline,
   prepareStarterBaseline,
 } from '../app/features/project-source/main/starters/starter-baseline';
-import { removeFolder } from '../base/node/remove-folder-fixture';
+import { removeFolderWithRetries } from '../base/node/remove-folder-fixture';
 import { TestCloud } from './application-fixture';
 import { type Backups, startBackups } from './vostrel-git-fixture';
 
@@ -44,7 +44,7 @@ beforeEach(async () => {
   onTestFinished(async () => {
     await backups.broker.stop();
     vi.unstubAllEnvs();
-    await removeFolder(home);
+    await removeFolderWithRetries(home);
   });
   projectId = await backups.newProject(project);
   await prepareStarterBaseline(project);
@@ -87,7 +87,7 @@ it('goes on where this computer has lost what it knew', async () => {
   const savedAt = (await backups.savedChats(projectId)).get('chat');
   expect(savedAt).toBeGreaterThanOrEqual(before);
   await backups.broker.stop();
-  await removeFolder(join(home, '.vostrel'));
+  await removeFolderWithRetries(join(home, '.vostrel'));
   await begin();
   await writeFile(join(project, 'a.txt'), 'two');
   await writeFile(join(chat, 'a.txt'), 'more of the chat');

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Request, Route } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, onTestFinished } from 'vitest';
-import { removeFolder } from '../base/node/remove-folder-fixture';
+import { removeFolderWithRetries } from '../base/node/remove-folder-fixture';
 import { eventually } from './eventually';
 import { loadClients } from './window-clients';
 import { prepareWindowPage, type WindowPage } from './window-page';
@@ -119,7 +119,7 @@ it('brings a file back from a prompt that never left, and takes its record away 
 
 it('sends a file as it was chosen, and says at once when it is none', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'window-attachments-'));
-  onTestFinished(() => removeFolder(folder));
+  onTestFinished(() => removeFolderWithRetries(folder));
   await run(
     "document.body.append(Object.assign(document.createElement('input'), { type: 'file' }))",
   );

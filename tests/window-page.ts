@@ -7,7 +7,7 @@ import { extname, join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { createWindowSettingsScript, WINDOW_SETTINGS_PATH } from '../app/shared/window-settings';
 import { SETTING } from '../base/common/setting-names';
-import { removeFolder } from '../base/node/remove-folder-fixture';
+import { removeFolderWithRetries } from '../base/node/remove-folder-fixture';
 import { startCloudService } from '../local/cloud/cloud-service';
 import { connectTestRuntime } from '../local/cloud/test-clients';
 import type { OpenTurn } from '../local/runtime-link';
@@ -162,7 +162,7 @@ export async function prepareWindowPage(profile: Profile = 'host'): Promise<Wind
       await browser.close();
       await service.close();
       window.close();
-      await removeFolder(dataFolder);
+      await removeFolderWithRetries(dataFolder);
     },
   };
 }

@@ -7,7 +7,7 @@ import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { BROWSER_SETTING, findBrowser } from '../base/node/find-browser';
-import { removeFolder } from '../base/node/remove-folder-fixture';
+import { removeFolderWithRetries } from '../base/node/remove-folder-fixture';
 import { formatWireframe } from '../local/agent-runtime/tools/wireframe-file';
 import { WAIT } from './eventually';
 import { WorkingApplication } from './working-application';
@@ -125,7 +125,7 @@ beforeEach(async () => {
 afterEach(async () => {
   for (const close of closing) close();
   await working?.stop();
-  await removeFolder(folder);
+  await removeFolderWithRetries(folder);
   vi.unstubAllEnvs();
 });
 

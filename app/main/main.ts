@@ -2,17 +2,17 @@
 import { readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { messageOf } from '../../base/common/message-of';
-import { ignoreClosedOutput } from '../../base/node/ignore-closed-output';
-import { enableProgramLauncher } from '../../base/node/program-launcher';
-import { setVisitorGuardScript } from '../../base/node/visitor-guard';
+import { keepRunningAfterOutputCloses } from '../../base/node/ignore-closed-output';
+import { runProgramsThroughLauncher } from '../../base/node/program-launcher';
+import { setScriptThatRefusesOtherUsers } from '../../base/node/visitor-guard';
 import { startDesktopShell } from '../shell/start-desktop-shell';
 import { startApplication } from './start-application';
 
-ignoreClosedOutput();
+keepRunningAfterOutputCloses();
 
 const scriptFolder = import.meta.dirname;
-enableProgramLauncher(join(scriptFolder, 'program-launcher.js'));
-setVisitorGuardScript(join(scriptFolder, 'visitor-guard.cjs'));
+runProgramsThroughLauncher(join(scriptFolder, 'program-launcher.js'));
+setScriptThatRefusesOtherUsers(join(scriptFolder, 'visitor-guard.cjs'));
 const applicationFolder = dirname(dirname(dirname(scriptFolder)));
 const { version } = JSON.parse(readFileSync(join(applicationFolder, 'package.json'), 'utf8')) as {
   version: string;

@@ -1,7 +1,7 @@
 /** Work that is divided into pieces, so that other tasks can run between them. */
 export type PausableWork<Result> = Generator<undefined, Result>;
 
-export function runWithoutPauses<Result>(work: PausableWork<Result>): Result {
+export function runSynchronously<Result>(work: PausableWork<Result>): Result {
   let next = work.next();
   while (!next.done) next = work.next();
   return next.value;
@@ -44,7 +44,7 @@ const resetPause = () => {
  * Runs work with regular pauses, in which the page can respond. Many short operations in a row are interrupted too,
  * because all running work shares the same time limit.
  */
-export async function runWithPauses<Result>(work: PausableWork<Result>, signal?: AbortSignal) {
+export async function runWithoutBlocking<Result>(work: PausableWork<Result>, signal?: AbortSignal) {
   runningCount += 1;
   try {
     for (;;) {

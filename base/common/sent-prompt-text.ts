@@ -6,9 +6,11 @@ export const LITERAL_MARK = '\u2065';
 const LONE_SURROGATE = /\p{Surrogate}/gu;
 
 /** Replaces `[name](<target>)` with `[name](target)`, which means the same. */
-export const simplifyLinkTargets = (markdown: string): string =>
+export const removeAngleBracketsFromLinkTargets = (markdown: string): string =>
   markdown.replace(/\]\(<([^<>\n]*)>\)/g, ']($1)');
 
 /** Returns the text that would be sent if this text were entered in the prompt field. */
-export const convertToSentPrompt = (text: string): string =>
-  simplifyLinkTargets(text.replaceAll(LITERAL_MARK, '').replace(LONE_SURROGATE, '\ufffd')).trim();
+export const normalizeLikeSentPrompt = (text: string): string =>
+  removeAngleBracketsFromLinkTargets(
+    text.replaceAll(LITERAL_MARK, '').replace(LONE_SURROGATE, '\ufffd'),
+  ).trim();

@@ -7,7 +7,7 @@ export function truncateText(text: string, length: number): string {
 }
 
 /** Shortens a text that is longer than `maxLength`, and adds an ellipsis. Cuts it after a whole word if possible. */
-export function shortenText(text: string, maxLength: number): string {
+export function shortenTextWithEllipsis(text: string, maxLength: number): string {
   if (text.length <= maxLength) return text;
   const wholeWords = truncateText(text, maxLength + 1).replace(/\S*$/, '');
   const cut = wholeWords.length > maxLength / 2 ? wholeWords : truncateText(text, maxLength);

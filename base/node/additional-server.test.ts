@@ -1,11 +1,11 @@
 import { once } from 'node:events';
 import { type AddressInfo, connect, createServer } from 'node:net';
 import { expect, it, onTestFinished } from 'vitest';
-import { createAdditionalServer } from './additional-server';
+import { createForwardingServer } from './additional-server';
 
 it('an additional server closes connections in the same way as the original server', async () => {
   const server = createServer((socket) => socket.resume());
-  for (const place of [server, createAdditionalServer(server)]) {
+  for (const place of [server, createForwardingServer(server)]) {
     await once(place.listen(0, '127.0.0.1'), 'listening');
     onTestFinished(() => void place.close());
     const { port } = place.address() as AddressInfo;

@@ -13,15 +13,15 @@ export interface BrowserLaunch {
 
 /**
  * Returns the switches that make pages keep some unused memory, because allocating it again for each frame would take
- * milliseconds. `additionalFeatures` are further browser features to enable: a second switch of this kind would
+ * milliseconds. `otherFeaturesToEnable` are further browser features to enable: a second switch of this kind would
  * override the first one.
  */
-export const createBrowserMemorySwitches = (...additionalFeatures: string[]): string[] => [
+export const createMemoryReuseSwitches = (...otherFeaturesToEnable: string[]): string[] => [
   `--enable-features=${[
     'PartitionAllocLargeEmptySlotSpanRing',
     'PartitionAllocLargeThreadCacheSize',
     'BlinkUseLargeEmptySlotSpanRingForBufferRoot',
-    ...additionalFeatures,
+    ...otherFeaturesToEnable,
   ]}`,
   '--js-flags=--min-semi-space-size=16',
 ];
@@ -37,7 +37,7 @@ const QUIET_SWITCHES = [
   // Prevents the browser from asking for the password of the desktop's keyring or of the macOS keychain.
   '--password-store=basic',
   '--use-mock-keychain',
-  ...createBrowserMemorySwitches(),
+  ...createMemoryReuseSwitches(),
 ];
 
 const UNUSED_FEATURES = [
@@ -74,7 +74,7 @@ export const SANDBOX_SWITCHES = process.getuid?.() === 0 ? ['--no-sandbox', '--t
  * Returns the environment variables that the browser needs to read a folder such as "/home/zoë". Without a UTF-8
  * locale, as in containers and over SSH, it can't read such a folder, and its storage would crash repeatedly.
  */
-export function getBrowserLocaleVariables(folder: string): Record<string, string> {
+export function getLocaleVariablesForReadingFolder(folder: string): Record<string, string> {
   if (/^[ -~]*$/.test(folder)) return {};
   const { stdout } = spawnSync('locale', ['charmap'], { encoding: 'utf8' });
   return stdout?.trim() === 'UTF-8' ? {} : { LC_ALL: 'C.UTF-8' };
@@ -124,7 +124,7 @@ export class BrowserProcess {
       {
         stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
         detached: true,
-        env: { ...env, ...process.env, ...getBrowserLocaleVariables(profileFolder) },
+        env: { ...env, ...process.env, ...getLocaleVariablesForReadingFolder(profileFolder) },
       },
     );
     return new BrowserProcess(child);

@@ -12,11 +12,11 @@ interface CommandGroupOptions {
    * even if they have left its process group.
    */
   mark: string;
-  guard: CommandGuard;
+  commandGuard: CommandGuard;
   /**
    * Whether errors and normal output share one pipe, so that they stay in the order in which the script printed them.
    */
-  isOnePipe?: boolean;
+  mergesOutputs?: boolean;
 }
 
 /** Runs the script with its errors redirected to its output. With separate pipes, their order would be lost. */
@@ -36,9 +36,16 @@ const DRAIN_MS = 5000;
 /** Runs a script. All processes that it starts are ended when the script ends, or when this process does. */
 export function startCommandGroup(
   script: string,
-  { shell, folder, env, mark, guard, isOnePipe = false }: CommandGroupOptions,
+  {
+    shell,
+    folder,
+    env,
+    mark: identifyingVariable,
+    commandGuard,
+    mergesOutputs = false,
+  }: CommandGroupOptions,
 ) {
-  const child = spawn(shell, ['-c', ...(isOnePipe ? [IN_ONE_PIPE, shell, script] : [script])], {
+  const child = spawn(shell, ['-c', ...(mergesOutputs ? [IN_ONE_PIPE, shell, script] : [script])], {
     cwd: folder,
     // Gives the script its own process group, so that it can be ended with the processes that it has started.
     detached: true,
@@ -46,11 +53,11 @@ export function startCommandGroup(
     env,
   });
   const { pid } = child;
-  if (pid) guard.begun(pid);
+  if (pid) commandGuard.begun(pid);
 
   /** Ends all processes of the command. Returns false if some may still be running. */
   const endAll = async (group: number): Promise<boolean> =>
-    endProcessTree(group, mark).catch((error) => {
+    endProcessTree(group, identifyingVariable).catch((error) => {
       console.error('[commands] what a command has started could not be ended', error);
       return false;
     });
@@ -61,7 +68,7 @@ export function startCommandGroup(
       const closed = new Promise((resolve) => child.once('close', resolve));
       await Promise.race([closed, wait(OUTPUT_END_MS)]);
       const isOver = pid !== undefined && (await endAll(pid));
-      if (pid && isOver) guard.ended(pid);
+      if (pid && isOver) commandGuard.ended(pid);
       if (isOver) await Promise.race([closed, wait(DRAIN_MS, undefined, { ref: false })]);
       child.stdout.destroy();
       child.stderr.destroy();

@@ -7,10 +7,10 @@ import { text } from 'node:stream/consumers';
 import { build } from 'esbuild';
 import { expect, it, vi } from 'vitest';
 import { isAlive } from '../../tests/find-processes';
-import { removeFolder } from './remove-folder-fixture';
+import { removeFolderWithRetries } from './remove-folder-fixture';
 
 it.runIf(process.platform === 'linux')(
-  "a command guard ends the commands of a killed process, even a command that isn't registered yet",
+  'if a process is killed, its command guard ends all commands that the process has started, even one that was not registered yet',
   async () => {
     const folder = await mkdtemp(join(tmpdir(), 'command-guard-'));
     const program = join(folder, 'program.mjs');
@@ -38,6 +38,6 @@ it.runIf(process.platform === 'linux')(
     await ended;
     expect(pid).toBeGreaterThan(0);
     await vi.waitFor(() => expect(isAlive(pid)).toBe(false));
-    await removeFolder(folder);
+    await removeFolderWithRetries(folder);
   },
 );

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { makeFolder } from './make-folder';
-import { removeFolder } from './remove-folder-fixture';
+import { removeFolderWithRetries } from './remove-folder-fixture';
 
 /** The state of a simulated disk. While it is full, `mkdir` fails with the same errors as in Node.js. */
 const disk = vi.hoisted(() => ({ isFull: false }));
@@ -21,7 +21,7 @@ let home: string;
 beforeEach(async () => {
   home = await mkdtemp(join(tmpdir(), 'make-folder-'));
 });
-afterEach(() => removeFolder(home));
+afterEach(() => removeFolderWithRetries(home));
 
 it('makeFolder reports that the disk is full, and creates the folder once there is enough space', async () => {
   disk.isFull = true;

@@ -12,7 +12,7 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
-import { claimPrivateFolderIn, writePrivateFileAtomically } from './private-file';
+import { findOrCreatePrivateFolderIn, writePrivateFileAtomically } from './private-file';
 
 let folder: string;
 beforeEach(() => {
@@ -39,7 +39,7 @@ it('writePrivateFileAtomically keeps the old file, and removes its temporary fil
 it.runIf(process.getuid?.() === 0)(
   'finds the same folder for all processes of a user, even after other users have removed theirs',
   () => {
-    const claim = () => claimPrivateFolderIn(folder, 'own');
+    const claim = () => findOrCreatePrivateFolderIn(folder, 'own');
     const others = ['own', 'own-2'].map((name) => join(folder, name));
     for (const other of others) {
       mkdirSync(other);

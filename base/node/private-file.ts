@@ -16,7 +16,7 @@ export async function ensurePrivateDirectory(folder: string): Promise<void> {
  * Creates a private folder at a path that other users can predict. Throws an error if the folder belongs to another
  * user, who could have put files there.
  */
-export function claimPrivateFolder(folder: string, uid = process.getuid?.()): void {
+export function createOrVerifyPrivateFolder(folder: string, uid = process.getuid?.()): void {
   try {
     mkdirSync(folder, { recursive: true, mode: OWNER_ONLY_FOLDER });
   } catch (error) {
@@ -56,13 +56,13 @@ function choosePrivateFolder(sharedFolder: string, name: string, uid: number | u
  * another user already has a folder with this name, a number is added to the name. Later calls find the folder again,
  * even if the other user's folder is gone by then.
  */
-export function claimPrivateFolderIn(
+export function findOrCreatePrivateFolderIn(
   sharedFolder: string,
   name: string,
   uid = process.getuid?.(),
 ): string {
   const folder = choosePrivateFolder(sharedFolder, name, uid);
-  claimPrivateFolder(folder, uid);
+  createOrVerifyPrivateFolder(folder, uid);
   return folder;
 }
 

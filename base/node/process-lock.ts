@@ -76,7 +76,7 @@ interface ProcessLockOptions {
   /** The path of the temporary file that becomes the lock once it is complete. A random suffix is added. */
   draft?: string;
   /** How long to wait until another process releases the lock. */
-  patienceMs?: number;
+  timeoutMs?: number;
   /** The error message if another process keeps the lock for longer. */
   busy: string;
   /** The error message if this process can't release the lock. */
@@ -90,7 +90,12 @@ interface ProcessLockOptions {
  */
 export async function acquireProcessLock(
   lockPath: string,
-  { draft = `${lockPath}.`, patienceMs = TIMEOUT_MS, busy, stuck }: ProcessLockOptions,
+  {
+    draft: temporaryPathPrefix = `${lockPath}.`,
+    timeoutMs = TIMEOUT_MS,
+    busy: busyMessage,
+    stuck: stuckMessage,
+  }: ProcessLockOptions,
 ): Promise<() => Promise<void>> {
   const randomSuffix = randomBytes(8).toString('hex');
   const token = `${process.pid} ${new Date().toISOString()} ${randomSuffix} ${hostname()}\n`;
@@ -99,7 +104,7 @@ export async function acquireProcessLock(
     if ((await readFileIfPresent(lockPath)) !== null) return false;
     // Writes the lock file under another name first, so that it is complete when it appears. A lock without a process
     // ID could never be recognized as outdated.
-    const unfinished = draft + randomSuffix;
+    const unfinished = temporaryPathPrefix + randomSuffix;
     try {
       await writeFile(unfinished, token, { mode: 0o600, flush: true });
       await rename(unfinished, lockPath);
@@ -109,12 +114,12 @@ export async function acquireProcessLock(
       throw error;
     }
   };
-  await retryUntilTrue(() => runExclusively(lockPath, tryToAcquire), patienceMs, busy);
+  await retryUntilTrue(() => runExclusively(lockPath, tryToAcquire), timeoutMs, busyMessage);
 
   const release = async () => {
     const content = await readFile(lockPath, 'utf8').catch(() => null);
     if (content === token) await rm(lockPath, { force: true });
     return true;
   };
-  return () => retryUntilTrue(() => runExclusively(lockPath, release), TIMEOUT_MS, stuck);
+  return () => retryUntilTrue(() => runExclusively(lockPath, release), TIMEOUT_MS, stuckMessage);
 }

@@ -40,17 +40,17 @@ function sendSignal(pid: number, name: NodeJS.Signals): void {
 
 /**
  * Ends the process `groupLeaderId`, its process group and everything that they have started: first with SIGTERM, then
- * with SIGKILL. `environmentMark` is an environment variable ("NAME=value") that only these processes have, or null.
+ * with SIGKILL. `identifyingVariable` is an environment variable ("NAME=value") that only these processes have, or null.
  * Returns whether all of them have ended.
  */
 export async function endProcessTree(
   groupLeaderId: number,
-  environmentMark: string | null,
+  identifyingVariable: string | null,
   gracePeriodMs = 300,
 ): Promise<boolean> {
   const knownProcesses = new Map<number, ProcessIdentity>();
   /**
-   * The processes whose environment doesn't contain `environmentMark`. They aren't checked again, because a process's
+   * The processes whose environment doesn't contain `identifyingVariable`. They aren't checked again, because a process's
    * initial environment never changes.
    */
   const unrelated = new Set<string>();
@@ -58,10 +58,10 @@ export async function endProcessTree(
     const processes = await listProcesses();
     for (const entry of getProcessTree(groupLeaderId, processes))
       knownProcesses.set(entry.pid, entry);
-    for (const entry of environmentMark ? processes : []) {
+    for (const entry of identifyingVariable ? processes : []) {
       const key = `${entry.pid} ${entry.started}`;
       if (knownProcesses.get(entry.pid)?.started === entry.started || unrelated.has(key)) continue;
-      const isOurs = environmentMark && hasVariable(entry.pid, environmentMark);
+      const isOurs = identifyingVariable && hasVariable(entry.pid, identifyingVariable);
       if (isOurs) knownProcesses.set(entry.pid, entry);
       else if (isOurs === false) unrelated.add(key);
     }

@@ -2,7 +2,7 @@ import { mkdir, mkdtemp, readdir, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
-import { removeFolder } from './remove-folder-fixture';
+import { removeFolderWithRetries } from './remove-folder-fixture';
 import { removeTree } from './remove-tree';
 
 let folder: string;
@@ -11,7 +11,7 @@ beforeEach(async () => {
   await mkdir(join(folder, 'kept/inner'), { recursive: true });
   await writeFile(join(folder, 'kept/inner/file'), '');
 });
-afterEach(() => removeFolder(folder));
+afterEach(() => removeFolderWithRetries(folder));
 
 it('removeTree removes a folder with everything in it, but not the folders to which its symbolic links lead', async () => {
   await mkdir(join(folder, 'tree/a/b'), { recursive: true });

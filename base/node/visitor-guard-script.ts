@@ -7,7 +7,7 @@ import { subscribe } from 'node:diagnostics_channel';
 import { closeSync, openSync, readSync, writeSync } from 'node:fs';
 import type { Server, Socket } from 'node:net';
 import { setTimeout } from 'node:timers';
-import { createAdditionalServer } from './additional-server';
+import { createForwardingServer } from './additional-server';
 import {
   CONNECTION_TABLES,
   createPeerOwnerFinder,
@@ -111,7 +111,7 @@ function listenOnIpv6(server: Server): void {
     !/^(127\.0\.0\.1|0\.0\.0\.0)$/.test(address.address)
   )
     return;
-  const additionalServer = createAdditionalServer(server);
+  const additionalServer = createForwardingServer(server);
   // Closes the additional server together with the listening socket. The event "close" would be too late: it waits
   // until all clients have disconnected, and another server may need the port before.
   const handle = Reflect.get(server, '_handle');

@@ -4,14 +4,17 @@ import { get } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, onTestFinished } from 'vitest';
-import { bundleVisitorGuard } from '../../scripts/build.mjs';
+import { bundleScriptThatRefusesOtherUsers } from '../../scripts/build.mjs';
 import { eventually } from '../../tests/eventually';
 import {
   canRunAsOtherUser,
   requestAsOtherUser,
   sendRequestsAsOtherUser,
 } from '../../tests/requests-as-other-user';
-import { getNodeOptionsWithVisitorGuard, setVisitorGuardScript } from './visitor-guard';
+import {
+  getNodeOptionsThatRefuseOtherUsers,
+  setScriptThatRefusesOtherUsers,
+} from './visitor-guard';
 
 const SERVER = `const cluster = require('node:cluster');
 const { isMainThread, Worker } = require('node:worker_threads');
@@ -43,14 +46,14 @@ beforeAll(async () => {
   // The path contains spaces, quotes and a backslash, because the application's folder may have such a name.
   folder = mkdtempSync(join(tmpdir(), 'a "guard" \\'));
   writeFileSync(join(folder, 'server.cjs'), SERVER);
-  await bundleVisitorGuard(folder);
-  setVisitorGuardScript(join(folder, 'visitor-guard.cjs'));
+  await bundleScriptThatRefusesOtherUsers(folder);
+  setScriptThatRefusesOtherUsers(join(folder, 'visitor-guard.cjs'));
 });
 afterAll(() => rmSync(folder, { recursive: true }));
 
 async function serve(way: string) {
   const server = spawn(process.execPath, [join(folder, 'server.cjs'), way], {
-    env: { ...process.env, NODE_OPTIONS: getNodeOptionsWithVisitorGuard('--no-deprecation') },
+    env: { ...process.env, NODE_OPTIONS: getNodeOptionsThatRefuseOtherUsers('--no-deprecation') },
   });
   onTestFinished(() => void server.kill());
   let output = '';

@@ -5,7 +5,7 @@ let script: string | null = null;
  * every port. All Node.js servers that start from now on load the script. Does nothing on other systems than Linux,
  * because only Linux shows a program which user has connected to it.
  */
-export function setVisitorGuardScript(scriptPath: string): void {
+export function setScriptThatRefusesOtherUsers(scriptPath: string): void {
   if (process.platform === 'linux') script = scriptPath;
 }
 
@@ -14,5 +14,5 @@ const quoted = (path: string) =>
   /[\s"\\]/.test(path) ? `"${path.replace(/["\\]/g, '\\$&')}"` : path;
 
 /** Returns the value of NODE_OPTIONS for a server: the option that loads the script, and the server's own options. */
-export const getNodeOptionsWithVisitorGuard = (...ownOptions: (string | undefined)[]): string =>
+export const getNodeOptionsThatRefuseOtherUsers = (...ownOptions: (string | undefined)[]): string =>
   [script && `--require ${quoted(script)}`, ...ownOptions].filter(Boolean).join(' ');

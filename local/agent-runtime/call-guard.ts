@@ -18,7 +18,7 @@ function hasCallSecret(): boolean {
 /**
  * Returns the secret that the desktop's calls will contain, or null if the process that started this one passed none.
  */
-export function readDesktopCallSecret(): string | null {
+export function readSecretExpectedFromDesktop(): string | null {
   if (!hasCallSecret()) return null;
   const secret = readFileSync(CALL_SECRET_DESCRIPTOR, 'utf8');
   closeSync(CALL_SECRET_DESCRIPTOR);

@@ -4,7 +4,7 @@ import { Server, ServerCredentials } from '@grpc/grpc-js';
 import { LocalRuntimeServiceService } from 'vostrel-sidecar-runtime/proto/generated/vostrel/local_runtime';
 import { SETTING } from '../../base/common/setting-names';
 import { AgentRuntime } from './agent-runtime';
-import { guardCalls, readDesktopCallSecret } from './call-guard';
+import { guardCalls, readSecretExpectedFromDesktop } from './call-guard';
 import { createFaultInjector } from './faults';
 import { createRuntimeService } from './runtime-service';
 
@@ -24,7 +24,7 @@ const parent = Number(process.env.VOSTREL_STARTER_PID) || process.ppid;
 delete process.env.VOSTREL_STARTER_PID;
 // The desktop passes its own folder. If another program has started the runtime, the folder of the socket is used.
 const userDataPath = process.env[SETTING.userDataPath] || dirname(socketPath);
-const callSecret = readDesktopCallSecret();
+const callSecret = readSecretExpectedFromDesktop();
 const runtime = new AgentRuntime(join(userDataPath, 'agent-runtime'));
 const server = new Server({
   'grpc.max_receive_message_length': 64 * 1024 * 1024,

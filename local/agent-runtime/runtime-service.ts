@@ -7,12 +7,12 @@ import {
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/local_runtime';
 import type { AgentRuntime } from './agent-runtime';
 import type { FaultInjector } from './faults';
-import { draftCommitMessage, draftPullRequest } from './models/drafts';
+import { draftCommitMessage, generatePullRequestText } from './models/drafts';
 import { validateProviderKey } from './models/provider-key';
 import { readGitHubPullRequestState } from './pull-request-state';
 import { RuntimeFailure } from './runtime-failure';
 import { runtimeStatus } from './runtime-status';
-import { runToolForDesktop } from './tools/execute-tool';
+import { runToolRequestedByDesktop } from './tools/execute-tool';
 import { createBackgroundTaskMethods } from './tools/task-calls';
 import { cancelConversation } from './turns/cancel-conversation';
 import { readPermissionMode } from './turns/permission-rules';
@@ -34,7 +34,7 @@ export function createRuntimeService(options: RuntimeServiceOptions): LocalRunti
   const { runtime, socketPath, injectFault, onShutdown } = options;
   const { credentials, desktopTools, permissions, session, tasks } = runtime;
 
-  const unary = createUnaryMethodFactory(injectFault, (message) => runtime.log(message));
+  const createMethod = createUnaryMethodFactory(injectFault, (message) => runtime.log(message));
   const status = () => runtimeStatus(runtime, socketPath);
 
   const deliver = (request: ConfigureRuntimeRequest | UpdateRuntimeCredentialsRequest) => {
@@ -65,8 +65,8 @@ export function createRuntimeService(options: RuntimeServiceOptions): LocalRunti
   };
 
   return {
-    getRuntimeStatus: unary('GetRuntimeStatus', status),
-    getRepositoryRuntimeProof: unary('GetRepositoryRuntimeProof', () => ({
+    getRuntimeStatus: createMethod('GetRuntimeStatus', status),
+    getRepositoryRuntimeProof: createMethod('GetRepositoryRuntimeProof', () => ({
       proof: session.ready ? runtime.proof.value : '',
       runtimeId: session.state.runtimeId,
       runtimeGeneration: session.state.generation,
@@ -74,7 +74,7 @@ export function createRuntimeService(options: RuntimeServiceOptions): LocalRunti
       expiresAt: runtime.proof.expiresAt(),
       repositoryClientAvailable: true,
     })),
-    describeTools: unary('DescribeTools', () => ({
+    describeTools: createMethod('DescribeTools', () => ({
       tools: runtime.folderTools.map(({ name, description, inputSchema }) => ({
         name,
         description,
@@ -82,16 +82,16 @@ export function createRuntimeService(options: RuntimeServiceOptions): LocalRunti
         input_schema: inputSchema,
       })),
     })),
-    executeTool: unary('ExecuteTool', (request: ToolRequest) =>
-      runToolForDesktop(request, runtime.paths),
+    executeTool: createMethod('ExecuteTool', (request: ToolRequest) =>
+      runToolRequestedByDesktop(request, runtime.paths),
     ),
-    configureRuntime: unary('ConfigureRuntime', (request: ConfigureRuntimeRequest) => {
+    configureRuntime: createMethod('ConfigureRuntime', (request: ConfigureRuntimeRequest) => {
       deliver(request);
       desktopTools.replace(request.additionalTools);
       runtime.configure(request.apiBaseUrl, request.originRuntimeId);
       return { status: READY };
     }),
-    updateRuntimeCredentials: unary(
+    updateRuntimeCredentials: createMethod(
       'UpdateRuntimeCredentials',
       (request: UpdateRuntimeCredentialsRequest) => {
         deliver(request);
@@ -99,33 +99,33 @@ export function createRuntimeService(options: RuntimeServiceOptions): LocalRunti
         return { status: READY };
       },
     ),
-    validateProviderCredential: unary('ValidateProviderCredential', ({ provider, apiKey }) =>
+    validateProviderCredential: createMethod('ValidateProviderCredential', ({ provider, apiKey }) =>
       validateProviderKey(provider, apiKey),
     ),
-    generateCommitDraft: unary('GenerateCommitDraft', async (request) => ({
+    generateCommitDraft: createMethod('GenerateCommitDraft', async (request) => ({
       message: await draftCommitMessage(request, runtime),
     })),
-    generatePullRequestDraft: unary('GeneratePullRequestDraft', (request) =>
-      draftPullRequest(request, runtime),
+    generatePullRequestDraft: createMethod('GeneratePullRequestDraft', (request) =>
+      generatePullRequestText(request, runtime),
     ),
-    retryBackendSession: unary('RetryBackendSession', () => {
+    retryBackendSession: createMethod('RetryBackendSession', () => {
       session.retryNow();
       return status();
     }),
-    prepareCloudHandoff: unary('PrepareCloudHandoff', () => ({
+    prepareCloudHandoff: createMethod('PrepareCloudHandoff', () => ({
       providerCount: Object.values(credentials.current.providerKeys).filter(Boolean).length,
     })),
-    warmupModel: unary('WarmupModel', () => ({ success: true, errorCode: '', message: '' })),
-    warmupCodingExecutor: unary('WarmupCodingExecutor', () => ({
+    warmupModel: createMethod('WarmupModel', () => ({ success: true, errorCode: '', message: '' })),
+    warmupCodingExecutor: createMethod('WarmupCodingExecutor', () => ({
       success: false,
       errorCode: 'unsupported_executor',
       message: 'The agent runtime has no separate coding executors.',
     })),
-    replaceProjectPaths: unary('ReplaceProjectPaths', ({ projectPaths, generation }) => {
+    replaceProjectPaths: createMethod('ReplaceProjectPaths', ({ projectPaths, generation }) => {
       runtime.paths.replace(projectPaths);
       return { generation, pathCount: projectPaths.length };
     }),
-    updateConversationPermissionMode: unary(
+    updateConversationPermissionMode: createMethod(
       'UpdateConversationPermissionMode',
       ({ conversationId, permissionMode }) => {
         const mode = readPermissionMode(permissionMode);
@@ -134,17 +134,17 @@ export function createRuntimeService(options: RuntimeServiceOptions): LocalRunti
         return {};
       },
     ),
-    submitPrompt: unary('SubmitPrompt', async (request) => {
+    submitPrompt: createMethod('SubmitPrompt', async (request) => {
       requireConfiguration();
       return await runtime.submission.submit(request);
     }),
-    cancelConversation: unary('CancelConversation', async (request) => {
+    cancelConversation: createMethod('CancelConversation', async (request) => {
       requireConfiguration();
       return await cancelConversation(runtime, request.conversationId, request.targetCommandId);
     }),
     // Nothing needs to be prepared, because a turn reads what it needs in a few milliseconds.
-    prepareConversation: unary('PrepareConversation', () => ({})),
-    respondPermission: unary('RespondPermission', (request) => {
+    prepareConversation: createMethod('PrepareConversation', () => ({})),
+    respondPermission: createMethod('RespondPermission', (request) => {
       const { requestId, allowed, reason, choiceId } = request;
       // When the user quits, the desktop refuses all open permission requests with this reason. Ignores these refusals,
       // because the user hasn't made them, and starts no more turns.
@@ -152,16 +152,16 @@ export function createRuntimeService(options: RuntimeServiceOptions): LocalRunti
       else permissions.respond(requestId, allowed, reason, choiceId);
       return {};
     }),
-    completeDesktopTool: unary('CompleteDesktopTool', ({ requestId, toolResult }) => {
+    completeDesktopTool: createMethod('CompleteDesktopTool', ({ requestId, toolResult }) => {
       desktopTools.complete(requestId, toolResult);
       return {};
     }),
-    ...createBackgroundTaskMethods(unary, tasks),
-    observeTaskPullRequests: unary('ObserveTaskPullRequests', async ({ requests }) => ({
+    ...createBackgroundTaskMethods(createMethod, tasks),
+    observeTaskPullRequests: createMethod('ObserveTaskPullRequests', async ({ requests }) => ({
       observations: await Promise.all(requests.map(readGitHubPullRequestState)),
     })),
     watchEvents,
-    shutdown: unary('Shutdown', () => {
+    shutdown: createMethod('Shutdown', () => {
       setImmediate(onShutdown);
       return { status: STOPPING };
     }),

@@ -22,4 +22,4 @@ export function createUnaryMethodFactory(
     };
 }
 
-export type UnaryCalls = ReturnType<typeof createUnaryMethodFactory>;
+export type UnaryMethodFactory = ReturnType<typeof createUnaryMethodFactory>;

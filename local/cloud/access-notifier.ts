@@ -5,7 +5,7 @@ import type { CloudContext } from './service-module';
  * Notifies users when they gain or lose access to a project or chat. After a loss, it also ends their subscriptions to
  * channels that they may no longer receive.
  */
-export function createAccessNotifier(
+export function createAccessChangeNotifier(
   context: Pick<CloudContext, 'publish'>,
   recheckSubscriptions: (userId: string) => void,
 ) {
@@ -35,4 +35,4 @@ export function createAccessNotifier(
   };
 }
 
-export type AccessNotifier = ReturnType<typeof createAccessNotifier>;
+export type AccessChangeNotifier = ReturnType<typeof createAccessChangeNotifier>;

@@ -2,7 +2,7 @@ import { once } from 'node:events';
 import { type IncomingMessage, request } from 'node:http';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import {
-  createCheckoutFacts,
+  createTestCheckout,
   startTestService,
   type TestCaller,
   type TestService,
@@ -21,7 +21,7 @@ afterAll(() => service.close());
 
 type Endpoint = [method: string, path: string, body?: unknown, expected?: number];
 
-const checkout = createCheckoutFacts('laptop', 'shop');
+const checkout = createTestCheckout('laptop', 'shop');
 
 /**
  * The endpoints with a project's ID. Some have an expected error status, because the request in this test is
@@ -156,7 +156,7 @@ describe('access checks', () => {
   it('stop members from changing a project and the chats of its owner', async () => {
     const project = await host.json<{ id: string }>('POST', '/projects', {
       name: 'Tools',
-      checkout: createCheckoutFacts('laptop', 'tools'),
+      checkout: createTestCheckout('laptop', 'tools'),
     });
     await host.json('POST', `/projects/${project.id}/members`, {
       email: 'collaborator@vostrel.localhost',
@@ -250,7 +250,7 @@ describe('a request with a slow body', () => {
 });
 
 describe('the check of a request’s origin', () => {
-  it('refuses a lease to a web page that requests it as an image, without an origin', async () => {
+  it('refuses a web page’s request to keep the service running, even if the request has no Origin header', async () => {
     const headers = { 'Sec-Fetch-Site': 'cross-site', 'Sec-Fetch-Mode': 'no-cors' };
     expect((await fetch(`${service.address}/lease`, { headers })).status).toBe(403);
   });

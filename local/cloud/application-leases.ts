@@ -10,14 +10,18 @@ const HEARTBEAT_MS = 30_000;
  * Counts the running applications, so that the service can end when none is left. Each application holds a lease: a
  * request to GET /lease that stays open until the application ends, even if it is killed.
  */
-export function createRunningApplicationTracker(onUnused?: () => void, onUsed?: () => void) {
+export function createRunningApplicationTracker(
+  onLastApplicationEnded?: () => void,
+  onApplicationStarted?: () => void,
+) {
   let leaseCount = 0;
   const applicationListeners = new Set<(line: object) => void>();
   let timer: NodeJS.Timeout | undefined;
 
   function updateShutdownTimer() {
     clearTimeout(timer);
-    if (leaseCount === 0 && onUnused) timer = setTimeout(onUnused, SHUTDOWN_DELAY_MS);
+    if (leaseCount === 0 && onLastApplicationEnded)
+      timer = setTimeout(onLastApplicationEnded, SHUTDOWN_DELAY_MS);
   }
 
   updateShutdownTimer();
@@ -57,7 +61,7 @@ export function createRunningApplicationTracker(onUnused?: () => void, onUsed?: 
         c.header('Content-Type', 'application/x-ndjson');
         return stream(c, async (response) => {
           const releaseLease = take();
-          onUsed?.();
+          onApplicationStarted?.();
           const { socket } = c.env.incoming;
           const connectionClosed = new Promise<void>((resolve) => {
             socket.once('close', () => resolve());
@@ -78,8 +82,8 @@ export function createRunningApplicationTracker(onUnused?: () => void, onUsed?: 
       });
     },
     close() {
-      onUnused = undefined;
-      onUsed = undefined;
+      onLastApplicationEnded = undefined;
+      onApplicationStarted = undefined;
       clearTimeout(timer);
     },
   };

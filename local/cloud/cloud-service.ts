@@ -5,10 +5,10 @@ import { type Context, Hono } from 'hono';
 import { MAX_ATTACHMENT_BYTES } from '../../base/common/attachment-limit';
 import { isSameSecret } from '../../base/node/same-secret';
 import { createRunningApplicationTracker } from './application-leases';
-import { createOwnerProof, openDataFolder } from './data-folder';
+import { createProofOfSameUser, openDataFolder } from './data-folder';
 import { createErrorResponse } from './error-response';
 import type { GitHubApp } from './github/github-app';
-import { createInjectedFaults } from './injected-faults';
+import { createFaultInjector } from './injected-faults';
 import { delayWritesWhileLocked } from './locked-database';
 import { receiveBody } from './request-body';
 import {
@@ -70,7 +70,7 @@ export async function startCloudService(options: CloudServiceOptions) {
     throw new Error('The option --faults requires --mode test.');
   }
   const data = await openDataFolder(options.dataFolder);
-  const faults = createInjectedFaults(Date.now);
+  const faults = createFaultInjector(Date.now);
   const leases = createRunningApplicationTracker(options.onUnused, options.onUsed);
   const { developmentOrigin } = options;
   const browserOrigins =
@@ -114,7 +114,7 @@ export async function startCloudService(options: CloudServiceOptions) {
     }),
   );
   const endForReplacement = async (c: Context<CloudEnvironment>) => {
-    const proof = await createOwnerProof(options.dataFolder);
+    const proof = await createProofOfSameUser(options.dataFolder);
     if (!proof || !isSameSecret(c.req.header('X-Vostrel-Owner') ?? '', proof)) {
       throw new CloudError(403, 'forbidden', 'Only the user who started this service can stop it.');
     }
@@ -171,9 +171,9 @@ export async function startCloudService(options: CloudServiceOptions) {
     });
     listening = await listenOnStoredPort(server, {
       folder: options.dataFolder,
-      wanted: options.port,
-      inherited: options.inherited,
-      hasName: true,
+      preferredPort: options.port,
+      inheritedDescriptors: options.inherited,
+      isReachedByName: true,
     });
     for (const area of areas) area.start?.();
   } catch (error) {

@@ -5,12 +5,12 @@ const NONCE_BYTES = 12;
 const TAG_BYTES = 16;
 
 /**
- * Encrypts a text with a key of this installation. `recordKey` identifies the record to which the text belongs. It must be
+ * Encrypts a text with a key of this installation. `recordId` identifies the record to which the text belongs. It must be
  * the same for decrypting.
  */
-export function encryptText(key: Uint8Array, recordKey: string, text: string): string {
+export function encryptText(key: Uint8Array, recordId: string, text: string): string {
   const nonce = randomBytes(NONCE_BYTES);
-  const cipher = createCipheriv(CIPHER, key, nonce).setAAD(Buffer.from(recordKey));
+  const cipher = createCipheriv(CIPHER, key, nonce).setAAD(Buffer.from(recordId));
   const sealed = Buffer.concat([cipher.update(text, 'utf8'), cipher.final()]);
   return Buffer.concat([nonce, cipher.getAuthTag(), sealed]).toString('base64');
 }
@@ -18,7 +18,7 @@ export function encryptText(key: Uint8Array, recordKey: string, text: string): s
 /** Decrypts a text. Returns null if the text is damaged, or was encrypted with another key or for another record. */
 export function decryptText(
   key: Uint8Array,
-  recordKey: string,
+  recordId: string,
   encryptedText: string,
 ): string | null {
   const bytes = Buffer.from(encryptedText, 'base64');
@@ -28,7 +28,7 @@ export function decryptText(
   const tag = bytes.subarray(NONCE_BYTES, headerLength);
   const sealed = bytes.subarray(headerLength);
   const decipher = createDecipheriv(CIPHER, key, nonce);
-  decipher.setAAD(Buffer.from(recordKey));
+  decipher.setAAD(Buffer.from(recordId));
   decipher.setAuthTag(tag);
   try {
     return Buffer.concat([decipher.update(sealed), decipher.final()]).toString();

@@ -41,14 +41,14 @@ function asCloudError(error: unknown): CloudError {
  * Converts an error to a response. It contains the message twice, because some clients read `detail`, and others
  * `error`.
  */
-export function describeErrorResponse(error: unknown) {
+export function getErrorStatusAndBody(error: unknown) {
   const { status, code, message, retryable } = asCloudError(error);
   const record = { message, code, error_code: code, retryable };
   return { status, body: { detail: record, error: record, error_code: code } };
 }
 
 export function createErrorResponse(error: unknown, c: Context): Response {
-  const { status, body } = describeErrorResponse(error);
+  const { status, body } = getErrorStatusAndBody(error);
   const { message, code } = body.detail;
   return c.json(
     // For this endpoint, clients expect `detail` to be plain text.

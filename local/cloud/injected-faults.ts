@@ -72,7 +72,7 @@ function matches(pattern: string, path: string): boolean {
   return parts.every((part, index) => part === '*' || part === pathParts[index]);
 }
 
-interface InjectedFaults {
+interface FaultInjector {
   /** POST /test/faults adds a fault, DELETE removes all. */
   routes(app: Hono<CloudEnvironment>, publish: CloudContext['publish']): void;
   applyFaults: MiddlewareHandler<CloudEnvironment>;
@@ -82,7 +82,7 @@ interface InjectedFaults {
 }
 
 /** Injects faults for tests. These routes exist only in a service that a test has started with `--faults`. */
-export function createInjectedFaults(now: () => number): InjectedFaults {
+export function createFaultInjector(now: () => number): FaultInjector {
   let active: ActiveFault[] = [];
   let expiredBefore = 0;
 

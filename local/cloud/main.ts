@@ -4,18 +4,18 @@ import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { parseArgs } from 'node:util';
 import { DEV_SERVER_FALLBACK, SETTING } from '../../base/common/setting-names';
-import { ignoreClosedOutput } from '../../base/node/ignore-closed-output';
-import { setVisitorGuardScript } from '../../base/node/visitor-guard';
+import { keepRunningAfterOutputCloses } from '../../base/node/ignore-closed-output';
+import { setScriptThatRefusesOtherUsers } from '../../base/node/visitor-guard';
 import { type CloudService, type RunMode, startCloudService } from './cloud-service';
-import { createOwnerProof, DataFolderInUse, getKeyFilePath } from './data-folder';
+import { createProofOfSameUser, DataFolderInUse, getKeyFilePath } from './data-folder';
 import { readGitHubApp } from './github/github-app';
 import { isDatabaseLockedError } from './locked-database';
-import { isOwnProgram } from './program-owner';
+import { isProgramOnPortTrusted } from './program-owner';
 import {
-  getInheritedSockets,
+  getInheritedSocketDescriptors,
   RETRY_EXIT_CODE,
-  refuseConnections,
-  restartAfterCrash,
+  refuseConnectionsAndDetectApplication,
+  restartServiceAfterCrash,
 } from './restart-after-crash';
 import { readStoredPort } from './stored-port';
 
@@ -70,7 +70,7 @@ function readOptions() {
     runMode,
     faults: values.faults,
     linger: values.linger,
-    inherited: getInheritedSockets(Number(values.sockets)),
+    inherited: getInheritedSocketDescriptors(Number(values.sockets)),
   };
 }
 
@@ -91,7 +91,7 @@ interface Health {
 async function findRunningService(dataFolder: string): Promise<RunningService | null> {
   const port = await readStoredPort(dataFolder);
   if (port === null) return null;
-  if (!(await isOwnProgram(port))) return null;
+  if (!(await isProgramOnPortTrusted(port))) return null;
   const address = `http://127.0.0.1:${port}`;
   const answer = await fetch(`${address}/health`, { signal: AbortSignal.timeout(2000) })
     .then((response) => response.json() as Promise<Health>)
@@ -107,7 +107,7 @@ async function requestReplacement(
   address: string,
   condition: 'always' | 'unless-used',
 ): Promise<boolean> {
-  const proof = await createOwnerProof(dataFolder);
+  const proof = await createProofOfSameUser(dataFolder);
   const path = condition === 'always' ? '/make-way' : '/make-way/unless-used';
   try {
     const response = await fetch(address + path, {
@@ -169,7 +169,7 @@ async function run() {
   const startPortKeeper = () => {
     if (!service) return;
     const ownCommand = process.argv.filter((argument) => !argument.startsWith('--sockets='));
-    releasePort ??= restartAfterCrash(service.listening, (count) => [
+    releasePort ??= restartServiceAfterCrash(service.listening, (count) => [
       ...ownCommand,
       `--sockets=${count}`,
     ]);
@@ -203,7 +203,8 @@ async function run() {
       if (isFolderInUse) retryForMs = OTHER_START_MS;
       else if (isPortTaken) retryForMs = PORT_RELEASE_MS;
       if (Date.now() - startedAt >= retryForMs) {
-        const isAwaited = options.inherited && (await refuseConnections(options.inherited));
+        const isAwaited =
+          options.inherited && (await refuseConnectionsAndDetectApplication(options.inherited));
         // Ends with an exit code that requests another attempt, because an application is waiting for the service.
         if (isAwaited) process.exit(RETRY_EXIT_CODE);
         throw error;
@@ -242,8 +243,8 @@ function explain(error: unknown): string {
     : message;
 }
 
-ignoreClosedOutput();
-setVisitorGuardScript(join(import.meta.dirname, 'visitor-guard.cjs'));
+keepRunningAfterOutputCloses();
+setScriptThatRefusesOtherUsers(join(import.meta.dirname, 'visitor-guard.cjs'));
 run().catch((error) => {
   console.error(explain(error));
   process.exit(1);

@@ -3,15 +3,15 @@ import { once } from 'node:events';
 import { createServer } from 'node:net';
 import { expect, it, onTestFinished } from 'vitest';
 import { findFreePort } from '../../base/node/free-port';
-import { connectToOwnProgram, isOwnProgram } from './program-owner';
+import { connectToTrustedProgram, isProgramOnPortTrusted } from './program-owner';
 
 it('a program of the same user is trusted', async () => {
   const port = await findFreePort();
-  expect(await isOwnProgram(port)).toBeNull();
+  expect(await isProgramOnPortTrusted(port)).toBeNull();
   const server = createServer().listen(port, '127.0.0.1');
   onTestFinished(() => void server.close());
   await once(server, 'listening');
-  expect(await isOwnProgram(port)).toBe(true);
+  expect(await isProgramOnPortTrusted(port)).toBe(true);
 });
 
 it('a program that the service has started is trusted even before it accepts connections', async () => {
@@ -25,8 +25,8 @@ it('a program that the service has started is trusted even before it accepts con
   onTestFinished(() => void program.kill('SIGKILL'));
   const { pid, stdout } = program;
   await once(stdout, 'data');
-  expect(await isOwnProgram(port, { pid })).toBe(true);
-  (await connectToOwnProgram(port, pid)).destroy();
+  expect(await isProgramOnPortTrusted(port, { pid })).toBe(true);
+  (await connectToTrustedProgram(port, pid)).destroy();
 });
 
 it.runIf(process.platform === 'linux' && process.getuid?.() === 0)(
@@ -41,8 +41,8 @@ it.runIf(process.platform === 'linux' && process.getuid?.() === 0)(
       onTestFinished(() => void program.kill());
       const { pid, stdout } = program;
       await once(stdout, 'data');
-      expect(await isOwnProgram(port)).toBe(cut ? null : false);
-      if (!cut) expect(await isOwnProgram(port, { pid })).toBe(true);
+      expect(await isProgramOnPortTrusted(port)).toBe(cut ? null : false);
+      if (!cut) expect(await isProgramOnPortTrusted(port, { pid })).toBe(true);
     }
   },
 );

@@ -75,7 +75,7 @@ async function findListenerOwner(
  * Returns whether a program on this computer's port can be trusted: it belongs to the user or to root, or was started
  * by the given process. Returns null if no program responds.
  */
-export async function isOwnProgram(
+export async function isProgramOnPortTrusted(
   port: number,
   { pid, signal }: { pid?: number; signal?: AbortSignal } = {},
 ): Promise<boolean | null> {
@@ -100,7 +100,7 @@ async function isOwn(owner: PeerOwner, port: number, pid?: number): Promise<bool
  * Connects to a program of the user. Throws an error, before sending any data, if the program has ended and another
  * user's program now has its port. Skips this check if the operating system can't tell who owns a connection.
  */
-export async function connectToOwnProgram(port: number, pid?: number): Promise<Socket> {
+export async function connectToTrustedProgram(port: number, pid?: number): Promise<Socket> {
   const socket = connect({ port, host: '127.0.0.1', noDelay: true });
   await once(socket, 'connect');
   const ignoreError = () => {};

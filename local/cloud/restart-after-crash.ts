@@ -27,7 +27,7 @@ while eval "$service"; [ $? = ${RETRY_EXIT_CODE} ]; do :; done`;
 const RETRY_DELAY_MS = 3000;
 
 /** Returns the file descriptors of inherited sockets, or undefined if there are none. */
-export const getInheritedSockets = (count: number): number[] | undefined =>
+export const getInheritedSocketDescriptors = (count: number): number[] | undefined =>
   count > 0 ? Array.from({ length: count }, (_, index) => FIRST_SOCKET + index) : undefined;
 
 const fileDescriptorOf = (server: Server): number =>
@@ -38,7 +38,10 @@ const fileDescriptorOf = (server: Server): number =>
  * this computer could take the port in between, and receive requests with access tokens. Returns a function that ends
  * the shell.
  */
-export function restartAfterCrash(servers: Server[], createCommand: (sockets: number) => string[]) {
+export function restartServiceAfterCrash(
+  servers: Server[],
+  createCommand: (socketCount: number) => string[],
+) {
   const keeper = spawn('/bin/sh', ['-c', KEEPER_SCRIPT, 'keeper'], {
     env: {
       ...process.env,
@@ -61,9 +64,11 @@ export function restartAfterCrash(servers: Server[], createCommand: (sockets: nu
  * Closes all new connections for a while, so that clients learn immediately that the service isn't running. Returns
  * whether an application has tried to connect.
  */
-export async function refuseConnections(sockets: number[]): Promise<boolean> {
+export async function refuseConnectionsAndDetectApplication(
+  socketDescriptors: number[],
+): Promise<boolean> {
   let isAwaited = false;
-  for (const fd of sockets) {
+  for (const fd of socketDescriptors) {
     createServer((socket) => {
       socket.on('error', () => {});
       socket.once('data', (request) => {

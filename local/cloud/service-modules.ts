@@ -1,4 +1,4 @@
-import { createAccessNotifier } from './access-notifier';
+import { createAccessChangeNotifier } from './access-notifier';
 import { createAvatarModule } from './account/avatars';
 import { createBillingModule } from './account/billing';
 import { createPreferencesModule } from './account/preferences';
@@ -101,7 +101,7 @@ export function createServiceModules(options: ServiceModuleOptions) {
 
   const projects = createProjectStore(database, now);
   const conversations = createConversationStore(database, now);
-  const access = createAccessNotifier(context, realtime.recheckAccess);
+  const access = createAccessChangeNotifier(context, realtime.recheckAccess);
   const services = { context, accounts, projects, conversations, actors, access };
   const records = createConversationRecordBuilder(services);
   const directory = createConversationDirectory(conversations, projects, records);

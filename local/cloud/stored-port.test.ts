@@ -4,14 +4,14 @@ import { type AddressInfo, connect, createServer, type Server } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
-import { removeFolder } from '../../base/node/remove-folder-fixture';
+import { removeFolderWithRetries } from '../../base/node/remove-folder-fixture';
 import { listenOnStoredPort } from './stored-port';
 
 const portOf = (server: Server) => (server.address() as AddressInfo).port;
 
 it('a new service does not get the port of one that is being restarted', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'ports-'));
-  onTestFinished(() => removeFolder(folder));
+  onTestFinished(() => removeFolderWithRetries(folder));
   vi.useFakeTimers({ toFake: ['Date'] });
   onTestFinished(() => void vi.useRealTimers());
   const ports = new Set<number>();
@@ -27,12 +27,12 @@ it('a new service does not get the port of one that is being restarted', async (
 
 it('a service that is reached by name also reserves its port on ::1, which browsers try first for "localhost"', async (context) => {
   const folder = await mkdtemp(join(tmpdir(), 'ports-'));
-  onTestFinished(() => removeFolder(folder));
+  onTestFinished(() => removeFolderWithRetries(folder));
   vi.useFakeTimers({ toFake: ['Date'] });
   onTestFinished(() => void vi.useRealTimers());
   const first = createServer((socket) => socket.end('the service'));
   onTestFinished(() => void first.close());
-  await listenOnStoredPort(first, { folder, hasName: true });
+  await listenOnStoredPort(first, { folder, isReachedByName: true });
   const port = portOf(first);
   const other = createServer();
   const taken = once(other.listen(port, '::1'), 'listening').catch((error) => error.code);
@@ -46,10 +46,10 @@ it('a service that is reached by name also reserves its port on ::1, which brows
   // chooses another port.
   await once(other.listen(port, '::1'), 'listening');
   onTestFinished(() => void other.close());
-  const late = listenOnStoredPort(createServer(), { folder, hasName: true });
+  const late = listenOnStoredPort(createServer(), { folder, isReachedByName: true });
   await expect(late).rejects.toMatchObject({ code: 'EADDRINUSE', port });
   const newcomer = createServer();
   onTestFinished(() => void newcomer.close());
-  await listenOnStoredPort(newcomer, { folder, name: 'new', hasName: true });
+  await listenOnStoredPort(newcomer, { folder, name: 'new', isReachedByName: true });
   expect(portOf(newcomer)).not.toBe(port);
 });

@@ -1,6 +1,6 @@
 import type { AddressInfo, ListenOptions, Server } from 'node:net';
 import { join } from 'node:path';
-import { createAdditionalServer } from '../../base/node/additional-server';
+import { createForwardingServer } from '../../base/node/additional-server';
 import { readFileIfPresent, writePrivateFileAtomically } from '../../base/node/private-file';
 
 // The first of the ports that services use. They are below those that operating systems assign to outgoing connections,
@@ -39,7 +39,7 @@ const WITHOUT_IPV6 = ['EADDRNOTAVAIL', 'EAFNOSUPPORT', 'EINVAL'];
 
 /** Makes a server also listen at a second address until it is closed. Computers without IPv6 skip this. */
 async function listenBeside(server: Server, place: ListenTarget): Promise<Server> {
-  const secondServer = createAdditionalServer(server);
+  const secondServer = createForwardingServer(server);
   await listenAt(secondServer, place).catch((error: NodeJS.ErrnoException) => {
     if (!WITHOUT_IPV6.includes(error.code ?? '')) throw error;
   });
@@ -61,22 +61,22 @@ async function listenAtAll(server: Server, [first, second]: ListenTarget[]): Pro
 }
 
 /** Returns the port that a server of this folder has used since its first start. */
-export async function readStoredPort(folder: string, name = 'port'): Promise<number | null> {
-  const port = Number(await readFileIfPresent(join(folder, name)));
+export async function readStoredPort(folder: string, fileName = 'port'): Promise<number | null> {
+  const port = Number(await readFileIfPresent(join(folder, fileName)));
   return Number.isInteger(port) && port > 0 && port < 65536 ? port : null;
 }
 
-interface OwnPort {
+interface StoredPortOptions {
   folder: string;
   name?: string;
-  wanted?: number;
+  preferredPort?: number;
   /**
    * Whether clients use “localhost” or a name that ends with “.localhost” to reach the server. Browsers then try the
    * address ::1 first, so another program with the same port there would receive the requests.
    */
-  hasName?: boolean;
+  isReachedByName?: boolean;
   /** The file descriptors of sockets that already listen. */
-  inherited?: number[];
+  inheritedDescriptors?: number[];
 }
 
 /** Calls `listen` with different ports until one of them is free. */
@@ -97,21 +97,27 @@ async function listenOnFreePort(listen: (port: number) => Promise<Server[]>): Pr
  */
 export async function listenOnStoredPort(
   server: Server,
-  { folder, name = 'port', wanted, hasName = false, inherited }: OwnPort,
+  {
+    folder,
+    name: fileName = 'port',
+    preferredPort,
+    isReachedByName = false,
+    inheritedDescriptors,
+  }: StoredPortOptions,
 ): Promise<Server[]> {
-  if (inherited) {
-    const inheritedSockets = inherited.map((fd) => ({ fd }));
+  if (inheritedDescriptors) {
+    const inheritedSockets = inheritedDescriptors.map((fd) => ({ fd }));
     return listenAtAll(server, inheritedSockets);
   }
 
-  const hosts = hasName ? ['127.0.0.1', '::1'] : ['127.0.0.1'];
+  const hosts = isReachedByName ? ['127.0.0.1', '::1'] : ['127.0.0.1'];
   const listen = (port: number) => {
     const addresses = hosts.map((host) => ({ host, port }));
     return listenAtAll(server, addresses);
   };
-  const knownPort = wanted ?? (await readStoredPort(folder, name));
+  const knownPort = preferredPort ?? (await readStoredPort(folder, fileName));
   const servers = knownPort === null ? await listenOnFreePort(listen) : await listen(knownPort);
   const { port } = server.address() as AddressInfo;
-  await writePrivateFileAtomically(join(folder, name), String(port));
+  await writePrivateFileAtomically(join(folder, fileName), String(port));
   return servers;
 }

@@ -2,7 +2,7 @@ import { mkdtemp } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import Database from 'libsql';
-import { removeFolder } from '../../base/node/remove-folder-fixture';
+import { removeFolderWithRetries } from '../../base/node/remove-folder-fixture';
 import { type CloudService, type CloudServiceOptions, startCloudService } from './cloud-service';
 import type { Profile } from './sign-in/accounts';
 import { connectRealtimeClient, connectTestRuntime } from './test-clients';
@@ -100,13 +100,13 @@ export async function startTestService(
     },
     async close() {
       await running.close();
-      await removeFolder(dataFolder);
+      await removeFolderWithRetries(dataFolder);
     },
   };
 }
 
 /** Returns the description of a project folder, as a desktop application would send it. */
-export const createCheckoutFacts = (device: string, folder: string) => ({
+export const createTestCheckout = (device: string, folder: string) => ({
   device_id: device,
   local_path: `/home/${folder}`,
   realpath_key: `path:/home/${folder}`,

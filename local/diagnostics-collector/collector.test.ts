@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { RawLogStore } from '../../app/main/diagnostics/raw-log-store';
-import { removeFolder } from '../../base/node/remove-folder-fixture';
+import { removeFolderWithRetries } from '../../base/node/remove-folder-fixture';
 import { Collector } from './collector';
 
 const ACCEPT = async () => 200;
@@ -24,7 +24,7 @@ beforeEach(async () => {
 });
 afterEach(async () => {
   await logs.close();
-  await removeFolder(folder);
+  await removeFolderWithRetries(folder);
 });
 
 /** Creates a collector that knows the progress of earlier ones only from the disk, as after a restart. */

@@ -30,9 +30,9 @@ export function parseRecord(text: string): LogRecord | null {
 
 /**
  * Splits the content of a log file into records. Each unindented line begins a new record. The last record may still be
- * incomplete, so it is left out unless `hasSettled` is true.
+ * incomplete, so it is left out unless `isFileComplete` is true.
  */
-export function splitRecords(bytes: Buffer, hasSettled: boolean): Buffer[] {
+export function splitRecords(bytes: Buffer, isFileComplete: boolean): Buffer[] {
   const records: Buffer[] = [];
   let start = 0;
   for (;;) {
@@ -41,6 +41,6 @@ export function splitRecords(bytes: Buffer, hasSettled: boolean): Buffer[] {
     records.push(bytes.subarray(start, nextStart + 1));
     start = nextStart + 1;
   }
-  if (hasSettled && start < bytes.length) records.push(bytes.subarray(start));
+  if (isFileComplete && start < bytes.length) records.push(bytes.subarray(start));
   return records;
 }

@@ -8,7 +8,7 @@ import type { BrowserWorkspaceStateSnapshot } from '../../app/features/browser-w
 import { GUEST_WORLD } from '../../app/features/browser-workspace/contract/page-tools';
 import { setupBrowserWorkspaceIpc } from '../../app/features/browser-workspace/main/browser-workspace-channels';
 import { BrowserWorkspaceService } from '../../app/features/browser-workspace/main/browser-workspace-service';
-import { convertDesktopToolArguments } from '../../local/agent-runtime/tools/desktop-tool-arguments';
+import { convertAgentArgumentsForDesktopTool } from '../../local/agent-runtime/tools/desktop-tool-arguments';
 import { openShell } from '../open-shell';
 
 const PANE = { viewportWidth: 1200, viewportHeight: 800 };
@@ -87,7 +87,7 @@ export async function openBrowser(
     chat = 'chat',
   ) => {
     const toolCallId = `call-${++calls}`;
-    const args = convertDesktopToolArguments(toolName, input, {
+    const args = convertAgentArgumentsForDesktopTool(toolName, input, {
       chatId: chat,
       folder: project,
       project,

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { promisify } from 'node:util';
-import { removeFolder } from '../../base/node/remove-folder-fixture';
+import { removeFolderWithRetries } from '../../base/node/remove-folder-fixture';
 import { openDisplay } from '../display.mjs';
 import { eventually } from '../eventually';
 import { type Colour, findColour } from './screen';
@@ -32,7 +32,7 @@ export class Person {
     const person = new Person(join(folder, 'Xvfb_screen0'), async () => {
       windows.kill();
       closeDisplay();
-      await removeFolder(folder);
+      await removeFolderWithRetries(folder);
     });
     await eventually(() => person.move('get_desktop'));
     return person;

@@ -31,7 +31,7 @@ import type {
   RuntimeHandoffStatus,
 } from '../../app/shared/runtime-handoff';
 import { isSensitiveProjectPath } from '../../base/common/sensitive-project-path';
-import { removeFolder } from '../../base/node/remove-folder-fixture';
+import { removeFolderWithRetries } from '../../base/node/remove-folder-fixture';
 import type { Fault } from '../../local/cloud/injected-faults';
 import { saveAndPush } from './save-and-push';
 
@@ -111,7 +111,7 @@ export class CloudSandbox {
   async stop(): Promise<void> {
     this.server.close();
     this.server.closeAllConnections();
-    await removeFolder(this.folder);
+    await removeFolderWithRetries(this.folder);
   }
 
   statusOf = (conversationId: string): RuntimeHandoffStatus => this.of(conversationId).record;
@@ -187,7 +187,7 @@ export class CloudSandbox {
   private async unpack(sandbox: Sandbox, revision: HandoffRevision): Promise<void> {
     const { host, folder } = sandbox;
     if (!host) throw new Error('Nobody has prepared this move.');
-    await removeFolder(folder);
+    await removeFolderWithRetries(folder);
     await mkdir(folder, { recursive: true });
     const workspace = openWorkspace(folder, host);
     sandbox.workspace = workspace;

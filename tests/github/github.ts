@@ -10,7 +10,7 @@ import { type Context, Hono, type MiddlewareHandler } from 'hono';
 import { GH_HELPER } from '../../app/features/project-source/main/custody/github/token-environment';
 import { SETTING } from '../../base/common/setting-names';
 import { runGit } from '../../base/node/git/run-git-fixture';
-import { removeFolder } from '../../base/node/remove-folder-fixture';
+import { removeFolderWithRetries } from '../../base/node/remove-folder-fixture';
 import { type GitRequest, type GitServer, startGitServer } from './git-server';
 import { apiRoutes, loginRoutes } from './github-routes';
 import type { Check, PullRequest } from './pull-requests';
@@ -213,7 +213,7 @@ export class GitHub {
       server.closeAllConnections();
       server.close();
     }
-    await removeFolder(this.folder);
+    await removeFolderWithRetries(this.folder);
   }
 
   private mayUse({ fullName, token }: GitRequest): boolean {

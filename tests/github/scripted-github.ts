@@ -6,7 +6,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { SETTING } from '../../base/common/setting-names';
 import { runGit } from '../../base/node/git/run-git-fixture';
-import { removeFolder } from '../../base/node/remove-folder-fixture';
+import { removeFolderWithRetries } from '../../base/node/remove-folder-fixture';
 
 /** What the small `gh` does with its words: it prints, clones if told to, and ends. */
 interface GhAnswer {
@@ -100,7 +100,7 @@ export class ScriptedGitHub {
 
   async addRepository(fullName: string, from: string): Promise<Repository> {
     const path = join(this.folder, `${fullName}.git`.toLowerCase());
-    await removeFolder(path);
+    await removeFolderWithRetries(path);
     await runGit(['clone', '--bare', '-q', from, path], this.folder);
     await runGit(['--git-dir=.', 'update-server-info'], path);
     const repository = {
@@ -117,7 +117,7 @@ export class ScriptedGitHub {
   async stop(): Promise<void> {
     this.server.closeAllConnections();
     this.server.close();
-    await removeFolder(this.folder);
+    await removeFolderWithRetries(this.folder);
   }
 
   private async answer(request: IncomingMessage, response: ServerResponse): Promise<void> {

@@ -333,7 +333,7 @@ test('an enum accepts only exact names and declared numbers from JSON', () => {
   expect(hostActionErrorCodeToJSON(HostActionErrorCode.INTERNAL)).toBe('INTERNAL');
 });
 
-test('toJSON rounds the values of integer fields to the nearest integer, and halves up', () => {
+test('toJSON rounds the values of integer fields to the nearest integer, and rounds up if two integers are equally near', () => {
   const write = (attempt: number) =>
     RuntimeStatusResponse.toJSON(RuntimeStatusResponse.create({ attempt }));
   expect([write(2.5), write(-2.5)]).toEqual([{ attempt: 3 }, { attempt: -2 }]);

@@ -10,7 +10,7 @@ const event = (toolName: string, args: Record<string, unknown> = {}) => ({
   args,
 });
 
-test('createToolRequest converts the arguments to the parameters of the tool with this name', () => {
+test('createToolRequest converts the arguments to the parameters of the requested tool', () => {
   const request = createToolRequest(
     event('browser_open', { conversation_id: 'k', tab_id: 't1', focus: true, project_path: '/p' }),
   );

@@ -93,7 +93,7 @@ const codecs = Object.entries({ ...agent, ...hostAction, ...localRuntime }).filt
     typeof entry[1] === 'object' && 'decode' in entry[1] && !entry[0].includes('_'),
 );
 
-test.each(codecs)('%s can be exchanged with another protobuf library', (name, codec) => {
+test.each(codecs)('%s can be read and written by another protobuf library', (name, codec) => {
   const type = root.lookupType(`vostrel.${name}`);
   const choices = type.oneofsArray.filter((oneof) => !oneof.isProto3Optional);
   const members = choices.flatMap((oneof) => oneof.fieldsArray.map((field) => field.name));

@@ -7,7 +7,7 @@ import type { RepositoryInvocationResult } from './command-line-result';
 import { getHelpResult, runManaged } from './managed/command-line';
 import { RepositoryFailure } from './repository-failure';
 import {
-  getRepositoryCommandKey,
+  getRepositorySessionOwnerKey,
   RepositoryHost,
   type RepositoryHostOptions,
   type RepositoryPayload,
@@ -147,7 +147,7 @@ export class ActorRepositoryHost extends RepositoryHost {
     if (!invocation_key) {
       throw new RepositoryFailure('INVALID_ARGUMENT', 'Tool call identity is required.');
     }
-    const owner = getRepositoryCommandKey(payload, request);
+    const owner = getRepositorySessionOwnerKey(payload, request);
     const key = JSON.stringify([owner, invocation_key]);
     const line = JSON.stringify(payload.args);
     const previousInvocation = this.invocations.get(key);
@@ -167,7 +167,7 @@ export class ActorRepositoryHost extends RepositoryHost {
     payload: RepositoryPayload,
     request: RepositoryRequest,
   ): Promise<void> {
-    const owner = getRepositoryCommandKey(payload, request);
+    const owner = getRepositorySessionOwnerKey(payload, request);
     for (const [key, invocation] of this.invocations) {
       // Forgets a tool call only after it has ended. If the call is repeated before that, it gets the same result.
       if (invocation.owner === owner) invocation.result.then(() => this.invocations.delete(key));

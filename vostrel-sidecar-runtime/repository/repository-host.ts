@@ -97,7 +97,7 @@ const identityOf = ({
   assistant_message_id,
 });
 
-export const getRepositoryCommandKey = (
+export const getRepositorySessionOwnerKey = (
   payload: RepositoryPayload,
   { conversationId }: RepositoryRequest,
 ) => JSON.stringify([conversationId, identityOf(payload)]);
@@ -131,7 +131,7 @@ export class RepositoryHost {
 
   /** Closes the sessions of a command that has ended. */
   async releaseCommand(payload: RepositoryPayload, request: RepositoryRequest): Promise<void> {
-    const owner = getRepositoryCommandKey(payload, request);
+    const owner = getRepositorySessionOwnerKey(payload, request);
     await this.closeAll((open) => open.owner === owner);
   }
 
@@ -145,7 +145,7 @@ export class RepositoryHost {
     request: RepositoryRequest,
   ): Promise<RepositorySession> {
     const root = await realpath(folder);
-    const key = JSON.stringify([root, getRepositoryCommandKey(payload, request)]);
+    const key = JSON.stringify([root, getRepositorySessionOwnerKey(payload, request)]);
     let open = this.sessions.get(key);
     if (!open) {
       if (this.sessions.size >= MOST_SESSIONS) {
@@ -163,7 +163,7 @@ export class RepositoryHost {
   private begin(root: string, payload: RepositoryPayload, request: RepositoryRequest): OpenSession {
     const { backendCall, getRoot, helperProgramPath, gitPath, runGit } = this.options;
     const open: OpenSession = {
-      owner: getRepositoryCommandKey(payload, request),
+      owner: getRepositorySessionOwnerKey(payload, request),
       latest: { payload, request },
       session: new RepositorySession({
         root,

@@ -3,7 +3,7 @@ import { boundedItems, boundedPatch } from './result-size-limit';
 
 const BUDGET = 770_048;
 
-it('boundedItems returns the values before the first one that exceeds the limit', () => {
+it('boundedItems returns only as many values as fit into the size limit', () => {
   const half = 'x'.repeat(BUDGET / 2);
   expect(boundedItems([])).toEqual({ items: [], truncated: false });
   expect(boundedItems([1, half, half, 2])).toEqual({ items: [1, half], truncated: true });

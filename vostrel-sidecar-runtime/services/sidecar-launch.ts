@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { tmpdir } from 'node:os';
 import { delimiter, dirname, join, resolve } from 'node:path';
 import type { Environment } from '../../base/common/setting-names';
-import { claimPrivateFolderIn } from '../../base/node/private-file';
+import { findOrCreatePrivateFolderIn } from '../../base/node/private-file';
 import { executableName, firstExecutable, type RuntimeApplication } from './executables';
 
 export interface SocketPathOptions {
@@ -22,7 +22,7 @@ export function resolveSidecarSocketPath({
   uid = process.getuid?.(),
 }: SocketPathOptions): string {
   const base = platform === 'darwin' ? '/tmp' : temporaryFolder;
-  const folder = claimPrivateFolderIn(base, `vostrel-sidecar-${uid ?? 'nouid'}`, uid);
+  const folder = findOrCreatePrivateFolderIn(base, `vostrel-sidecar-${uid ?? 'nouid'}`, uid);
   const identity = createHash('sha256')
     .update(`uid=${uid ?? 'unknown'}\0userDataPath=${resolve(userDataPath)}`)
     .digest('hex')

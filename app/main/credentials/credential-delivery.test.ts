@@ -2,7 +2,7 @@ import { mkdtemp, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
-import { removeFolder } from '../../../base/node/remove-folder-fixture';
+import { removeFolderWithRetries } from '../../../base/node/remove-folder-fixture';
 import { credentialChannels } from '../../shared/channels/credentials';
 import { createFakeShell } from '../../shell/fake';
 import {
@@ -38,7 +38,7 @@ beforeEach(async () => {
 });
 afterEach(async () => {
   vi.restoreAllMocks();
-  await removeFolder(folder);
+  await removeFolderWithRetries(folder);
 });
 
 it("API keys and connected accounts can be changed even if the runtime can't receive them yet", async () => {

@@ -8,7 +8,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import { build } from 'esbuild';
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { removeFolder } from '../../../base/node/remove-folder-fixture';
+import { removeFolderWithRetries } from '../../../base/node/remove-folder-fixture';
 import { createFakeShell } from '../../shell/fake';
 import { createAccountPaths } from './account-paths';
 import { createProviderCredentialStore } from './provider-credential-store';
@@ -53,8 +53,8 @@ beforeAll(async () => {
   });
 });
 afterAll(async () => {
-  await removeFolder(home);
-  await removeFolder(programs);
+  await removeFolderWithRetries(home);
+  await removeFolderWithRetries(programs);
 });
 
 /** Returns the number of the saved key, after checking that its label and status belong to it. */

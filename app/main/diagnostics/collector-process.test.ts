@@ -2,7 +2,7 @@ import { mkdtemp, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it } from 'vitest';
-import { removeFolder } from '../../../base/node/remove-folder-fixture';
+import { removeFolderWithRetries } from '../../../base/node/remove-folder-fixture';
 import { eventually } from '../../../tests/eventually';
 import { findProcesses } from '../../../tests/find-processes';
 import { CollectorProcess } from './collector-process';
@@ -12,7 +12,7 @@ let folder: string;
 beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), 'collector-process-'));
 });
-afterEach(() => removeFolder(folder));
+afterEach(() => removeFolderWithRetries(folder));
 
 it('stopping a collector that ignores SIGTERM kills it and its child processes', async () => {
   const script = join(folder, 'deaf.mjs');

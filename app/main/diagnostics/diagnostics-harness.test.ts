@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { build } from 'esbuild';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { removeFolder } from '../../../base/node/remove-folder-fixture';
+import { removeFolderWithRetries } from '../../../base/node/remove-folder-fixture';
 import { createFakeShell } from '../../shell/fake';
 import { DiagnosticsHarness } from './diagnostics-harness';
 
@@ -12,7 +12,7 @@ let folder: string;
 beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), 'harness-'));
 });
-afterEach(() => removeFolder(folder));
+afterEach(() => removeFolderWithRetries(folder));
 
 const fakeConsole = () => {
   const call = () => vi.fn();

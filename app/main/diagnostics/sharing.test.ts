@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { build } from 'esbuild';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest';
-import { removeFolder } from '../../../base/node/remove-folder-fixture';
+import { removeFolderWithRetries } from '../../../base/node/remove-folder-fixture';
 import {
   startTestService,
   type TestCaller,
@@ -36,7 +36,7 @@ beforeAll(async () => {
     logLevel: 'error',
   });
 });
-afterAll(() => removeFolder(programs));
+afterAll(() => removeFolderWithRetries(programs));
 
 let folder: string;
 let service: TestService;
@@ -59,7 +59,7 @@ beforeEach(async () => {
 afterEach(async () => {
   await Promise.all(runtimes.map((runtime) => runtime.suspend()));
   await service.close();
-  await removeFolder(folder);
+  await removeFolderWithRetries(folder);
 });
 
 /** Sets up diagnostic sharing as one start of the application does. All starts use the same folder. */

@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { mkdir, mkdtemp, readdir, readFile, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { removeFolder } from '../../../base/node/remove-folder-fixture';
+import { removeFolderWithRetries } from '../../../base/node/remove-folder-fixture';
 
 /** Simulated macOS tools. They work with bundles of plain files whose Info.plist has one line for each value. */
 const TOOLS: Record<string, string> = {
@@ -68,7 +68,7 @@ export class MacFolder {
     versionIn(await readFile(join(this.folder, 'opened'), 'utf8').catch(() => ''));
 
   applications = () => readdir(join(this.folder, 'Applications'));
-  remove = () => removeFolder(this.folder);
+  remove = () => removeFolderWithRetries(this.folder);
 
   private async makeBundle(path: string, facts: BundleFacts): Promise<void> {
     const { version, id = APPLICATION_ID, executable = 'Vostrel', signer = 'us' } = facts;

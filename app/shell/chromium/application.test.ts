@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { build } from 'esbuild';
 import { afterEach, beforeEach, expect, it } from 'vitest';
-import { removeFolder } from '../../../base/node/remove-folder-fixture';
+import { removeFolderWithRetries } from '../../../base/node/remove-folder-fixture';
 
 let folder: string;
 let program: string;
@@ -14,7 +14,7 @@ beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), 'relaunch-'));
   program = join(folder, 'start.mjs');
 });
-afterEach(() => removeFolder(folder));
+afterEach(() => removeFolderWithRetries(folder));
 
 const write = (contents: string) =>
   build({

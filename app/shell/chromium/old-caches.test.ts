@@ -3,7 +3,7 @@ import { mkdir, mkdtemp } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
-import { removeFolder } from '../../../base/node/remove-folder-fixture';
+import { removeFolderWithRetries } from '../../../base/node/remove-folder-fixture';
 import { markFirstPageLoaded } from '../system/startup-progress';
 import { removeOldCaches } from './old-caches';
 
@@ -12,7 +12,7 @@ it.each([
   ['in the same folder as profiles', 'config'],
 ])('removeOldCaches deletes only caches if the system stores them %s', async (_place, caches) => {
   const home = await mkdtemp(join(tmpdir(), 'caches-'));
-  onTestFinished(() => removeFolder(home));
+  onTestFinished(() => removeFolderWithRetries(home));
   vi.stubEnv('XDG_CONFIG_HOME', join(home, 'config'));
   vi.stubEnv('XDG_CACHE_HOME', join(home, caches));
   onTestFinished(() => void vi.unstubAllEnvs());

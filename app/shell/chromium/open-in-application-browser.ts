@@ -1,4 +1,7 @@
-import { getBrowserLocaleVariables, SANDBOX_SWITCHES } from '../../../base/node/browser-process';
+import {
+  getLocaleVariablesForReadingFolder,
+  SANDBOX_SWITCHES,
+} from '../../../base/node/browser-process';
 import { openWithProgram } from '../system/open-with-program';
 import { removeStaleProfileLock } from './stale-profile-lock';
 
@@ -24,6 +27,6 @@ export async function openInApplicationBrowser(
     browserPath,
     [...switches, url],
     'your browser',
-    getBrowserLocaleVariables(profileFolder),
+    getLocaleVariablesForReadingFolder(profileFolder),
   );
 }

@@ -2,7 +2,7 @@ import { copyFile, mkdtemp } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
-import { removeFolder } from '../../../base/node/remove-folder-fixture';
+import { removeFolderWithRetries } from '../../../base/node/remove-folder-fixture';
 import { createTheme } from '../system/theme';
 import { saveAndRestoreTheme } from './remembered-theme';
 
@@ -11,7 +11,7 @@ vi.mock('../system/startup-progress', () => ({ waitForFirstPage: () => new Promi
 
 it('the application starts with the theme that the user chose, or that the desktop reported, in the last run', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'theme-'));
-  onTestFinished(() => removeFolder(folder));
+  onTestFinished(() => removeFolderWithRetries(folder));
   const file = join(folder, 'theme');
   const start = async (remembered = file) => {
     const theme = createTheme();

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { findBrowser } from '../../../base/node/find-browser';
-import { removeFolder } from '../../../base/node/remove-folder-fixture';
+import { removeFolderWithRetries } from '../../../base/node/remove-folder-fixture';
 import { WindowBrowser } from './window-browser';
 
 let folder: string;
@@ -23,7 +23,7 @@ async function openWindow(executable: string) {
   onTestFinished(async () => {
     vi.restoreAllMocks();
     await browser.close();
-    await removeFolder(folder);
+    await removeFolderWithRetries(folder);
   });
   const window = await browser.open({ title: 'Test', width: 800, height: 600 });
   return { browser, window };

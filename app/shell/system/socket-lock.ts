@@ -3,7 +3,7 @@ import { linkSync, mkdirSync, readdirSync, rmSync } from 'node:fs';
 import { connect, createServer, type Server, type Socket } from 'node:net';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
-import { claimPrivateFolderIn } from '../../../base/node/private-file';
+import { findOrCreatePrivateFolderIn } from '../../../base/node/private-file';
 
 /**
  * The result of an attempt to get a lock that only one process can hold. The holder is the process that listens on the
@@ -24,7 +24,7 @@ export interface SocketLockResult {
 const isWindows = process.platform === 'win32';
 
 /** Returns the folder for the sockets. It doesn't depend on environment variables, so all sessions share it. */
-const privateFolder = () => claimPrivateFolderIn('/tmp', `vostrel-${process.getuid?.()}`);
+const privateFolder = () => findOrCreatePrivateFolderIn('/tmp', `vostrel-${process.getuid?.()}`);
 
 export function isSocketListening(socketPath: string): Promise<boolean> {
   return new Promise((resolve) => {

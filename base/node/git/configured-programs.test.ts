@@ -12,8 +12,8 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, expect, it, onTestFinished } from 'vitest';
-import { removeFolder } from '../remove-folder-fixture';
-import { findConfiguredPrograms } from './configured-programs';
+import { removeFolderWithRetries } from '../remove-folder-fixture';
+import { findProgramsRunByGitSettings } from './configured-programs';
 import { runGit } from './run-git-fixture';
 
 let home: string;
@@ -41,13 +41,13 @@ async function makeProgram(name: string, then: string): Promise<string> {
 
 beforeEach(async () => {
   home = await realpath(await mkdtemp(join(tmpdir(), 'programs-')));
-  onTestFinished(() => removeFolder(home));
+  onTestFinished(() => removeFolderWithRetries(home));
   [project, started] = [join(home, 'project'), join(home, 'started')];
   await mkdir(started);
   await makeRepository(project);
 });
 
-it('findConfiguredPrograms lists all programs that git would run to read files or to fetch, without running them', async () => {
+it('findProgramsRunByGitSettings lists all programs that git would run to read files or to fetch, without running them', async () => {
   const source = join(home, 'source');
   await makeRepository(source);
   await runGit(['remote', 'add', 'origin', source], project);
@@ -76,7 +76,7 @@ it('findConfiguredPrograms lists all programs that git would run to read files o
   await runGit(['config', 'remote.other.url', command], project);
   await runGit(['config', 'protocol.ext.allow', 'always'], project);
 
-  const named = (await findConfiguredPrograms(project)).map(({ key }) => key);
+  const named = (await findProgramsRunByGitSettings(project)).map(({ key }) => key);
   expect(await readdir(started)).toEqual([]);
 
   await writeFile(join(source, 'a.txt'), 'b');
@@ -156,12 +156,15 @@ async function include(key: string, text: string): Promise<void> {
   await runGit(['config', key, '../../more'], project);
 }
 
-it.each(PLACES)('findConfiguredPrograms also reads settings from %s', async (_place, write) => {
-  await write('[filter "own"]\n\tclean = cat\n');
-  expect(await findConfiguredPrograms(project)).toMatchObject([
-    { key: 'filter.own.clean', value: 'cat' },
-  ]);
-});
+it.each(PLACES)(
+  'findProgramsRunByGitSettings also reads settings from %s',
+  async (_place, write) => {
+    await write('[filter "own"]\n\tclean = cat\n');
+    expect(await findProgramsRunByGitSettings(project)).toMatchObject([
+      { key: 'filter.own.clean', value: 'cat' },
+    ]);
+  },
+);
 
 it.each([
   // These programs are common, but are reported too, because the command alone doesn't show what they do.
@@ -173,27 +176,27 @@ it.each([
   ['includeIf.onbranch:main.path', '../new/settings'],
   ['filter.lfs.clean', 'git-lfs clean -- %f\n./run'],
 ])(
-  'findConfiguredPrograms reports the setting %s = %s, because it could run a program',
+  'findProgramsRunByGitSettings reports the setting %s = %s, because it could run a program',
   async (key, value) => {
     await runGit(['config', key, value], project);
-    expect(await findConfiguredPrograms(project)).toMatchObject([
+    expect(await findProgramsRunByGitSettings(project)).toMatchObject([
       { key: key.toLowerCase(), value },
     ]);
   },
 );
 
 it.runIf(process.platform === 'linux')(
-  "findConfiguredPrograms throws an error if a settings file includes a path that isn't valid text",
+  "findProgramsRunByGitSettings throws an error if a settings file includes a path that isn't valid text",
   async () => {
     const include = Buffer.from('[include]\n\tpath = \xff\n', 'latin1');
     await writeFile(join(project, '.git/config'), include, { flag: 'a' });
-    await expect(findConfiguredPrograms(project)).rejects.toThrow(
+    await expect(findProgramsRunByGitSettings(project)).rejects.toThrow(
       'contains characters that aren’t valid text',
     );
   },
 );
 
-it('findConfiguredPrograms returns an empty list if the settings run only `git lfs`, or no program at all', async () => {
+it('findProgramsRunByGitSettings returns an empty list if the settings run only `git lfs`, or no program at all', async () => {
   for (const [key, value] of [
     ['filter.lfs.clean', 'git-lfs clean -- %f'],
     ['filter.lfs.smudge', 'git-lfs smudge --skip -- %f'],
@@ -208,6 +211,6 @@ it('findConfiguredPrograms returns an empty list if the settings run only `git l
   }
   await runGit(['worktree', 'add', '-q', join(home, 'amber')], project);
   await rm(join(home, 'amber'), { recursive: true });
-  expect(await findConfiguredPrograms(project)).toEqual([]);
-  expect(await findConfiguredPrograms(home)).toEqual([]);
+  expect(await findProgramsRunByGitSettings(project)).toEqual([]);
+  expect(await findProgramsRunByGitSettings(home)).toEqual([]);
 });

@@ -179,7 +179,7 @@ async function listSettingFiles(checkout: string): Promise<string[]> {
  * Finds the settings in a folder that make git run programs, now or after a pull. The folder may come from an untrusted
  * source, so none of these programs is run. Leaves out the user's own settings, which apply to all folders.
  */
-export async function findConfiguredPrograms(folder: string): Promise<ConfiguredProgram[]> {
+export async function findProgramsRunByGitSettings(folder: string): Promise<ConfiguredProgram[]> {
   const state: CheckState = { folder: await realpath(folder), seen: new Set() };
   const programs: ConfiguredProgram[] = [];
   const checked = new Set<string>();

@@ -3,9 +3,9 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
 import {
-  excludeNewEnvFiles,
+  excludeNewEnvFilesFromCommit,
+  getAndClearExcludedFilesMessage,
   ignoreEnvFilesNamedInText,
-  takeExcludedFilesMessage,
 } from './exclude-env-files';
 import { runGit } from './run-git-fixture';
 
@@ -13,36 +13,39 @@ it.each([
   ['a merge', ['merge', '--no-commit', '--no-ff', 'main']],
   ['a cherry-picked commit', ['cherry-pick', 'main']],
   ['a reverted commit', ['revert', '--no-commit', 'removal~1']],
-])('an environment file that comes from %s stays in the next commit', async (_name, bring) => {
-  const folder = await mkdtemp(join(tmpdir(), 'secrets-'));
-  onTestFinished(() => rm(folder, { recursive: true, force: true }));
-  const git = (...args: string[]) =>
-    runGit(['-c', 'user.name=A', '-c', 'user.email=a@b', ...args], folder);
-  const commit = async (text: string) => {
-    await writeFile(join(folder, 'a.txt'), text);
-    await git('add', '-A');
-    await git('commit', '-qm', text);
-  };
-  await git('init', '-qb', 'main');
-  await commit('start');
-  await git('branch', 'idea');
-  await writeFile(join(folder, '.env.production'), 'PUBLIC=1\n');
-  await commit('with settings');
-  await git('checkout', '-qb', 'removal');
-  await git('rm', '-q', '.env.production');
-  await git('commit', '-qm', 'without settings');
-  if (!bring.includes('removal~1')) await git('checkout', '-q', 'idea');
-  await commit('mine');
-  // Ignores the error after a conflict: the test only needs an operation that is still in progress.
-  await git(...bring).catch(() => {});
-  await writeFile(join(folder, '.env'), 'KEY=secret\n');
-  await git('add', '--all');
-  await excludeNewEnvFiles(folder);
-  const staged = await git('diff', '--cached', '--name-only', '--diff-filter=A');
-  expect(staged).toBe('.env.production');
-});
+])(
+  'an environment file that comes from %s is included in the next commit',
+  async (_name, bring) => {
+    const folder = await mkdtemp(join(tmpdir(), 'secrets-'));
+    onTestFinished(() => rm(folder, { recursive: true, force: true }));
+    const git = (...args: string[]) =>
+      runGit(['-c', 'user.name=A', '-c', 'user.email=a@b', ...args], folder);
+    const commit = async (text: string) => {
+      await writeFile(join(folder, 'a.txt'), text);
+      await git('add', '-A');
+      await git('commit', '-qm', text);
+    };
+    await git('init', '-qb', 'main');
+    await commit('start');
+    await git('branch', 'idea');
+    await writeFile(join(folder, '.env.production'), 'PUBLIC=1\n');
+    await commit('with settings');
+    await git('checkout', '-qb', 'removal');
+    await git('rm', '-q', '.env.production');
+    await git('commit', '-qm', 'without settings');
+    if (!bring.includes('removal~1')) await git('checkout', '-q', 'idea');
+    await commit('mine');
+    // Ignores the error after a conflict: the test only needs an operation that is still in progress.
+    await git(...bring).catch(() => {});
+    await writeFile(join(folder, '.env'), 'KEY=secret\n');
+    await git('add', '--all');
+    await excludeNewEnvFilesFromCommit(folder);
+    const staged = await git('diff', '--cached', '--name-only', '--diff-filter=A');
+    expect(staged).toBe('.env.production');
+  },
+);
 
-it('environment files that a command names are ignored by git, and reported unless git already tracks them', async () => {
+it('environment files that a command names are added to git’s ignore rules, and reported as left out unless git already tracks them', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'secrets-'));
   onTestFinished(() => rm(folder, { recursive: true, force: true }));
   await runGit(['init', '-q'], folder);
@@ -50,6 +53,6 @@ it('environment files that a command names are ignored by git, and reported unle
   await runGit(['add', '.env'], folder);
   const command = `cp a/.env.local "$HOME"; git add .env; git commit -m 'Read process.env.PORT'`;
   await ignoreEnvFilesNamedInText(folder, command);
-  expect(takeExcludedFilesMessage(folder, '')).toMatch(/^“\.env\.local” was left out/);
+  expect(getAndClearExcludedFilesMessage(folder, '')).toMatch(/^“\.env\.local” was left out/);
   expect(await readFile(join(folder, '.git/info/exclude'), 'utf8')).not.toContain('PORT');
 });

@@ -4,8 +4,8 @@ import { addLocalIgnoreRules } from './exclude-from-git';
 import { returnOnGitError } from './git-failures';
 import { getCheckoutRoot } from './git-folder';
 import { createIgnoreRule, splitAtNul } from './parse-git-output';
-import { saveStagedFiles } from './restage-files';
-import { type GitRunOptions, listWithGit, runGit } from './run-git';
+import { saveStagedFilesForRestaging } from './restage-files';
+import { type GitRunOptions, runGit, runGitListCommand } from './run-git';
 
 const ENVIRONMENT_FILE = /(^|\/)\.env(?:\.(?!example$|sample$|template$)[^/]*)?$/i;
 
@@ -16,7 +16,7 @@ const ENVIRONMENT_FILE = /(^|\/)\.env(?:\.(?!example$|sample$|template$)[^/]*)?$
 export const isPrivateEnvFile = (path: string): boolean => ENVIRONMENT_FILE.test(path);
 
 const secretsIn = async (root: string, run: GitRunOptions, ...list: string[]) =>
-  (await listWithGit([...list, '-z'], root, run)).filter(isPrivateEnvFile);
+  (await runGitListCommand([...list, '-z'], root, run)).filter(isPrivateEnvFile);
 
 /** The commits that an unfinished merge, cherry-pick, rebase or revert brings into the checkout. */
 const APPLIED_COMMITS = ['MERGE_HEAD', 'CHERRY_PICK_HEAD', 'REBASE_HEAD', 'REVERT_HEAD^'];
@@ -42,7 +42,7 @@ async function withoutAppliedFiles(
 /** Lists all untracked files, and the new environment files that are staged. */
 async function listNewFiles(root: string, run: GitRunOptions) {
   const [untracked, added] = await Promise.all([
-    listWithGit(['ls-files', '--others', '--exclude-standard', '-z'], root, run),
+    runGitListCommand(['ls-files', '--others', '--exclude-standard', '-z'], root, run),
     secretsIn(root, run, 'diff', '--cached', '--no-renames', '--diff-filter=A', '--name-only'),
   ]);
   return { untracked, staged: await withoutAppliedFiles(root, added, run) };
@@ -68,7 +68,7 @@ export async function listNewEnvFiles(
   return new Set([...staged, ...untrackedEnvFiles, ...excludedFolders]);
 }
 
-/** The files that were left out of commits and that `takeExcludedFilesMessage` hasn't reported yet, by checkout. */
+/** The files that were left out of commits and that `getAndClearExcludedFilesMessage` hasn't reported yet, by checkout. */
 const unreported = new Map<string, string[]>();
 
 function addUnreported(root: string, secrets: readonly string[]): void {
@@ -91,7 +91,7 @@ export async function ignoreEnvFilesNamedInText(folder: string, text: string): P
   const root = getCheckoutRoot(folder);
   // Reports only the files that git ignores from now on. Those that it already tracks are still committed.
   const patterns = added.map((name) => `*${name}`);
-  const trackedFiles = await listWithGit(['ls-files', '-z', '--', ...patterns], root);
+  const trackedFiles = await runGitListCommand(['ls-files', '-z', '--', ...patterns], root);
   const trackedNames = new Set(trackedFiles.map((path) => basename(path)));
   const ignoredNames = added.filter((name) => !trackedNames.has(name));
   addUnreported(root, ignoredNames);
@@ -101,7 +101,7 @@ export async function ignoreEnvFilesNamedInText(folder: string, text: string): P
  * Keeps new environment files out of the next commit and the list of changes. If some are staged, unstages them. Call
  * the returned function after the commit to stage them again.
  */
-export async function excludeNewEnvFiles(
+export async function excludeNewEnvFilesFromCommit(
   folder: string,
   gitOptions: GitRunOptions = {},
 ): Promise<() => Promise<void>> {
@@ -112,7 +112,7 @@ export async function excludeNewEnvFiles(
   await addLocalIgnoreRules(root, secrets.map(createIgnoreRule), gitOptions);
   addUnreported(root, secrets);
   if (staged.length === 0) return async () => {};
-  const stageAgain = await saveStagedFiles(root, staged, gitOptions);
+  const stageAgain = await saveStagedFilesForRestaging(root, staged, gitOptions);
   const fromInput = ['--pathspec-from-file=-', '--pathspec-file-nul'];
   const unstage = ['--literal-pathspecs', 'rm', '--cached', '--force', '--quiet', ...fromInput];
   await runGit(unstage, root, { ...gitOptions, input: staged.join('\0') });
@@ -128,7 +128,7 @@ export async function commitWithoutNewEnvFiles<Result>(
   commit: () => Promise<Result>,
   gitOptions: GitRunOptions = {},
 ): Promise<Result> {
-  const stageAgain = await excludeNewEnvFiles(folder, gitOptions);
+  const stageAgain = await excludeNewEnvFilesFromCommit(folder, gitOptions);
   try {
     return await commit();
   } finally {
@@ -144,7 +144,7 @@ const HOW_TO_COMMIT = 'To commit such a file yourself, use git add -f.';
  * Returns a message about the files that were left out since the last call, and how to commit them. Returns an empty
  * string if there are none.
  */
-export function takeExcludedFilesMessage(folder: string, advice = HOW_TO_COMMIT): string {
+export function getAndClearExcludedFilesMessage(folder: string, advice = HOW_TO_COMMIT): string {
   const key = canonicalPathKey(getCheckoutRoot(folder));
   const paths = unreported.get(key) ?? [];
   unreported.delete(key);

@@ -2,7 +2,7 @@ import { mkdtemp, realpath } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
-import { removeFolder } from '../remove-folder-fixture';
+import { removeFolderWithRetries } from '../remove-folder-fixture';
 import { getMissingFsyncSettings } from './flush-to-disk';
 import { withGitSettings } from './git-settings';
 import { runGit } from './run-git-fixture';
@@ -18,7 +18,7 @@ it.each([
   'getMissingFsyncSettings leaves out the settings that the user has configured: $own',
   async ({ own, expected }) => {
     const folder = await realpath(await mkdtemp(join(tmpdir(), 'disk-')));
-    onTestFinished(() => removeFolder(folder));
+    onTestFinished(() => removeFolderWithRetries(folder));
     await runGit(['init', '-q', folder], tmpdir());
     if (own.length > 0) await runGit(['-C', folder, 'config', ...own], tmpdir());
     expect(await getMissingFsyncSettings(folder, 'git')).toEqual(expected);

@@ -3,7 +3,7 @@ import { findGitFolder, resolveCommonGitFolder } from './git-folder';
 import { explainLockError } from './lock-holder';
 
 /**
- * The prefixes of explanations that must always be shown to the user. `isExplainedGitError` recognizes the explanations
+ * The prefixes of explanations that must always be shown to the user. `isGitErrorExplanation` recognizes the explanations
  * by them.
  */
 const BEGINNINGS = {
@@ -13,7 +13,7 @@ const BEGINNINGS = {
   isKeptOut: "Git can't change",
 };
 
-export const isExplainedGitError = (message: string): boolean =>
+export const isGitErrorExplanation = (message: string): boolean =>
   Object.values(BEGINNINGS).some((beginning) => message.startsWith(beginning));
 
 /** The beginning of the message that the start script for git prints if git isn't installed. */

@@ -8,7 +8,7 @@ import { bootstrapGitEnvironment } from './git-environment';
  * Installs the start script that the build creates for git. It runs the git at `realGitPath`, or else the system's git.
  * Returns the script's path.
  */
-export async function installGitStartScript(folder: string, realGitPath?: string): Promise<string> {
+export async function installGitWrapper(folder: string, realGitPath?: string): Promise<string> {
   const { stdout } = await promisify(execFile)('sh', ['-c', 'command -v git']);
   const script = await readFile(join(import.meta.dirname, '../../../scripts/git.sh'), 'utf8');
   const path = join(folder, 'our-git');
@@ -19,10 +19,13 @@ export async function installGitStartScript(folder: string, realGitPath?: string
 }
 
 /** Makes this process use the installed start script, for tests of features that the system's git may lack. */
-export async function useGitStartScript(folder: string, realGitPath?: string): Promise<void> {
+export async function installGitWrapperForThisProcess(
+  folder: string,
+  realGitPath?: string,
+): Promise<void> {
   const env = {
     PATH: process.env.PATH,
-    VOSTREL_GIT_BIN: await installGitStartScript(folder, realGitPath),
+    VOSTREL_GIT_BIN: await installGitWrapper(folder, realGitPath),
   };
   bootstrapGitEnvironment(folder, folder, env);
 }

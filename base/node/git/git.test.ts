@@ -6,7 +6,7 @@ import { dirname, join } from 'node:path';
 import { promisify } from 'node:util';
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { prepareDesktopToolPath, resolveGitBinaryPath } from './git-environment';
-import { installGitStartScript } from './git-start-script-fixture';
+import { installGitWrapper } from './git-start-script-fixture';
 import {
   assertNoGitOperationInProgress,
   ensureProjectGitRepository,
@@ -63,7 +63,7 @@ async function commit(name: string, text: string): Promise<void> {
 }
 
 it('runGit reports that git is not installed if its executable was deleted', async () => {
-  const gitPath = await installGitStartScript(folder, join(folder, 'removed'));
+  const gitPath = await installGitWrapper(folder, join(folder, 'removed'));
   await expect(runGit(['init'], folder, { gitPath })).rejects.toThrow(GIT_IS_MISSING);
 });
 
@@ -123,7 +123,7 @@ describe('the environment of git', () => {
   });
 });
 
-describe('the start script for git', () => {
+describe('the git wrapper', () => {
   /**
    * Installs the start script for git that the build creates. It runs a simulated old git, which doesn't know `worktree
    * add --orphan`.
@@ -139,7 +139,7 @@ exec ${stdout.trim()} "$@"
 `,
     );
     await chmod(old, 0o755);
-    return installGitStartScript(folder, old);
+    return installGitWrapper(folder, old);
   }
 
   it('creates a worktree in a repository without a commit, even with an old git', async () => {

@@ -1,6 +1,6 @@
 import type { HidingRule } from '../hidden-file';
 import { listNewEnvFiles } from './exclude-env-files';
-import { listWithGit } from './run-git';
+import { runGitListCommand } from './run-git';
 
 export type CommitExtent = 'all' | 'staged';
 
@@ -10,14 +10,14 @@ export type CommitExtent = 'all' | 'staged';
  */
 export async function listHiddenFilesInCommit(
   root: string,
-  committedFiles: CommitExtent,
+  extent: CommitExtent,
   isHidden: HidingRule,
 ): Promise<string[]> {
   // Commits leave out new environment files, so they reveal none of them.
   const excludedFiles = await listNewEnvFiles(root);
   const wouldBeRevealed = (path: string) => isHidden(path) && !excludedFiles.has(path);
-  const list = (...args: string[]) => listWithGit([...args, '--no-renames', '-z'], root);
-  if (committedFiles === 'staged') {
+  const list = (...args: string[]) => runGitListCommand([...args, '--no-renames', '-z'], root);
+  if (extent === 'staged') {
     const stagedFiles = await list('diff', '--cached', '--diff-filter=d', '--name-only');
     return stagedFiles.filter(wouldBeRevealed);
   }

@@ -2,13 +2,13 @@ import { mkdir, mkdtemp, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
-import { removeFolder } from '../remove-folder-fixture';
+import { removeFolderWithRetries } from '../remove-folder-fixture';
 import { isIgnoredByGit } from './ignored-by-git';
 import { runGit } from './run-git-fixture';
 
 it("isIgnoredByGit applies the rules of the file's submodule, and returns true if git can't run", async () => {
   const home = await mkdtemp(join(tmpdir(), 'ignored-'));
-  onTestFinished(() => removeFolder(home));
+  onTestFinished(() => removeFolderWithRetries(home));
   const [shop, library] = [join(home, 'shop'), join(home, 'library')];
   const own = ['-c', 'user.name=A', '-c', 'user.email=a@b', '-c', 'protocol.file.allow=always'];
   for (const folder of [library, shop]) {

@@ -8,15 +8,15 @@ export {
   markCollaboratorWorktree,
   unmarkCollaboratorWorktree,
 } from './collaborator-worktree';
-export { type ConfiguredProgram, findConfiguredPrograms } from './configured-programs';
+export { type ConfiguredProgram, findProgramsRunByGitSettings } from './configured-programs';
 export {
   commitWithoutNewEnvFiles,
   describeExcludedFiles,
-  excludeNewEnvFiles,
+  excludeNewEnvFilesFromCommit,
+  getAndClearExcludedFilesMessage,
   ignoreEnvFilesNamedInText,
   isPrivateEnvFile,
   listNewEnvFiles,
-  takeExcludedFilesMessage,
 } from './exclude-env-files';
 export { addLocalIgnoreRules } from './exclude-from-git';
 export {
@@ -26,7 +26,7 @@ export {
   getMissingFsyncSettings,
 } from './flush-to-disk';
 export { bootstrapGitEnvironment, resolvedGitPath } from './git-environment';
-export { explainGitError, GIT_IS_MISSING, isExplainedGitError } from './git-error-explanations';
+export { explainGitError, GIT_IS_MISSING, isGitErrorExplanation } from './git-error-explanations';
 export { GitUnanswered, hasGitCommandSucceeded, returnOnGitError } from './git-failures';
 export {
   findGitFolder,
@@ -58,7 +58,7 @@ export { findMissingIdentityParts, type IdentityPart } from './missing-identity'
 export { getEnvironmentForGitCommand, setNetworkEnvironmentProvider } from './network-environment';
 export {
   checkOutSubmodule,
-  ensureSubmoduleCommit,
+  fetchSubmoduleCommitIfMissing,
   hasEverUsedSubmoduleCommit,
   updateOutdatedSubmodules,
 } from './outdated-submodules';
@@ -74,9 +74,9 @@ export {
 } from './parse-git-output';
 export {
   findEmptyFiles,
+  getAndClearRepairNoteForAgent,
+  getAndClearRepairNoteForUser,
   repairAfterPowerCut,
-  takeRepairNoteForAgent,
-  takeRepairNoteForUser,
 } from './power-cut-repair';
 export { withProjectGitLock } from './project-git-lock';
 export {
@@ -87,7 +87,7 @@ export {
   hasImportableGitRepository,
   initializeGitRepository,
 } from './repository';
-export { restageLeftoverFiles, saveStagedFiles } from './restage-files';
+export { restageFilesAfterKilledProcess, saveStagedFilesForRestaging } from './restage-files';
 export {
   type CommandOptions,
   type CommandResult,
@@ -100,20 +100,20 @@ export {
   GIT_HOOK_TIMEOUT_MS,
   GIT_LIST_MAX_OUTPUT_BYTES,
   type GitRunOptions,
-  listWithGit,
   runGit,
+  runGitListCommand,
 } from './run-git';
-export { runGitProcess } from './run-git-process';
+export { runProgramThatUsesGit } from './run-git-process';
 export {
-  getMergeRepository,
+  getRepositoryForMerge,
   isLastSquashMergeNewerThanMergeBase,
   type MergedCommits,
-  type MergeRepository,
   mergeTrees,
+  type RepositoryForMerge,
   squashMerge,
   VOSTREL_AUTHOR_OPTIONS,
 } from './squash-merge';
-export { removeStaleLock, removeStaleLocks, removeStaleLocksIn } from './stale-locks';
+export { removeStaleLock, removeStaleLocks, removeStaleLocksInGitFolder } from './stale-locks';
 export {
   assertNoUncommittedWorkWouldBeLost,
   canDeleteSubmodule,

@@ -4,14 +4,14 @@ import { messageOf } from '../../common/message-of';
 import { quoteForShell } from '../../common/quote-for-shell';
 import { hasGitCommandSucceeded, returnOnGitError } from './git-failures';
 import { findGitFolder, hasGitEntry } from './git-folder';
-import { type GitRunOptions, listWithGit, runGit } from './run-git';
+import { type GitRunOptions, runGit, runGitListCommand } from './run-git';
 import { assertNoUncommittedWorkWouldBeLost } from './uncommitted-work';
 
 /** The time limit for a fetch. The first change of a chat waits for it. */
 const FETCH_TIMEOUT_MS = 30_000;
 
 /** Fetches a commit of a submodule if it is missing. Returns whether the submodule has the commit now. */
-export async function ensureSubmoduleCommit(
+export async function fetchSubmoduleCommitIfMissing(
   submoduleFolder: string,
   commit: string,
 ): Promise<boolean> {
@@ -46,7 +46,7 @@ export async function checkOutSubmodule(
 ): Promise<void> {
   const folder = join(root, submodulePath);
   const quotedFolder = quoteForShell(folder);
-  if (!(await ensureSubmoduleCommit(folder, commit))) {
+  if (!(await fetchSubmoduleCommitIfMissing(folder, commit))) {
     throw new Error(
       `The submodule ${submodulePath} can't be restored because its commit is missing on this computer. Run git -C ${quotedFolder} fetch, then try again.`,
     );
@@ -110,7 +110,7 @@ export async function updateOutdatedSubmodules(
 ): Promise<boolean> {
   if (!existsSync(join(root, '.gitmodules'))) return false;
   const list = ['diff-files', '--raw', '--no-abbrev', '--ignore-submodules=dirty', '-z'];
-  const fields = await listWithGit(list, root, { gitPath });
+  const fields = await runGitListCommand(list, root, { gitPath });
   let hasMoved = false;
   // Git prints two fields for each changed file: its modes and commits, and then its path.
   for (let index = 0; index < fields.length; index += 2) {

@@ -12,12 +12,12 @@ import { mkdtemp, realpath, utimes } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { removeFolder } from '../remove-folder-fixture';
+import { removeFolderWithRetries } from '../remove-folder-fixture';
 import { getWorktreesFolder } from './chat-worktree';
 import {
+  getAndClearRepairNoteForAgent,
+  getAndClearRepairNoteForUser,
   repairAfterPowerCut,
-  takeRepairNoteForAgent,
-  takeRepairNoteForUser,
 } from './power-cut-repair';
 import { runGit } from './run-git-fixture';
 
@@ -68,7 +68,7 @@ beforeEach(async () => {
     await utimes(join(project, '.git', name), 1, 1);
   }
 });
-afterEach(() => removeFolder(home));
+afterEach(() => removeFolderWithRetries(home));
 
 it("after a power cut, a chat's branch is reset to its last undamaged commit, and its files are kept", async () => {
   const whole = await commit('a.txt');
@@ -80,9 +80,9 @@ it("after a power cut, a chat's branch is reset to its last undamaged commit, an
   await repairAfterPowerCut(chat);
   expect(await git('rev-parse', 'HEAD')).toBe(whole);
   expect(await git('status', '--porcelain')).toBe('?? b.txt');
-  expect(takeRepairNoteForUser(chat)).toContain(whole.slice(0, 10));
-  expect(await takeRepairNoteForAgent(chat)).toContain(whole.slice(0, 10));
-  expect(await takeRepairNoteForAgent(chat)).toBe('');
+  expect(getAndClearRepairNoteForUser(chat)).toContain(whole.slice(0, 10));
+  expect(await getAndClearRepairNoteForAgent(chat)).toContain(whole.slice(0, 10));
+  expect(await getAndClearRepairNoteForAgent(chat)).toBe('');
   // Checks that the next commit writes the lost objects again, instead of assuming that they still exist.
   await commit('c.txt');
   expect(await git('show', 'HEAD:b.txt')).toBe('b.txt');
@@ -136,7 +136,7 @@ it('an index that is unreadable or refers to lost objects is created again after
   truncateSync(await git('rev-parse', '--path-format=absolute', '--git-path', 'index'));
   await repairAfterPowerCut(chat);
   expect(await git('status', '--porcelain')).toBe('');
-  expect(await takeRepairNoteForAgent(chat)).toContain('staged');
+  expect(await getAndClearRepairNoteForAgent(chat)).toContain('staged');
 
   // Checks that the repair also works in the project folder.
   writeFileSync(join(project, 'mine.txt'), 'mine');
@@ -181,7 +181,7 @@ it('files that a power cut has damaged are restored, and other changes are kept'
     expect(readFileSync(join(chat, name), 'utf8')).toBe(name);
   }
   expect(await git('status', '--porcelain')).toBe('M mine.txt\n M other.txt');
-  expect(takeRepairNoteForUser(chat)).toContain('(3)');
+  expect(getAndClearRepairNoteForUser(chat)).toContain('(3)');
 });
 
 it('damaged remote-tracking branches are removed after a power cut, so that they can be fetched again', async () => {
@@ -224,7 +224,7 @@ it("the repair after a power cut changes nothing in an undamaged checkout, and n
   await git('add', '.');
   await repairAfterPowerCut(chat);
   expect(await git('status', '--porcelain')).toBe('A  staged.txt');
-  expect(await takeRepairNoteForAgent(chat)).toBe('');
+  expect(await getAndClearRepairNoteForAgent(chat)).toBe('');
 
   // Checks that a new branch without a commit doesn't count as damaged.
   await git('switch', '-q', '--orphan', 'fresh');

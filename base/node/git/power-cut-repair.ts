@@ -2,7 +2,7 @@ import { createReadStream } from 'node:fs';
 import { readdir, readFile, rm, utimes, writeFile } from 'node:fs/promises';
 import { uptime } from 'node:os';
 import { basename, join, relative } from 'node:path';
-import { type PausableWork, runWithPauses } from '../../common/pausable-work';
+import { type PausableWork, runWithoutBlocking } from '../../common/pausable-work';
 import { readFileStatusSync } from '../file-status';
 import { readFileIfPresent, writePrivateFileAtomically } from '../private-file';
 import { runProgram } from '../run-program';
@@ -10,7 +10,7 @@ import { isChatWorktree } from './chat-worktree';
 import { flushNewFolder } from './flush-to-disk';
 import { findGitFolder, getCheckoutRoot, readRefFile, resolveCommonGitFolder } from './git-folder';
 import { type CommandResult, runGitCommand } from './run-command';
-import { removeStaleLocks, removeStaleLocksIn } from './stale-locks';
+import { removeStaleLocks, removeStaleLocksInGitFolder } from './stale-locks';
 
 /** The name of the file that contains the message about a repair until the chat's agent has read it. */
 const NOTE_FILE = 'vostrel-mended';
@@ -252,7 +252,7 @@ async function restoreDamagedFiles(folder: string, indexedAt: bigint): Promise<n
 
   const modifiedFiles = new Set(modified.stdout.split('\0'));
   const { stdout: indexEntries } = await listFiles('--debug');
-  const { damaged, sameSize } = await runWithPauses(
+  const { damaged, sameSize } = await runWithoutBlocking(
     findDamagedFiles(folder, modifiedFiles, indexEntries, indexedAt),
   );
   for (const [name, size] of sameSize) {
@@ -282,7 +282,7 @@ async function repairCheckout(
     : await git('rev-parse', '--verify', '--quiet', 'HEAD^{tree}');
   let note = '';
   if (head.code !== 0 && !head.spawnError && isChatWorktree(folder)) {
-    await removeStaleLocksIn(gitFolder);
+    await removeStaleLocksInGitFolder(gitFolder);
     const commit = await resetBranch(git, gitFolder);
     if (!commit) return false;
     note = `A power failure damaged the latest commit in ${basename(folder)}. The branch was reset to commit ${commit.slice(0, 10)}. Your files did not change.`;
@@ -292,7 +292,7 @@ async function repairCheckout(
     : await git('ls-files', '--unmerged');
   const isIndexWhole = index.code === 0 || index.spawnError;
   if (note || !isIndexWhole) {
-    await removeStaleLocksIn(gitFolder);
+    await removeStaleLocksInGitFolder(gitFolder);
     if ((await git('read-tree', 'HEAD')).code !== 0) return false;
     // In a sparse checkout, marks the excluded files again, which would otherwise count as deleted. In other checkouts,
     // this command fails, which does no harm.
@@ -366,7 +366,7 @@ export async function repairAfterPowerCut(folder: string): Promise<void> {
 /**
  * Returns the message about a repair for the user, or an empty string if there is none. Each message is returned once.
  */
-export function takeRepairNoteForUser(folder: string): string {
+export function getAndClearRepairNoteForUser(folder: string): string {
   const gitFolder = findGitFolder(folder) ?? '';
   const note = notesForUser.get(gitFolder) ?? '';
   notesForUser.delete(gitFolder);
@@ -377,7 +377,7 @@ export function takeRepairNoteForUser(folder: string): string {
  * Returns the message about a repair for the chat's agent, or an empty string if there is none. Each message is
  * returned once.
  */
-export async function takeRepairNoteForAgent(folder: string): Promise<string> {
+export async function getAndClearRepairNoteForAgent(folder: string): Promise<string> {
   const gitFolder = findGitFolder(folder);
   if (!gitFolder) return '';
   const note = await readFileIfPresent(join(gitFolder, NOTE_FILE));

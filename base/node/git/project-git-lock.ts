@@ -2,7 +2,7 @@ import { AsyncLocalStorage } from 'node:async_hooks';
 import { KeyedQueue } from '../../common/keyed-queue';
 import { canonicalPathKey } from '../canonical-path';
 import { repairAfterPowerCut } from './power-cut-repair';
-import { restageLeftoverFiles } from './restage-files';
+import { restageFilesAfterKilledProcess } from './restage-files';
 import { removeStaleLocks } from './stale-locks';
 
 const checkouts = new KeyedQueue();
@@ -39,7 +39,7 @@ export async function withProjectGitLock<Result>(
     return await checkouts.run(key, async () => {
       await repairAfterPowerCut(projectPath);
       await removeStaleLocks(projectPath);
-      await restageLeftoverFiles(projectPath);
+      await restageFilesAfterKilledProcess(projectPath);
       return currentLocks.run([...heldLocks, hold], operation);
     });
   } finally {

@@ -6,8 +6,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { build } from 'esbuild';
 import { expect, it, onTestFinished, vi } from 'vitest';
-import { removeFolder } from '../remove-folder-fixture';
-import { restageLeftoverFiles } from './restage-files';
+import { removeFolderWithRetries } from '../remove-folder-fixture';
+import { restageFilesAfterKilledProcess } from './restage-files';
 import { runGit } from './run-git-fixture';
 
 const COMMIT = `
@@ -18,7 +18,7 @@ const HOOK = '#!/bin/sh\ntouch .git/waits; while [ ! -e .git/ends ]; do sleep 0.
 
 it('files that a killed process had unstaged are staged again, unless the user has removed or unstaged them since', async () => {
   const home = await mkdtemp(join(tmpdir(), 'staged-again-'));
-  onTestFinished(() => removeFolder(home));
+  onTestFinished(() => removeFolderWithRetries(home));
   const [folder, chat, program] = [
     join(home, 'shop'),
     join(home, 'chat'),
@@ -52,7 +52,7 @@ it('files that a killed process had unstaged are staged again, unless the user h
     const ended = once(child, 'exit');
     child.kill('SIGKILL');
     await ended;
-    await restageLeftoverFiles(chat);
+    await restageFilesAfterKilledProcess(chat);
     await write('.git/ends', '');
     await vi.waitFor(async () => expect(await git('ls-tree', 'HEAD', page)).toBeTruthy(), 20_000);
     expect(await git('show', '--name-only', '--format=')).toBe(page);
@@ -75,7 +75,7 @@ it('files that a killed process had unstaged are staged again, unless the user h
       .filter(Boolean)
       .map((name) => git('show', `:${name}`));
   await vi.waitFor(async () => {
-    await restageLeftoverFiles(chat);
+    await restageFilesAfterKilledProcess(chat);
     expect(await Promise.all(await staged())).toEqual(['staged', 'newer']);
   });
 
@@ -84,6 +84,6 @@ it('files that a killed process had unstaged are staged again, unless the user h
   // older than the saved list of staged files.
   const later = `${Math.ceil(Date.now() / 1000) + 1} +0000`;
   await runGit(['reset', '-q'], folder, { env: { ...process.env, GIT_COMMITTER_DATE: later } });
-  await restageLeftoverFiles(chat);
+  await restageFilesAfterKilledProcess(chat);
   expect(await staged()).toEqual([]);
 }, 60_000);

@@ -11,7 +11,7 @@ import {
 import { returnOnGitError } from './git-failures';
 import { findGitFolder, resolveCommonGitFolder } from './git-folder';
 import { findGitProcessesIn } from './lock-holder';
-import { type GitRunOptions, listWithGit, runGit } from './run-git';
+import { type GitRunOptions, runGit, runGitListCommand } from './run-git';
 
 interface StagedFilesNote {
   /** The commit that was checked out, or an empty string if there was none. */
@@ -36,7 +36,9 @@ async function stageMissing(
   run: GitRunOptions,
   ...gitDirOptions: string[]
 ): Promise<void> {
-  const present = new Set(await listWithGit([...gitDirOptions, 'ls-files', '-z'], folder, run));
+  const present = new Set(
+    await runGitListCommand([...gitDirOptions, 'ls-files', '-z'], folder, run),
+  );
   const missing = entries.filter((entry) => !present.has(pathOf(entry)));
   if (missing.length === 0) return;
   const input = missing.map((entry) => `${entry}\0`).join('');
@@ -46,16 +48,16 @@ async function stageMissing(
 /**
  * Saves the staged versions of the files in `paths`, or of all files if `paths` is empty. Call this before you unstage
  * files temporarily. The returned function stages the missing files again. If this process is killed before that,
- * `restageLeftoverFiles` does it.
+ * `restageFilesAfterKilledProcess` does it.
  */
-export async function saveStagedFiles(
+export async function saveStagedFilesForRestaging(
   root: string,
   paths: readonly string[],
   { env, gitPath }: GitRunOptions = {},
 ): Promise<() => Promise<void>> {
   const gitOptions = { env, gitPath };
   const list = ['--literal-pathspecs', 'ls-files', '--stage', '-z', '--', ...paths];
-  const entries = await listWithGit(list, root, gitOptions);
+  const entries = await runGitListCommand(list, root, gitOptions);
   if (entries.length === 0) return async () => {};
   const head = await runGit(['rev-parse', '--revs-only', 'HEAD'], root, gitOptions);
   const note = join(findGitFolder(root) ?? root, `vostrel-staged-${process.pid}-${randomUUID()}`);
@@ -108,7 +110,7 @@ async function stageUncommittedFiles(gitFolder: string, note: string): Promise<v
   // Finds the files that were committed after the note was written. Staging them again could bring back files that the
   // user has deleted since then.
   const committedFiles = new Set(
-    await listWithGit(listCommitted, gitFolder).catch(returnOnGitError([])),
+    await runGitListCommand(listCommitted, gitFolder).catch(returnOnGitError([])),
   );
   const uncommittedEntries = entries.filter((entry) => !committedFiles.has(pathOf(entry)));
   await stageMissing(gitFolder, uncommittedEntries, {}, ...gitDirOptions);
@@ -127,7 +129,7 @@ async function stageFromNote(gitFolder: string, note: string): Promise<void> {
  * Stages files again if the process that had unstaged them for a while was killed. Also does this in the project folder
  * if `folder` is a worktree. Keeps what the user has changed since then. Never throws.
  */
-export async function restageLeftoverFiles(folder: string): Promise<void> {
+export async function restageFilesAfterKilledProcess(folder: string): Promise<void> {
   try {
     const ownGitFolder = findGitFolder(folder);
     const gitFolders = ownGitFolder

@@ -1,7 +1,7 @@
 import type { RunResult } from '../run-program';
 import { resolvedGitPath } from './git-environment';
 import { explainGitError } from './git-error-explanations';
-import { runGitProcess } from './run-git-process';
+import { runProgramThatUsesGit } from './run-git-process';
 
 export interface CommandResult {
   /** The command's exit code, or 1 if it failed without one. */
@@ -72,7 +72,7 @@ export async function runCommand(
     encoding,
   }: CommandOptions = {},
 ): Promise<CommandResult> {
-  const result = await runGitProcess(file, args, resolvedGitPath, {
+  const result = await runProgramThatUsesGit(file, args, resolvedGitPath, {
     cwd,
     env,
     input: stdin,

@@ -1,20 +1,20 @@
 import { type RunOptions, type RunResult, runProgram } from '../run-program';
 import { flushAfterGitCommand, getMissingFsyncSettings } from './flush-to-disk';
 import { createGitEnvironment, withGitSettings } from './git-settings';
-import { addHookSettings, mayGitCommandRunHooks } from './worktree-hooks';
+import { canGitCommandRunHooks, getEnvironmentWithHookSettings } from './worktree-hooks';
 
 /**
  * Runs git, or a program that runs git, with the settings of the application. The result is on the disk when this
  * function returns, so that it survives a power cut.
  */
-export async function runGitProcess(
+export async function runProgramThatUsesGit(
   program: string,
   args: readonly string[],
   gitPath: string,
   { cwd, env = process.env, ...options }: RunOptions & { cwd: string },
 ): Promise<RunResult> {
   const [environmentWithHooks, diskSettings] = await Promise.all([
-    addHookSettings(args, cwd, gitPath, env),
+    getEnvironmentWithHookSettings(args, cwd, gitPath, env),
     getMissingFsyncSettings(cwd, gitPath, env),
   ]);
   const startedAt = Date.now();
@@ -24,7 +24,7 @@ export async function runGitProcess(
   const result = await runProgram(program, args, { ...options, cwd, env: completeEnvironment });
   // Waits for the disk after all commands that can run hooks, and after `git init`, because only these can move a
   // branch.
-  const mayHaveMovedBranch = mayGitCommandRunHooks(args) || args.includes('init');
+  const mayHaveMovedBranch = canGitCommandRunHooks(args) || args.includes('init');
   if (result.code === 0 && mayHaveMovedBranch) await flushAfterGitCommand(cwd, startedAt, args);
   return result;
 }

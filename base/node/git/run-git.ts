@@ -4,7 +4,7 @@ import { GitUnanswered } from './git-failures';
 import { getEnvironmentForGitCommand } from './network-environment';
 import { splitAtNul, trimGitOutput } from './parse-git-output';
 import { describeRunFailure, GIT_TIMEOUT_MS, USER_RESPONSE_TIMEOUT_MS } from './run-command';
-import { runGitProcess } from './run-git-process';
+import { runProgramThatUsesGit } from './run-git-process';
 
 export interface GitRunOptions {
   /** The complete environment of the command. The application adds no credentials to it. */
@@ -58,7 +58,7 @@ export async function runGit(
   }: GitRunOptions = {},
 ): Promise<string> {
   const baseEnvironment = env ?? (await getEnvironmentForGitCommand(args, cwd, gitPath));
-  const result = await runGitProcess(gitPath, args, gitPath, {
+  const result = await runProgramThatUsesGit(gitPath, args, gitPath, {
     cwd,
     env: { ...baseEnvironment, GIT_TERMINAL_PROMPT: '0' },
     timeoutMs,
@@ -89,7 +89,7 @@ export async function runGit(
 }
 
 /** Runs a git command with the option `-z`, and returns the items that it lists, such as paths. */
-export const listWithGit = async (
+export const runGitListCommand = async (
   args: readonly string[],
   cwd: string,
   options: GitRunOptions = {},

@@ -7,7 +7,7 @@ import { splitAtNul } from './parse-git-output';
 import { type CommandResult, runCommand } from './run-command';
 import { runGit } from './run-git';
 
-export interface MergeRepository {
+export interface RepositoryForMerge {
   gitPath: string;
   /** The git folder of a repository, which may be a bare one. */
   gitFolder: string;
@@ -16,10 +16,10 @@ export interface MergeRepository {
 }
 
 /** Returns the repository of a checkout, to merge commits in it. The checkout itself isn't changed. */
-export const getMergeRepository = async (
+export const getRepositoryForMerge = async (
   checkout: string,
   env: NodeJS.ProcessEnv = process.env,
-): Promise<MergeRepository> => ({
+): Promise<RepositoryForMerge> => ({
   gitPath: resolvedGitPath,
   gitFolder: resolve(checkout, await runGit(['rev-parse', '--git-common-dir'], checkout)),
   env,
@@ -52,7 +52,7 @@ type MergedTree = { tree: string } | { conflicts: string[] };
 
 /** Merges in a temporary worktree, for versions of git that can't merge without one. */
 async function mergeInWorktree(
-  { gitPath, gitFolder, env }: MergeRepository,
+  { gitPath, gitFolder, env }: RepositoryForMerge,
   { base, head }: MergedCommits,
 ): Promise<MergedTree> {
   const folder = await mkdtemp(join(tmpdir(), 'merge-'));
@@ -88,7 +88,7 @@ export const VOSTREL_AUTHOR_OPTIONS = [
 ];
 
 const runGitIn = (
-  { gitPath, gitFolder, env }: MergeRepository,
+  { gitPath, gitFolder, env }: RepositoryForMerge,
   args: string[],
   stdin?: string,
 ): Promise<CommandResult> =>
@@ -103,7 +103,7 @@ const runGitIn = (
  * branches. It is older if the branches were merged normally after that.
  */
 export async function isLastSquashMergeNewerThanMergeBase(
-  repository: MergeRepository,
+  repository: RepositoryForMerge,
   { base, head, known }: MergedCommits,
 ): Promise<boolean> {
   if (!known) return false;
@@ -123,7 +123,7 @@ export async function isLastSquashMergeNewerThanMergeBase(
  * git merges only the changes after `known`.
  */
 async function createBaseAfterKnown(
-  repository: MergeRepository,
+  repository: RepositoryForMerge,
   merge: MergedCommits,
 ): Promise<string> {
   const { base, known } = merge;
@@ -140,7 +140,7 @@ const MERGE_ATTRIBUTES = /\b(?:merge|binary)\b/;
  * file only in a worktree.
  */
 async function withAttributesOf<Result>(
-  repository: MergeRepository,
+  repository: RepositoryForMerge,
   commit: string,
   merge: (settings: string[]) => Promise<Result>,
 ): Promise<Result> {
@@ -162,7 +162,7 @@ async function withAttributesOf<Result>(
  * Merges two commits, and returns the resulting tree or the conflicting files. Checks out nothing, and moves no branch.
  */
 export async function mergeTrees(
-  repository: MergeRepository,
+  repository: RepositoryForMerge,
   merge: MergedCommits,
 ): Promise<MergedTree> {
   const commitsToMerge = { base: await createBaseAfterKnown(repository, merge), head: merge.head };
@@ -183,7 +183,7 @@ export async function mergeTrees(
  * the new commit should let git check that the branch is still at the base.
  */
 export async function squashMerge(
-  repository: MergeRepository,
+  repository: RepositoryForMerge,
   merge: MergedCommits & { message: string },
 ): Promise<SquashResult> {
   const merged = await mergeTrees(repository, merge);

@@ -45,7 +45,7 @@ const locksIn = async (folder: string): Promise<string[]> =>
   (await readdir(folder)).filter((name) => LOCK.test(name)).map((name) => join(folder, name));
 
 /** Removes all locks that killed git processes have left in a repository, given its git folder. */
-export async function removeStaleLocksIn(gitFolder: string): Promise<void> {
+export async function removeStaleLocksInGitFolder(gitFolder: string): Promise<void> {
   const common = await resolveCommonGitFolder(gitFolder);
   const refs = join(common, 'refs');
   const branches = (await readdir(refs, { recursive: true }))
@@ -59,7 +59,7 @@ export async function removeStaleLocksIn(gitFolder: string): Promise<void> {
 export async function removeStaleLocks(folder: string): Promise<void> {
   try {
     const gitFolder = findGitFolder(folder);
-    if (gitFolder) await removeStaleLocksIn(gitFolder);
+    if (gitFolder) await removeStaleLocksInGitFolder(gitFolder);
   } catch (error) {
     // Ignores the error, because the next git command will fail with a better message.
     console.warn(`Could not check ${folder} for lock files that git left behind:`, error);

@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { lstat, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { returnOnGitError } from './git-failures';
-import { listWithGit, runGit } from './run-git';
+import { runGit, runGitListCommand } from './run-git';
 
 const SUBMODULE = ':160000 ';
 
@@ -11,7 +11,7 @@ export const getParentFolders = (path: string): string[] =>
 
 const listChanged = (root: string, range: readonly string[], filter: string): Promise<string[]> => {
   const flags = ['--name-only', '--no-renames', `--diff-filter=${filter}`, '-z'];
-  return listWithGit(['diff-tree', '-r', ...flags, ...range, '--'], root);
+  return runGitListCommand(['diff-tree', '-r', ...flags, ...range, '--'], root);
 };
 
 /** Lists the submodules that exist in the first commit, but not in the second one. */
@@ -20,7 +20,7 @@ export async function listRemovedSubmodules(
   ...range: [from: string, to: string]
 ): Promise<string[]> {
   const flags = ['--raw', '--no-renames', '--no-abbrev', '--diff-filter=DT', '-z'];
-  const fields = await listWithGit(['diff-tree', '-r', ...flags, ...range, '--'], root);
+  const fields = await runGitListCommand(['diff-tree', '-r', ...flags, ...range, '--'], root);
   return fields.filter((_, index) => fields[index - 1]?.startsWith(SUBMODULE));
 }
 
@@ -36,7 +36,7 @@ export async function canDeleteSubmodule(root: string, submodulePath: string): P
   if ((await runGit(['rev-parse', 'HEAD'], folder)) !== expectedCommit) return false;
   // Also checks for files that are marked as "assume unchanged" or "skip worktree", because `git status` doesn't show
   // their changes.
-  const files = await listWithGit(['ls-files', '-v', '-z'], folder);
+  const files = await runGitListCommand(['ls-files', '-v', '-z'], folder);
   if (!files.every((file) => file.startsWith('H '))) return false;
   return (await runGit(['status', '--porcelain', '--ignored'], folder)) === '';
 }
@@ -63,7 +63,7 @@ export async function findSubmoduleAtRisk(root: string, fromCommit: string, toCo
  */
 async function findLostStagedFile(root: string, added: ReadonlySet<string>) {
   const flags = ['--name-only', '--no-renames', '--diff-filter=A', '-z', 'HEAD'];
-  const staged = await listWithGit(['diff-index', '--cached', ...flags, '--'], root);
+  const staged = await runGitListCommand(['diff-index', '--cached', ...flags, '--'], root);
   return staged.find((name) => getParentFolders(name).some((folder) => added.has(folder)));
 }
 
@@ -74,7 +74,7 @@ async function findLostStagedFile(root: string, added: ReadonlySet<string>) {
 async function findLostIgnoredFile(root: string, added: ReadonlySet<string>) {
   if (added.size === 0) return undefined;
   const gitArguments = ['check-ignore', '-z', '--stdin'];
-  const ignoredFiles = await listWithGit(gitArguments, root, {
+  const ignoredFiles = await runGitListCommand(gitArguments, root, {
     input: [...added].join('\0'),
   }).catch(returnOnGitError([]));
   for (const name of ignoredFiles) {

@@ -2,7 +2,7 @@ import { mkdir, mkdtemp, readFile, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { removeFolder } from '../remove-folder-fixture';
+import { removeFolderWithRetries } from '../remove-folder-fixture';
 import { runProgram } from '../run-program';
 import { getHookSettings, withGitSettings, withoutGitHooks } from '.';
 import { runGit } from './run-git-fixture';
@@ -25,7 +25,7 @@ beforeEach(async () => {
 });
 afterEach(async () => {
   vi.unstubAllEnvs();
-  await removeFolder(home);
+  await removeFolderWithRetries(home);
 });
 
 const COMMIT = ['commit', '-q', '--allow-empty', '-m', 'Work'];

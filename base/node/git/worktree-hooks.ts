@@ -12,7 +12,7 @@ const TIMEOUT_MS = 10_000;
 const MAY_RUN_HOOKS =
   /^(?:am|branch|checkout|cherry-pick|commit|fetch|hook|merge|pull|push|rebase|reset|revert|switch|tag|update-ref|worktree|--git-path)$/;
 
-export const mayGitCommandRunHooks = (gitArguments: readonly string[]): boolean =>
+export const canGitCommandRunHooks = (gitArguments: readonly string[]): boolean =>
   gitArguments.some((word) => MAY_RUN_HOOKS.test(word));
 
 /** Escapes the special characters of git's patterns. */
@@ -52,13 +52,13 @@ export async function getHookSettings(
 }
 
 /** Returns the environment in which a git command finds the hooks that it may run. */
-export async function addHookSettings(
+export async function getEnvironmentWithHookSettings(
   args: readonly string[],
   folder: string,
   gitPath: string,
   env: NodeJS.ProcessEnv = process.env,
 ): Promise<NodeJS.ProcessEnv> {
-  if (!mayGitCommandRunHooks(args)) return env;
+  if (!canGitCommandRunHooks(args)) return env;
   const settings = await getHookSettings(folder, gitPath, env);
   return settings.length > 0 ? withGitSettings(env, settings) : env;
 }

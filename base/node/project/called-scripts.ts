@@ -4,26 +4,28 @@ import { hasText } from '../../common/non-empty-text';
 const SCRIPT_CALL = /\b(?:npm|pnpm|yarn|bun)\s+(?:(?:run|-\S+)\s+)*([\w:.-]+)(?:\s+--(?=\s))?/g;
 
 /** Returns a command and all scripts of package.json that it runs, one per line. */
-export function addCalledScripts(
+export function appendScriptsCalledByCommand(
   command: string,
   projectScripts: Readonly<Record<string, unknown>>,
 ): string {
   const called = Array.from(command.matchAll(SCRIPT_CALL)).flatMap(([, name = '']) => {
     const { [name]: script, ...otherScripts } = projectScripts;
-    return hasText(script) ? addCalledScripts(script, otherScripts) : [];
+    return hasText(script) ? appendScriptsCalledByCommand(script, otherScripts) : [];
   });
   return [command, ...called].join('\n');
 }
 
 /** Replaces calls of scripts in a command with the scripts themselves, but only if these contain a given program. */
-export function inlineScriptsWith(
+export function inlineScriptsThatRunProgram(
   program: string,
   command: string,
   scripts: Readonly<Record<string, unknown>>,
 ): string {
   return command.replace(SCRIPT_CALL, (call, name: string) => {
     const { [name]: script, ...otherScripts } = scripts;
-    const inlined = hasText(script) ? inlineScriptsWith(program, script, otherScripts) : '';
+    const inlined = hasText(script)
+      ? inlineScriptsThatRunProgram(program, script, otherScripts)
+      : '';
     return inlined.includes(program) ? inlined : call;
   });
 }

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { checkPublishability, findApp } from './find-app';
+import { findApp, findEvidenceOfPublishability } from './find-app';
 import { createProjectFiles, createProjectWithManifest } from './project-files-fixture';
 
 const start = (script: string) => ({ scripts: { start: script } });
@@ -109,24 +109,26 @@ it.each([
   },
 );
 
-it('checkPublishability returns null for new SvelteKit and Hydrogen projects, which have no server', async () => {
+it('findEvidenceOfPublishability returns null for new SvelteKit and Hydrogen projects, which have no server', async () => {
   const scripts = { build: 'vite build' };
   const auto = { '@sveltejs/adapter-auto': '1' };
   const made = (devDependencies: object) =>
-    checkPublishability(createProjectWithManifest({ scripts, devDependencies }));
+    findEvidenceOfPublishability(createProjectWithManifest({ scripts, devDependencies }));
   expect(await made(auto)).toBe(null);
   expect(await made({ '@shopify/mini-oxygen': '4' })).toBe(null);
   expect(await made({ ...auto, '@sveltejs/adapter-static': '1' })).toBe('build');
 });
 
-it('checkPublishability returns null for new Qwik projects, which have no server', async () => {
+it('findEvidenceOfPublishability returns null for new Qwik projects, which have no server', async () => {
   const starter = { ...start('vite --open --mode ssr'), ...using('@builder.io/qwik-city') };
-  expect(await checkPublishability(createProjectWithManifest(starter))).toBe(null);
+  expect(await findEvidenceOfPublishability(createProjectWithManifest(starter))).toBe(null);
   expect(
-    await checkPublishability(createProjectWithManifest(starter, 'adapters/static/vite.config.ts')),
+    await findEvidenceOfPublishability(
+      createProjectWithManifest(starter, 'adapters/static/vite.config.ts'),
+    ),
   ).toBe('files');
   expect(
-    await checkPublishability(
+    await findEvidenceOfPublishability(
       createProjectWithManifest({ ...starter, ...start('node server.js') }),
     ),
   ).toBe('files');

@@ -183,7 +183,9 @@ export async function lacksQwikServer(files: ProjectFiles): Promise<boolean> {
  * Returns whether a project can be published: "files" if its files show that it can, "build" if this is only known
  * after its build, or null if it can't.
  */
-export async function checkPublishability(files: ProjectFiles): Promise<'files' | 'build' | null> {
+export async function findEvidenceOfPublishability(
+  files: ProjectFiles,
+): Promise<'files' | 'build' | null> {
   if (await lacksQwikServer(files)) return null;
   const { start, build } = await readProjectCommands(files);
   if (start || (await findFirstApp(files, COMMITTED_PAGE_FOLDERS))) return 'files';

@@ -1,10 +1,10 @@
 import { delimiter, join } from 'node:path';
 import { recordOrEmpty } from '../../common/is-record';
 import { hasText } from '../../common/non-empty-text';
-import { inlineScriptsWith } from './called-scripts';
+import { inlineScriptsThatRunProgram } from './called-scripts';
 import {
   getDependencyNames,
-  getManagerPackage,
+  getPackageManagerSpecifier,
   hasLockfile,
   type PackageManager,
   type PackageManifest,
@@ -85,7 +85,7 @@ export async function readProjectCommands(
     packages.length > 0;
   const scripts = recordOrEmpty(manifest.scripts);
   const written = [scripts.prestart, scripts.start].filter(hasText).join(' && ');
-  const start = inlineScriptsWith(NEXT_DEV, written, scripts);
+  const start = inlineScriptsThatRunProgram(NEXT_DEV, written, scripts);
   // New Expo projects have no build script, and their "start" script is only for development on phones.
   const isExpo = /\bexpo start\b/.test(start) && isPreviewScript(start, scripts);
   let build: string | null = null;
@@ -101,7 +101,7 @@ export async function readProjectCommands(
   };
   const isCalled = Object.values(commands).some((command) => command?.includes(manager));
   if (manager === 'npm' || !isCalled) return { prepare: null, ...commands };
-  const brought = await getManagerPackage(files, manager, manifest);
+  const brought = await getPackageManagerSpecifier(files, manager, manifest);
   return { prepare: `${INSTALL_MANAGER} --prefix ${MANAGER_FOLDER} ${brought}`, ...commands };
 }
 
@@ -109,7 +109,7 @@ export async function readProjectCommands(
  * Returns the environment variables with which scripts find the project's installed programs. Running them through a
  * package manager would take seconds longer.
  */
-export const getProgramEnvironment = (folder: string): NodeJS.ProcessEnv => ({
+export const getEnvironmentForProjectScripts = (folder: string): NodeJS.ProcessEnv => ({
   PATH: [folder, join(folder, MANAGER_FOLDER)]
     .map((parentFolder) => join(parentFolder, 'node_modules', '.bin'))
     .concat(process.env.PATH ?? [])

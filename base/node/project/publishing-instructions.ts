@@ -13,7 +13,7 @@ import {
 } from './package-manager';
 import { choosePackageManager } from './project-commands';
 import type { ProjectFiles } from './project-files';
-import { getServerStart } from './server-start';
+import { getServerStartCommands } from './server-start';
 
 const NO_APP =
   'To publish this project, add a "start" script to package.json that starts a server on the port in the variable PORT, or create an index.html in the top folder or in "dist".';
@@ -91,7 +91,7 @@ export async function explainServerSetup(
     readPackageManifest(files),
     hasBuiltPages || files.has('index.html'),
   ]);
-  const server = await getServerStart(files, { file, language });
+  const server = await getServerStartCommands(files, { file, language });
   // PHP servers deliver static pages automatically, so the instructions don't mention pages.
   const isPhp = language === 'php';
   const innerPages = hasPage || isPhp ? null : await findInnerPages(files);

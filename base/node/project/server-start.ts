@@ -2,7 +2,7 @@ import { basename, dirname, join, relative } from 'node:path';
 import type { ProjectServer } from './find-server';
 import type { ProjectFiles } from './project-files';
 
-interface ServerStart {
+interface ServerStartCommands {
   /** The command that starts the server. It runs in the server's folder. */
   start: string;
   /**
@@ -83,7 +83,7 @@ async function getPythonStart(
   folder: string,
   name: string,
   text: string,
-): Promise<ServerStart> {
+): Promise<ServerStartCommands> {
   const program = await findMainProgram(files, folder, name, text);
   const { pythonArguments, packages, isGivenPort } = getPythonStartOptions(program, text);
   const possibleLists = [join(folder, 'requirements.txt'), 'requirements.txt'];
@@ -105,7 +105,7 @@ async function getNodeStart(
   folder: string,
   name: string,
   text: string,
-): Promise<ServerStart> {
+): Promise<ServerStartCommands> {
   if (/\bBun\.serve\(/.test(text)) return { start: `bun ${name}` };
   if (/\bDeno\.serve\(/.test(text)) return { start: `deno run -A ${name}` };
   const hasPackages = folder !== '' && (await files.has(join(folder, 'package.json')));
@@ -122,7 +122,7 @@ async function getStartForLanguage(
   files: ProjectFiles,
   { file, language }: StartedServer,
   text: string,
-): Promise<ServerStart> {
+): Promise<ServerStartCommands> {
   const [folder, name] = [dirname(file).replace(/^\.$/, ''), basename(file)];
   switch (language) {
     case 'node':
@@ -141,10 +141,10 @@ async function getStartForLanguage(
 }
 
 /** Returns how to start a server that no script of the project starts yet. */
-export async function getServerStart(
+export async function getServerStartCommands(
   files: ProjectFiles,
   server: StartedServer,
-): Promise<ServerStart> {
+): Promise<ServerStartCommands> {
   const text = (await files.read(server.file)) ?? '';
   const start = await getStartForLanguage(files, server, text);
   return { ...start, isGivenPort: start.isGivenPort || USES_PORT_VARIABLE.test(text) };

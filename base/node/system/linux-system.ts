@@ -1,9 +1,9 @@
 import { readdirSync, readlinkSync } from 'node:fs';
 import { readFile, realpath } from 'node:fs/promises';
-import { type PausableWork, runWithPauses } from '../../common/pausable-work';
+import { type PausableWork, runWithoutBlocking } from '../../common/pausable-work';
 import { readLinuxStat } from '../processes';
 import { procAddress } from './connection-table';
-import type { OperatingSystem, PreviewListener } from './operating-system';
+import type { PreviewListener, ProcessFunctions } from './operating-system';
 import { createUnixProcessFunctions } from './unix-processes';
 
 const LISTENING = '0A';
@@ -78,7 +78,7 @@ const readStatIfRunning = (pid: number) => {
 
 const readTable = (name: string): Promise<string> => readFile(`/proc/net/${name}`, 'utf8');
 
-export function createLinuxProcessFunctions(): OperatingSystem {
+export function createLinuxProcessFunctions(): ProcessFunctions {
   // The processes that held each socket during the last search. Searching the open files of all processes takes long,
   // and `previewListeners` is called frequently while a server starts.
   let knownHolders = new Map<string, Holder[]>();
@@ -100,7 +100,9 @@ export function createLinuxProcessFunctions(): OperatingSystem {
       ]);
       const sockets = tables.flatMap((table) => parseSocketTable(table, port));
       if (!sockets.every(isKnown)) {
-        knownHolders = await runWithPauses(findHolders(new Set(sockets.map(({ inode }) => inode))));
+        knownHolders = await runWithoutBlocking(
+          findHolders(new Set(sockets.map(({ inode }) => inode))),
+        );
       }
       return sockets.flatMap(({ inode, address, port }): PreviewListener[] => {
         const holders = knownHolders.get(inode) ?? [];

@@ -3,7 +3,7 @@ import { removeIpv6Brackets } from '../../common/ipv6-brackets';
 import { getNeutralLocaleEnvironment } from '../processes';
 import { runProgram } from '../run-program';
 import type { ConnectionEnds } from './connection-table';
-import type { OperatingSystem, PreviewListener } from './operating-system';
+import type { PreviewListener, ProcessFunctions } from './operating-system';
 import { createUnixProcessFunctions } from './unix-processes';
 
 const TIMEOUT_MS = 2000;
@@ -43,7 +43,7 @@ export async function isPeerOwnedByUser(
 }
 
 /** Creates the functions for macOS. They also work on other systems that have `ps` and `lsof`. */
-export function createMacProcessFunctions(run: typeof runProgram): OperatingSystem {
+export function createMacProcessFunctions(run: typeof runProgram): ProcessFunctions {
   const read = async (program: string, args: string[], isEmptyFine = false): Promise<string> => {
     const { code, stdout, stderr, failure } = await run(program, args, {
       env: getNeutralLocaleEnvironment(),

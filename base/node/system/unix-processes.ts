@@ -1,9 +1,9 @@
 import type { ChildProcess } from 'node:child_process';
 import { isAlive } from '../is-alive';
 import { endProcessTree } from '../process-tree';
-import { hasExited, type OperatingSystem, type PreviewListener } from './operating-system';
+import { hasExited, type PreviewListener, type ProcessFunctions } from './operating-system';
 
-type UnixFunctions = Pick<OperatingSystem, 'ownsListeners' | 'terminatePreviewProcessTree'>;
+type UnixFunctions = Pick<ProcessFunctions, 'ownsListeners' | 'terminatePreviewProcessTree'>;
 
 /**
  * Creates the functions that Linux and macOS have in common. `parentOf` returns the ID of a process's parent, or 0 if

@@ -5,7 +5,7 @@ import type {
 import { convertPromptToMetadata } from '../../../base/common/prompt-metadata';
 import { type ConversationCommand, ORIGIN_RUNTIME_HEADER } from '../../runtime-link';
 import { RuntimeFailure } from '../runtime-failure';
-import { type CheckoutState, describeCheckoutState } from '../turns/checkout-state';
+import { type CheckoutDescription, describeCheckout } from '../turns/checkout-state';
 import { CloudRefusal, type CloudRequests, CloudUnreachable } from './cloud-requests';
 
 /** The error codes of the cloud service for which the desktop has its own messages. */
@@ -70,7 +70,7 @@ export interface PromptSubmissionOptions {
   requests: CloudRequests;
   accountId(): string;
   originRuntimeId(): string;
-  rememberCheckoutState(commandId: string, state: CheckoutState): void;
+  rememberCheckoutState(commandId: string, state: CheckoutDescription): void;
 }
 
 /** Sends the desktop's prompts to the conversation actor, which decides when each of them runs. */
@@ -112,10 +112,7 @@ export class PromptSubmission {
     const { requests, accountId, originRuntimeId, rememberCheckoutState } = this.#options;
     const command = commandOf(request, accountId());
     if (request.promptRuntimeContext) {
-      rememberCheckoutState(
-        command.command_id,
-        describeCheckoutState(request.promptRuntimeContext),
-      );
+      rememberCheckoutState(command.command_id, describeCheckout(request.promptRuntimeContext));
     }
     const receipt = await requests
       .json({

@@ -18,7 +18,7 @@ function separateInstructions(body: string): string {
 }
 
 /** Creates a connection to OpenAI's models that the user's ChatGPT plan pays for. */
-export const createChatGptConnection = (signIns: ChatGptSignIns, accountId: string) => ({
+export const createChatGptPlanAccess = (signIns: ChatGptSignIns, accountId: string) => ({
   url: `${accountServiceUrl('chatGptUrl', process.env)}/backend-api/codex`,
 
   through(send: typeof fetch): typeof fetch {
@@ -42,4 +42,4 @@ export const createChatGptConnection = (signIns: ChatGptSignIns, accountId: stri
   },
 });
 
-export type ChatGptConnection = ReturnType<typeof createChatGptConnection>;
+export type ChatGptPlanAccess = ReturnType<typeof createChatGptPlanAccess>;

@@ -33,7 +33,7 @@ async function askService(
 }
 
 /** Replaces a selected model that isn't available. */
-export async function chooseReplacementModel(
+export async function chooseReplacementForUnavailableModel(
   selection: ModelSelection,
   prompt: string,
   access: ModelAccess,
@@ -56,6 +56,6 @@ export async function chooseModelForCollaborator(
   const chosen = await chooseModel(selection, access, signal);
   const isAvailable = !('code' in chosen) && !chosen.rehearsal;
   if (isAvailable || !selection) return chosen;
-  const replacement = await chooseReplacementModel(selection, prompt, access, signal);
+  const replacement = await chooseReplacementForUnavailableModel(selection, prompt, access, signal);
   return replacement ?? chosen;
 }

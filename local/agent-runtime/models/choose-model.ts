@@ -2,7 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { REHEARSAL_MODEL_ID, type TurnError } from '../../runtime-link';
 import type { CloudRequests } from '../cloud/cloud-requests';
 import type { Credentials } from '../credentials';
-import { createChatGptConnection } from './chatgpt-connection';
+import { createChatGptPlanAccess } from './chatgpt-connection';
 import type { ChatGptSignIns } from './chatgpt-sign-in';
 import { createMissingApiKeyError } from './missing-key-error';
 import type { AgentModel, ModelSelection } from './model';
@@ -89,7 +89,7 @@ export async function chooseModel(
   }
 
   const payer = isPaidByPlan
-    ? { chatGpt: createChatGptConnection(chatGptSignIns, accountId) }
+    ? { chatGpt: createChatGptPlanAccess(chatGptSignIns, accountId) }
     : { apiKey: currentKey(credentials, provider) };
   const label = isPaidByPlan ? 'ChatGPT' : PROVIDERS[provider].label;
   return {

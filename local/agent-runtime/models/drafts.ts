@@ -9,7 +9,7 @@ import { messageOf } from '../../../base/common/message-of';
 import { RuntimeFailure } from '../runtime-failure';
 import { generateTextWithModel } from './ask-for-text';
 import { chooseModel, type ModelAccess } from './choose-model';
-import { chooseReplacementModel } from './choose-model-for-collaborator';
+import { chooseReplacementForUnavailableModel } from './choose-model-for-collaborator';
 import { readModelSelection } from './model';
 
 const TIMEOUT_MS = 45_000;
@@ -43,7 +43,12 @@ async function chooseAvailableModel(
   const isAvailable = !('code' in selectedModel);
   if (isAvailable) return selectedModel;
   if (!hasAnyAccount(access)) return null;
-  const replacement = await chooseReplacementModel(selection, instructions, access, signal);
+  const replacement = await chooseReplacementForUnavailableModel(
+    selection,
+    instructions,
+    access,
+    signal,
+  );
   return replacement ?? selectedModel;
 }
 
@@ -108,7 +113,7 @@ function listCommits(commits: string[], changedFiles: string[]): GeneratePullReq
   };
 }
 
-export async function draftPullRequest(
+export async function generatePullRequestText(
   request: GeneratePullRequestDraftRequest,
   access: ModelAccess,
 ): Promise<GeneratePullRequestDraftResponse> {

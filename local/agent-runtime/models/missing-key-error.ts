@@ -7,17 +7,17 @@ type Fields = Record<string, unknown>;
  * Returns the name of another coding agent on this computer that is signed in to the provider, or null. The error
  * message explains that this sign-in can't be used here.
  */
-function findOtherSignIn(provider: string, machineState: Fields): string | null {
-  const { codex, claude } = machineState as Record<string, Fields | undefined>;
+function findOtherSignIn(provider: string, detectedSignIns: Fields): string | null {
+  const { codex, claude } = detectedSignIns as Record<string, Fields | undefined>;
   if (provider === 'openai' && codex?.valid) return 'Codex';
   if (provider === 'anthropic' && claude?.valid) return 'Claude Code';
   return null;
 }
 
 /** Returns the error for a missing API key. The window displays it with a link to the settings. */
-export function createMissingApiKeyError(provider: string, machineState: Fields): TurnError {
+export function createMissingApiKeyError(provider: string, detectedSignIns: Fields): TurnError {
   const label = isProvider(provider) ? PROVIDERS[provider].label : provider;
-  const signedInAgent = findOtherSignIn(provider, machineState);
+  const signedInAgent = findOtherSignIn(provider, detectedSignIns);
   return {
     code: 'provider_credentials_missing',
     message: [

@@ -5,10 +5,10 @@ import type { AgentModel, ModelOutput, ModelRequest, RequestedToolCall } from '.
 import { acceptsFiles } from './model-family';
 import { ProviderFailure, toProviderFailure } from './provider-failure';
 import {
-  createProviderRequest,
+  createProviderRequestSettings,
   type NamedModel,
   type PayingAccount,
-  type ProviderRequest,
+  type ProviderRequestSettings,
 } from './provider-request';
 import type { ProviderName } from './providers';
 import { removeReasoning, removeTrailingReasoning } from './remove-reasoning';
@@ -66,7 +66,7 @@ export function createProviderModel(
   namedModel: NamedModel,
   payer: PayingAccount,
 ): AgentModel {
-  const access = createProviderRequest(provider, namedModel, payer);
+  const access = createProviderRequestSettings(provider, namedModel, payer);
   const { model, options, wantsCacheMarks, showsThoughts, maxOutputTokens } = access;
   const account = 'apiKey' in payer ? payer.apiKey() : 'ChatGPT';
   const window = new ContextWindow(provider, namedModel.name);
@@ -74,7 +74,7 @@ export function createProviderModel(
   let forgetsThoughts = false;
   let asksForSummaries = false;
 
-  const optionsFor = (conversationId: string | undefined): ProviderRequest['options'] => {
+  const optionsFor = (conversationId: string | undefined): ProviderRequestSettings['options'] => {
     if (provider !== 'openai') return options;
     // Asks for summaries because the stream would otherwise be silent while the model is reasoning.
     asksForSummaries = !accountsWithoutSummaries.has(account);

@@ -2,7 +2,7 @@ import { createAnthropic } from '@ai-sdk/anthropic';
 import { createOpenAI } from '@ai-sdk/openai';
 import { createOpenRouter } from '@openrouter/ai-sdk-provider';
 import type { JSONValue, LanguageModel } from 'ai';
-import type { ChatGptConnection } from './chatgpt-connection';
+import type { ChatGptPlanAccess } from './chatgpt-connection';
 import { sendsProgressMessages } from './model-family';
 import { getProviderUrl, type ProviderName } from './providers';
 import { createStreamingFetch } from './streaming-fetch';
@@ -16,9 +16,9 @@ export interface NamedModel {
 /**
  * The account that pays for requests: the one with the user's API key or, only for OpenAI's models, a ChatGPT account.
  */
-export type PayingAccount = { apiKey: () => string } | { chatGpt: ChatGptConnection };
+export type PayingAccount = { apiKey: () => string } | { chatGpt: ChatGptPlanAccess };
 
-export interface ProviderRequest {
+export interface ProviderRequestSettings {
   model: LanguageModel;
   options: Record<string, Record<string, JSONValue>>;
   /** Whether requests must mark the messages that the provider should cache. */
@@ -39,11 +39,11 @@ export interface ProviderRequest {
 const LONGEST_SILENCE_MS = { anthropic: 120_000, openrouter: 120_000, openai: 290_000 };
 
 /** Creates the client and the options for a model. */
-export function createProviderRequest(
+export function createProviderRequestSettings(
   provider: ProviderName,
   { name, effort }: NamedModel,
   payer: PayingAccount,
-): ProviderRequest {
+): ProviderRequestSettings {
   const silence = Number(process.env.VOSTREL_PROVIDER_SILENCE_MS) || LONGEST_SILENCE_MS[provider];
   const send = createStreamingFetch(provider, silence);
   const access =

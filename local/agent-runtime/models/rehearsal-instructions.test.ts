@@ -32,7 +32,7 @@ describe('parseRehearsalInstructions', () => {
     ['use browser_open {"url": ', []],
     ['What can you do? I read a lot.', []],
     ['I want to see this project’s app. Start its dev server as a preview.', []],
-  ])('finds the instructions in %j', (prompt, expected) => {
+  ])('finds the instructions for the rehearsal model in %j', (prompt, expected) => {
     expect(parseRehearsalInstructions(prompt).map(({ name, input }) => [name, input])).toEqual(
       expected,
     );

@@ -46,7 +46,7 @@ function textOf(message: ModelMessage): string {
  * Adds a separate property with the texts that the user typed, because the message itself also describes attachments,
  * quotes and marks. Only the rehearsal model uses this property.
  */
-export const addTypedTexts = (
+export const addTextsTypedByUser = (
   message: UserModelMessage,
   typedTexts: string[],
 ): UserModelMessage => ({

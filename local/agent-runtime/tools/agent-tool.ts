@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import type { OfferedTool } from '../models/model';
-import type { Reach } from '../turns/permission-rules';
+import type { ToolCallReach } from '../turns/permission-rules';
 import type { TurnTimeline } from '../turns/turn-timeline';
 import type { ChangedFiles } from './changed-files';
 import { ToolRefusal } from './contained-path';
@@ -66,7 +66,7 @@ export interface ToolCallContext {
 export interface ToolCallView {
   verb: string;
   target: string;
-  reach: Reach;
+  reach: ToolCallReach;
   /** Describes what a permanent permission for this call would cover. */
   subject: string;
   command?: string;

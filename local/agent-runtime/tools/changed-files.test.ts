@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { runGit } from '../../../base/node/git/run-git-fixture';
-import { removeFolder } from '../../../base/node/remove-folder-fixture';
+import { removeFolderWithRetries } from '../../../base/node/remove-folder-fixture';
 import { STEP_TIMEOUT_MS } from '../../../tests/step-timeout';
 import { ChangedFiles, createDiff } from './changed-files';
 
@@ -42,7 +42,7 @@ it('the diff of a file contains only the number of changed lines if the change i
 /** Creates a repository. Its name decides whether it counts as a chat's worktree or as a project folder. */
 async function makeCheckout(name: string) {
   const base = await mkdtemp(join(tmpdir(), 'changed-files-'));
-  onTestFinished(() => removeFolder(base));
+  onTestFinished(() => removeFolderWithRetries(base));
   const folder = join(base, name);
   await mkdir(folder, { recursive: true });
   const git = (...args: string[]) => runGit(args, folder);

@@ -5,8 +5,8 @@ import {
   flushNewFolder,
   GIT_LIST_MAX_OUTPUT_BYTES,
   isChatWorktree,
-  listWithGit,
   runGit,
+  runGitListCommand,
 } from '../../../base/node/git';
 import { pathExists } from '../../../base/node/path-exists';
 import { isSameContent, readBytes } from './project-files';
@@ -52,8 +52,8 @@ async function listUncommittedFiles({
   const diffCommand = ['diff', '--raw', '--no-renames', '--no-abbrev', '--ignore-submodules', '-z'];
   const untrackedCommand = ['ls-files', '--others', '--exclude-standard', '-z'];
   const [diffItems, untrackedPaths] = await Promise.all([
-    listWithGit([...diffCommand, commit, '--'], folder, createGitOptions(patienceMs)),
-    listWithGit(untrackedCommand, folder, createGitOptions(patienceMs)),
+    runGitListCommand([...diffCommand, commit, '--'], folder, createGitOptions(patienceMs)),
+    runGitListCommand(untrackedCommand, folder, createGitOptions(patienceMs)),
   ]);
 
   const committedHashes = new Map<string, string | null>();
@@ -125,16 +125,16 @@ async function readCommittedContents(
  */
 export async function readWorktreeState(
   folder: string,
-  patienceMs: number,
+  timeoutMs: number,
 ): Promise<WorktreeState | null> {
   if (!isChatWorktree(folder)) return null;
   try {
     const commit = await runGit(
       ['rev-parse', '--verify', 'HEAD'],
       folder,
-      createGitOptions(patienceMs),
+      createGitOptions(timeoutMs),
     );
-    const worktree = { folder, commit, patienceMs };
+    const worktree = { folder, commit, patienceMs: timeoutMs };
     const uncommittedFiles = await listUncommittedFiles(worktree);
     const uncommittedContents = await readContents(folder, uncommittedFiles.keys());
     return { ...worktree, uncommittedContents };
@@ -157,13 +157,13 @@ async function flushChangedFiles(folder: string, changes: readonly FileChange[])
  */
 export async function findChangesSince(
   stateBefore: WorktreeState,
-  isRecorded: (path: string) => boolean,
+  isAlreadyRecorded: (path: string) => boolean,
 ): Promise<FileChange[]> {
   const { folder, uncommittedContents } = stateBefore;
   try {
     const committedHashes = await listUncommittedFiles(stateBefore);
     const allPaths = new Set([...committedHashes.keys(), ...uncommittedContents.keys()]);
-    const paths = [...allPaths].filter((path) => !isRecorded(path));
+    const paths = [...allPaths].filter((path) => !isAlreadyRecorded(path));
 
     // Files without uncommitted changes in the earlier state had the content of the commit.
     const unchangedPaths = paths.filter((path) => !uncommittedContents.has(path));

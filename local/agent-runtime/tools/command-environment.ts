@@ -28,8 +28,10 @@ function searchPath(environment: NodeJS.ProcessEnv): string {
 }
 
 /** Returns the path of a program, as a command would find it. */
-export const findCommandProgram = (name: string, environment = process.env): string | undefined =>
-  findProgram(name, searchPath(environment));
+export const findProgramAvailableToCommands = (
+  name: string,
+  environment = process.env,
+): string | undefined => findProgram(name, searchPath(environment));
 
 /**
  * Sets the program `true` as the editor for all commands. It ends at once and leaves the text unchanged, while a
@@ -44,7 +46,7 @@ const NO_EDITOR = Object.fromEntries(
 /** Returns the environment for an agent's command: the user's environment without the application's own keys. */
 export function createCommandEnvironment(
   environment: NodeJS.ProcessEnv,
-  commandMark: string,
+  identifyingVariable: string,
   gitSettings: NodeJS.ProcessEnv = {},
 ) {
   // `GIT_SEQUENCE_EDITOR` is removed, because git would open it in spite of the settings in `NO_EDITOR`.
@@ -60,6 +62,6 @@ export function createCommandEnvironment(
     GIT_TERMINAL_PROMPT: '0',
     GIT_PAGER: 'cat',
     PAGER: 'cat',
-    [MARK]: commandMark.slice(MARK.length + 1),
+    [MARK]: identifyingVariable.slice(MARK.length + 1),
   };
 }

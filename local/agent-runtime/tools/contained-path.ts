@@ -17,7 +17,7 @@ export const runWithHiddenFiles = <Result>(rule: HidingRule, operation: () => Re
   hiding.run(rule, operation);
 
 /** Returns the rule for the current operation, or undefined if it may access all files. */
-export const getCurrentHidingRule = (): HidingRule | undefined => hiding.getStore();
+export const getCurrentFileHidingRule = (): HidingRule | undefined => hiding.getStore();
 
 export function isInside(folder: string, path: string): boolean {
   const relativePath = relative(folder, path);
@@ -66,7 +66,7 @@ export async function resolvePathInside(folder: string, path: string): Promise<s
 
   const fullPath = join(realPath, ...missingNames);
   if (!isInside(root, fullPath)) throw new ToolRefusal(`${path} is outside the project.`);
-  const rule = getCurrentHidingRule();
+  const rule = getCurrentFileHidingRule();
   const isHidden = rule && (await isHiddenBy(rule, root, relative(root, fullPath), getGitPath()));
   if (isHidden) throw new ToolRefusal(`Only the host of this chat can see ${path}.`);
   return fullPath;

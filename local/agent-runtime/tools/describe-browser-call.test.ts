@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { describeBrowserCall } from './describe-browser-call';
+import { describeBrowserToolCall } from './describe-browser-call';
 
 it.each<[string, Record<string, unknown>, string]>([
   ['click', { locator_kind: 'role', locator_value: 'button', locator_name: 'Save' }, 'Click Save'],
@@ -17,6 +17,6 @@ it.each<[string, Record<string, unknown>, string]>([
   ['open', {}, 'Open the browser'],
   ['set_viewport', { width: 390, height: 844 }, 'Show the page at 390 × 844'],
 ])('describes browser_%s with the arguments %j', (tool, input, words) => {
-  const { verb = '', target = '' } = describeBrowserCall(`browser_${tool}`, input) ?? {};
+  const { verb = '', target = '' } = describeBrowserToolCall(`browser_${tool}`, input) ?? {};
   expect(`${verb} ${target}`).toBe(words);
 });

@@ -1,4 +1,4 @@
-interface CallWords {
+interface ToolCallDescription {
   verb: string;
   target: string;
 }
@@ -49,7 +49,7 @@ const namesOf = (vars: unknown): string => {
   return names.join(', ') || 'values';
 };
 
-const DESCRIPTIONS: Record<string, (input: Arguments) => CallWords> = {
+const DESCRIPTIONS: Record<string, (input: Arguments) => ToolCallDescription> = {
   browser_open: ({ url }) => ({ verb: 'Open', target: toText(url) || 'the browser' }),
   browser_navigate: ({ url }) => ({ verb: 'Open', target: toText(url) }),
   browser_close: () => ({ verb: 'Close', target: 'the browser' }),
@@ -107,5 +107,7 @@ export const DESCRIBED_ARGUMENTS = new Set([
  * Describes a call that uses the built-in browser or a preview, such as "Click Save". Returns undefined for other
  * tools.
  */
-export const describeBrowserCall = (name: string, input: Arguments): CallWords | undefined =>
-  DESCRIPTIONS[name]?.(input);
+export const describeBrowserToolCall = (
+  toolName: string,
+  input: Arguments,
+): ToolCallDescription | undefined => DESCRIPTIONS[toolName]?.(input);

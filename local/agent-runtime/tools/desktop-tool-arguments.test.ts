@@ -5,13 +5,13 @@ import {
   BrowserMouseButton,
   BrowserPressKey,
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/tool_payloads/browser';
-import { convertDesktopToolArguments } from './desktop-tool-arguments';
+import { convertAgentArgumentsForDesktopTool } from './desktop-tool-arguments';
 
 const USE = { chatId: 'c1', folder: '/worktrees/one', project: '/project' };
 
 /** Returns the arguments as the desktop receives them. */
 function received(name: string, input: Record<string, unknown>) {
-  const args = JSON.parse(JSON.stringify(convertDesktopToolArguments(name, input, USE)));
+  const args = JSON.parse(JSON.stringify(convertAgentArgumentsForDesktopTool(name, input, USE)));
   return ToolRequest.fromJSON({ toolCallId: 't1', [name]: args }).params;
 }
 
@@ -92,6 +92,6 @@ it.each([
   expect(received(name, input)).toMatchObject(expected);
 });
 
-it('if a preview’s command contains its arguments, the error says where they belong', () => {
+it('if the command of a preview contains arguments, the error says to put them into “args”', () => {
   expect(() => received('preview_configure', { command: 'npm run dev' })).toThrow('into “args”');
 });

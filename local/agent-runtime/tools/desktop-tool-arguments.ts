@@ -1,6 +1,6 @@
 import { isAbsolute, join, relative, resolve } from 'node:path';
 import type { ToolCallContext } from './agent-tool';
-import { findCommandProgram } from './command-environment';
+import { findProgramAvailableToCommands } from './command-environment';
 import { isInside, ToolRefusal } from './contained-path';
 
 type Arguments = Record<string, unknown>;
@@ -47,7 +47,7 @@ function resolvePreviewPaths({ cwd = '.', command }: Arguments, folder: string):
   const workingFolder = resolve(folder, cwd);
   const name = command.trim();
   if (/[/\\]/.test(name)) return { cwd: workingFolder, command: resolve(workingFolder, name) };
-  const program = findCommandProgram(name);
+  const program = findProgramAvailableToCommands(name);
   if (program) return { cwd: workingFolder, command: program };
   throw new ToolRefusal(
     `The program “${name}” was not found. Put its arguments into “args”. For a program of the project, give the path, such as "node_modules/.bin/vite".`,
@@ -77,7 +77,7 @@ function convertBrowserArguments(args: Arguments): Arguments {
 }
 
 /** Converts an agent's arguments for a desktop tool to the form that the desktop expects. */
-export function convertDesktopToolArguments(
+export function convertAgentArgumentsForDesktopTool(
   toolName: string,
   input: Arguments,
   context: Pick<ToolCallContext, 'chatId' | 'folder' | 'project'> &

@@ -94,7 +94,7 @@ function convertSnapshot(
 }
 
 /** Converts the result of a desktop tool for the model. */
-export function convertDesktopResult(
+export function convertDesktopToolResultForModel(
   result: ToolResult | undefined,
   lastPages: LastPageDescriptions = new Map(),
 ): ToolAnswer {

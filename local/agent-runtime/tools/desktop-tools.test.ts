@@ -2,7 +2,7 @@ import { expect, it } from 'vitest';
 import { ToolResult } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
 import type { EventStream } from '../event-stream';
 import type { ToolCallContext } from './agent-tool';
-import { findCommandProgram } from './command-environment';
+import { findProgramAvailableToCommands } from './command-environment';
 import { DesktopTools } from './desktop-tools';
 
 it('a permanent permission covers either using pages, reading pages, or a single program', async () => {
@@ -25,7 +25,7 @@ it('a permanent permission covers either using pages, reading pages, or a single
     (await find('preview_configure')?.askFor?.({ command: 'npm', ...input }, use))?.view;
   const args = ['run', 'dev', '--', '--title=My shop'];
   const command = "npm run dev -- '--title=My shop'";
-  const subject = `preview ${findCommandProgram('npm')}${command.slice('npm'.length)}`;
+  const subject = `preview ${findProgramAvailableToCommands('npm')}${command.slice('npm'.length)}`;
   for (const cwd of ['.', '/shop', '/trees/shop']) {
     expect(await start({ args, cwd, expected_url: 'http://localhost:1' })).toEqual({
       command,
@@ -73,7 +73,7 @@ it('the model gets the description of a page again only if the page has changed'
   expect(await read()).toEqual({ success: true, clicked: true, page: { ...page, title: 'Cart' } });
 });
 
-it('a permission request names the row of an element if the agent’s last snapshot of the page contains it', async () => {
+it('a permission request names the table row of an element that the agent’s last page snapshot contains', async () => {
   const button = { tag: 'button', description: 'Delete', locator_value: 'button' };
   const read = (elements: object[]) => ({
     $case: 'browserSnapshot',

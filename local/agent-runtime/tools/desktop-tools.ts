@@ -4,7 +4,7 @@ import { recordOrEmpty } from '../../../base/common/is-record';
 import { formatLaunchCommand } from '../../../base/common/quote-for-shell';
 import type { EventStream } from '../event-stream';
 import { convertPictureForModel } from '../models/model-picture';
-import { getDesktopToolReach, isReadOnly } from '../turns/permission-rules';
+import { getDesktopToolReach, isReadOnlyToolCall } from '../turns/permission-rules';
 import type {
   AgentTool,
   PermissionRequestDetails,
@@ -12,9 +12,9 @@ import type {
   ToolCallContext,
 } from './agent-tool';
 import { isInside, ToolRefusal } from './contained-path';
-import { DESCRIBED_ARGUMENTS, describeBrowserCall } from './describe-browser-call';
-import { convertDesktopToolArguments } from './desktop-tool-arguments';
-import { convertDesktopResult, type LastPageDescriptions } from './desktop-tool-result';
+import { DESCRIBED_ARGUMENTS, describeBrowserToolCall } from './describe-browser-call';
+import { convertAgentArgumentsForDesktopTool } from './desktop-tool-arguments';
+import { convertDesktopToolResultForModel, type LastPageDescriptions } from './desktop-tool-result';
 import { KnownPageElements } from './known-page-elements';
 
 const TIMEOUT_MS = 300_000;
@@ -88,7 +88,7 @@ function getCommandLine(
 
 /** Returns the command line in the form in which the desktop stores it when the preview is configured. */
 function getDesktopCommandLine(input: Arguments, context: ToolCallContext): string {
-  const { command, args, env, cwd } = convertDesktopToolArguments(
+  const { command, args, env, cwd } = convertAgentArgumentsForDesktopTool(
     'preview_configure',
     input,
     context,
@@ -117,7 +117,7 @@ const listDetails = (input: Arguments, isShown: (name: string) => boolean): stri
  */
 function subjectOf(name: string, type: string): string {
   if (type === 'browser') {
-    const isLook = isReadOnly(getDesktopToolReach(name, type));
+    const isLook = isReadOnlyToolCall(getDesktopToolReach(name, type));
     return `${isLook ? 'Viewing' : 'Opening and using'} pages in the built-in browser`;
   }
   if (type === 'deployment')
@@ -177,7 +177,7 @@ export class DesktopTools {
       inputSchema: input_schema ?? { type: 'object', properties: {} },
       ...(WORK_IN_FOLDER.has(name) && { worksInFolder: true }),
       view: (input) => ({
-        ...(describeBrowserCall(name, keepKnownArguments(input)) ?? describeByName(name)),
+        ...(describeBrowserToolCall(name, keepKnownArguments(input)) ?? describeByName(name)),
         reach: getDesktopToolReach(name, type, input),
         subject: subjectOf(name, type),
       }),
@@ -197,7 +197,7 @@ export class DesktopTools {
     input: Arguments,
     context: ToolCallContext,
   ): Promise<PermissionRequestDetails> {
-    const isDescribed = describeBrowserCall(name, input) !== undefined;
+    const isDescribed = describeBrowserToolCall(name, input) !== undefined;
     const isShown = (argument: string) =>
       (isDescribed && DESCRIBED_ARGUMENTS.has(argument)) ||
       (RUNS_PROGRAM.has(name) && COMMAND_LINE_ARGUMENTS.has(argument));
@@ -245,7 +245,7 @@ export class DesktopTools {
     context: ToolCallContext,
   ): Promise<ToolAnswer> {
     const { callId, signal } = context;
-    const args = convertDesktopToolArguments(toolName, input, context);
+    const args = convertAgentArgumentsForDesktopTool(toolName, input, context);
     const lastDescriptions = this.#lastDescriptions.get(context.conversationId) ?? new Map();
     this.#lastDescriptions.set(context.conversationId, lastDescriptions);
     const result = await this.call(toolName, args, callId, signal);
@@ -254,7 +254,7 @@ export class DesktopTools {
       this.#knownElements.set(context.conversationId, elements);
       elements.recordSnapshot(result.outcome.browserSnapshot);
     }
-    return convertDesktopResult(result, lastDescriptions);
+    return convertDesktopToolResultForModel(result, lastDescriptions);
   }
 
   /** Lets the desktop run one of its tools. This includes tools that aren't offered to models. */

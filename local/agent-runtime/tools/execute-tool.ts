@@ -6,7 +6,7 @@ import type { ProjectPaths } from './project-paths';
 import { previewWireframe } from './wireframe-tools';
 
 /** Runs a tool for the desktop itself, and not for an agent. Only the tool that previews wireframes is supported. */
-export async function runToolForDesktop(
+export async function runToolRequestedByDesktop(
   request: ToolRequest,
   paths: ProjectPaths,
 ): Promise<ToolResult> {

@@ -10,7 +10,9 @@ const HELPER = /^credential\.(?<url>https:.+)\.helper$/;
  * Limits the desktop's git settings to the project's repository. Otherwise, they would disable the user's own
  * credentials for other repositories.
  */
-export function limitGitSettingsToRepository(environment: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+export function restrictGitCredentialsToRepository(
+  environment: NodeJS.ProcessEnv,
+): NodeJS.ProcessEnv {
   const settings = gitSettingsFromEnvironment(environment).flatMap(
     ({ key, value }): GitSetting[] => {
       const url = HELPER.exec(key)?.groups?.url;

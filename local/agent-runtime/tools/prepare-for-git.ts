@@ -1,15 +1,15 @@
 import {
-  excludeNewEnvFiles,
+  excludeNewEnvFilesFromCommit,
   flushAfterGitCommand,
+  getAndClearExcludedFilesMessage,
   getCheckoutRoot,
   ignoreEnvFilesNamedInText,
   removeStaleLocks,
   repairAfterPowerCut,
-  restageLeftoverFiles,
-  takeExcludedFilesMessage,
+  restageFilesAfterKilledProcess,
   updateOutdatedSubmodules,
 } from '../../../base/node/git';
-import { moveAutostashToChat } from './shared-stash';
+import { moveAutostashOutOfStashList } from './shared-stash';
 
 const USES_GIT = /\bgit\b/;
 const STAGES = /\bgit\b[^\n;&|]*\b(?:add|commit|stage)\b/;
@@ -28,7 +28,7 @@ interface GitPreparation {
 /**
  * Prepares a folder for a command that may use git. For example, it keeps secret files out of a commit of all files.
  */
-export async function prepareFolderForGit(
+export async function prepareFolderForGitCommand(
   command: string,
   folder: string,
 ): Promise<GitPreparation> {
@@ -39,22 +39,22 @@ export async function prepareFolderForGit(
   }
   await repairAfterPowerCut(folder);
   await removeStaleLocks(folder);
-  await restageLeftoverFiles(folder);
+  await restageFilesAfterKilledProcess(folder);
 
   let restageSecretFiles = async () => {};
   if (STAGES.test(command)) {
     // Errors are ignored here, because git itself reports the problem when the command runs.
     await updateOutdatedSubmodules(getCheckoutRoot(folder)).catch(() => false);
-    restageSecretFiles = await excludeNewEnvFiles(folder).catch(() => async () => {});
+    restageSecretFiles = await excludeNewEnvFilesFromCommit(folder).catch(() => async () => {});
     // Makes git ignore the environment files that the command mentions, including those that the command will create.
     await ignoreEnvFilesNamedInText(folder, command).catch(() => {});
   }
-  const leftOut = takeExcludedFilesMessage(folder, 'Leave it so.');
+  const leftOut = getAndClearExcludedFilesMessage(folder, 'Leave it so.');
 
   const end = async () => {
     await restageSecretFiles().catch(() => {});
     await flushAfterGitCommand(folder, startedAt);
-    return moveAutostashToChat(folder).catch(() => '');
+    return moveAutostashOutOfStashList(folder).catch(() => '');
   };
   return { leftOut: leftOut && `[${leftOut}]`, end };
 }

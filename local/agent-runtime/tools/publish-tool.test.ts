@@ -83,7 +83,7 @@ it('an agent that publishes an app gets its address, or the reason why it was no
   expect((await asking.answer).text).toContain('only the user has: MAIL_KEY.');
 });
 
-it('an agent that publishes a new version is told which files of the old version it does not contain', async () => {
+it('an agent that publishes a new version is told which files of the previous version are missing from the new one', async () => {
   const server = `require('node:fs').writeFileSync('guests.db', '');\n`;
   const files = createServerFiles('Hello');
   const book = { ...files, 'server.js': server + files['server.js'] };
@@ -93,7 +93,7 @@ it('an agent that publishes a new version is told which files of the old version
   expect((await second.answer).text).toMatch(/starts without .*: guests\.db\. .* DATA_DIR/);
 });
 
-it('publishing continues if the turn of the agent that has started it is stopped', async () => {
+it('publishing an app continues if the agent’s turn is stopped', async () => {
   const controller = new AbortController();
   const gate = join(publishing.service.dataFolder, 'gate');
   const build = `until [ -e '${gate}' ]; do sleep 0.05; done`;

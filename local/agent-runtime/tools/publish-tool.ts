@@ -3,8 +3,8 @@ import { z } from 'zod';
 import { CloudRefusal, type CloudRequests, CloudUnreachable } from '../cloud/cloud-requests';
 import type { TurnRepositoryOptions } from '../turns/turn-repository';
 import type { AgentTool, ToolAnswer, ToolCallContext } from './agent-tool';
-import { convertDesktopToolArguments } from './desktop-tool-arguments';
-import { convertDesktopResult } from './desktop-tool-result';
+import { convertAgentArgumentsForDesktopTool } from './desktop-tool-arguments';
+import { convertDesktopToolResultForModel } from './desktop-tool-result';
 
 export const PUBLISH_TOOL = 'publish_current_workspace';
 
@@ -115,13 +115,14 @@ export const createPublishTool = (
     ...tool,
     view: (input) => ({ ...tool.view(input), showsFolder: true }),
     async run(_, context) {
-      const args = convertDesktopToolArguments(tool.name, {}, context);
+      const args = convertAgentArgumentsForDesktopTool(tool.name, {}, context);
       const saved = await listSaved(context.signal);
       const result = await callDesktop(tool.name, args, context.callId, context.signal);
       const { outcome } = result ?? {};
-      if (outcome?.$case !== 'publishCurrentWorkspace') return convertDesktopResult(result);
+      if (outcome?.$case !== 'publishCurrentWorkspace')
+        return convertDesktopToolResultForModel(result);
       const { success, deploymentId, notice } = outcome.publishCurrentWorkspace;
-      if (!success) return convertDesktopResult(result);
+      if (!success) return convertDesktopToolResultForModel(result);
       context.announce('publishing');
       const answer = await waitForEnd(deploymentId, context);
       const loss = answer.summary === LIVE && saved.length > 0 && describeLostFiles(saved);

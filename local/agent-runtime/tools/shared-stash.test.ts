@@ -3,8 +3,8 @@ import { mkdir, mkdtemp } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { removeFolder } from '../../../base/node/remove-folder-fixture';
-import { changesSharedStash, moveAutostashToChat } from './shared-stash';
+import { removeFolderWithRetries } from '../../../base/node/remove-folder-fixture';
+import { changesSharedStash, moveAutostashOutOfStashList } from './shared-stash';
 
 let home: string;
 let chat: string;
@@ -33,7 +33,7 @@ beforeAll(async () => {
   ];
   sh(setUp.join('\n'), project);
 });
-afterAll(() => removeFolder(home));
+afterAll(() => removeFolderWithRetries(home));
 
 it.each([
   'git stash',
@@ -75,7 +75,7 @@ it.each([
   expect(await changesSharedStash(command, chat)).toBe(false);
 });
 
-it('after a failed rebase in a chat, only the chat’s changes are removed from the user’s list of stashes', async () => {
+it('after a failed rebase in a chat, the chat’s changes are moved out of the stash list, and the user’s stashes stay there', async () => {
   const project = join(home, 'shop');
   sh('git switch -qc other && echo newer > page && git commit -qam Newer', project);
   sh('git switch -qc own main', project);
@@ -85,8 +85,8 @@ it('after a failed rebase in a chat, only the chat’s changes are removed from 
   sh('echo own > page; git rebase -q --autostash other 2>&1; git reset -q --hard', project);
   sh('echo work > page; git rebase -q --autostash other 2>&1; git reset -q --hard');
   expect(list()).toBe('On chat: autostash\nOn own: autostash\nOn main: mine');
-  const [, ref] = /in (\S+):/.exec(await moveAutostashToChat(chat)) ?? [];
+  const [, ref] = /in (\S+):/.exec(await moveAutostashOutOfStashList(chat)) ?? [];
   expect(list()).toBe('On own: autostash\nOn main: mine');
   expect(sh(`git show ${ref}:page`)).toBe('work');
-  expect(await moveAutostashToChat(chat)).toBe('');
+  expect(await moveAutostashOutOfStashList(chat)).toBe('');
 });

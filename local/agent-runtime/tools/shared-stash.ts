@@ -41,7 +41,7 @@ Of the git stash commands, you can use list, show, create and apply.`,
  * Restores changes that an agent has set aside, if its turn ended before the agent restored them itself. If that fails,
  * returns a message that tells the next turn how to restore them.
  */
-export async function restoreSetAsideChanges(folder: string): Promise<string> {
+export async function restoreChangesSetAsideByAgent(folder: string): Promise<string> {
   const gitFolder = findGitFolder(folder);
   if (!gitFolder || !existsSync(join(gitFolder, SET_ASIDE_REF))) return '';
   try {
@@ -56,7 +56,7 @@ export async function restoreSetAsideChanges(folder: string): Promise<string> {
  * Moves a chat's own changes out of the user's list of stashes. Git puts them there if it can't restore uncommitted
  * changes after a rebase or merge. Returns a message that tells the agent where the changes are now.
  */
-export async function moveAutostashToChat(folder: string): Promise<string> {
+export async function moveAutostashOutOfStashList(folder: string): Promise<string> {
   if (!isChatWorktree(folder)) return '';
   const git = (...args: string[]) => runGit(args, folder, { gitPath: getGitPath() });
   // Git reports an error if there are no stashes. This counts as an empty list.

@@ -49,8 +49,8 @@ export class ShellCommand {
       shell: existsSync('/bin/bash') ? '/bin/bash' : '/bin/sh',
       folder: request.folder,
       mark,
-      guard,
-      isOnePipe: true,
+      commandGuard: guard,
+      mergesOutputs: true,
       env: createCommandEnvironment(process.env, mark, request.gitSettings),
     });
     this.#endGroup = end;

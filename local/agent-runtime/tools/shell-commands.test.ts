@@ -2,7 +2,7 @@ import { mkdtemp, readFile, stat, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { removeFolder } from '../../../base/node/remove-folder-fixture';
+import { removeFolderWithRetries } from '../../../base/node/remove-folder-fixture';
 import { eventually } from '../../../tests/eventually';
 import { EventStream } from '../event-stream';
 import { ShellCommands } from './shell-commands';
@@ -18,7 +18,7 @@ beforeEach(async () => {
   events.watch((event) => receivedEvents.push(event));
   tasks = new ShellCommands(events, join(folder, 'output'));
 });
-afterEach(() => removeFolder(folder));
+afterEach(() => removeFolderWithRetries(folder));
 
 const request = (command: string) => ({ command, description: '', folder, conversationId: 'c1' });
 

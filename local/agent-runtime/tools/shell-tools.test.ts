@@ -2,7 +2,7 @@ import { mkdtemp, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
-import { removeFolder } from '../../../base/node/remove-folder-fixture';
+import { removeFolderWithRetries } from '../../../base/node/remove-folder-fixture';
 import { STEP_TIMEOUT_MS as timeout_ms } from '../../../tests/step-timeout';
 import { EventStream } from '../event-stream';
 import type { ToolCallContext } from './agent-tool';
@@ -35,7 +35,7 @@ beforeEach(async () => {
 });
 afterEach(async () => {
   await tasks.stopAll();
-  await removeFolder(folder);
+  await removeFolderWithRetries(folder);
 });
 
 it('a command that takes long continues in the background', async () => {

@@ -10,7 +10,7 @@ import {
   type ToolCallContext,
 } from './agent-tool';
 import { ToolRefusal } from './contained-path';
-import { prepareFolderForGit } from './prepare-for-git';
+import { prepareFolderForGitCommand } from './prepare-for-git';
 import { findSecretFileInCall } from './secret-file-in-call';
 import type { ShellCommand } from './shell-command';
 import type { ShellCommands } from './shell-commands';
@@ -132,7 +132,7 @@ export function createShellTools(tasks: ShellCommands, defaultWaitMs = USUAL_WAI
         const gitSettings = await gitSettingsFor(command, folder);
         await changes.recordStateBeforeCommand(folder);
         signal.throwIfAborted();
-        const { leftOut, end } = await prepareFolderForGit(command, folder);
+        const { leftOut, end } = await prepareFolderForGitCommand(command, folder);
         const request = {
           command,
           description,

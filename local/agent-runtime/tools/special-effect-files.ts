@@ -49,7 +49,7 @@ async function revealsFiles(folder: string, path: string): Promise<boolean> {
  * Returns the special effect that a change of the file has, as a sentence for the user. Returns an empty string for
  * most files.
  */
-export async function describeSpecialEffectOfFile(
+export async function describeSideEffectOfChangingFile(
   folder: string,
   path: string,
   isForGuest: boolean,

@@ -5,8 +5,8 @@ import { IncomingCall } from './incoming-call';
 import type { ContextCompactor } from './memory/context-compactor';
 import type { ConversationMemory } from './memory/conversation-memory';
 import { RefusedFiles } from './memory/refused-files';
-import { removeRefusedText } from './memory/refused-text';
-import { findFirstUnreadEntry } from './memory/shorten-conversation';
+import { removeTextRefusedByProvider } from './memory/refused-text';
+import { findIndexOfFirstEntryUnreadByModel } from './memory/shorten-conversation';
 import { RepeatedStepCounter } from './repeated-steps';
 import { runToolCalls, type TurnContext } from './tool-calls';
 
@@ -115,7 +115,7 @@ async function askModel(turn: AgentTurn): Promise<ModelStep> {
   } catch (error) {
     if (error instanceof ProviderFailure && error.kind === 'filtered') {
       // Removes the texts that the provider has refused. Otherwise, it would refuse every later request as well.
-      await memory.replace(removeRefusedText(memory.entries));
+      await memory.replace(removeTextRefusedByProvider(memory.entries));
     } else if (text.trim()) {
       await memory.add({ type: 'said', messages: [{ role: 'assistant', content: text }] });
     }
@@ -154,7 +154,7 @@ async function askAndHandleRefusals(turn: AgentTurn): Promise<ModelStep> {
       return true;
     },
     // First removes only new files, because the provider has already accepted all others.
-    (refusal) => files.leaveOut(refusal, findFirstUnreadEntry(memory.entries)),
+    (refusal) => files.leaveOut(refusal, findIndexOfFirstEntryUnreadByModel(memory.entries)),
     (refusal) => files.leaveOut(refusal, 0),
   ];
   let firstRefusal: ProviderFailure | null = null;

@@ -1,13 +1,9 @@
 import { expect, it } from 'vitest';
 import { PromptRuntimeContext } from 'vostrel-sidecar-runtime/proto/generated/vostrel/local_runtime';
-import {
-  describeCheckoutState,
-  findCheckoutStateChanges,
-  formatCheckoutState,
-} from './checkout-state';
+import { describeCheckout, findCheckoutStateChanges, formatCheckoutState } from './checkout-state';
 
 const seen = (git: object, pullRequests: object = {}) =>
-  describeCheckoutState(
+  describeCheckout(
     PromptRuntimeContext.fromPartial({
       gitPromptContext: {
         branch: 'cart',

@@ -8,7 +8,7 @@ import {
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/local_runtime';
 
 /** The state of a chat's checkout when a prompt was sent, as observed by the desktop: a short text for each topic. */
-export type CheckoutState = Record<string, string>;
+export type CheckoutDescription = Record<string, string>;
 
 const formatCounts = (counts: Record<string, number | undefined>): string =>
   Object.entries(counts)
@@ -45,7 +45,7 @@ function describePullRequests({ pullRequestContext }: PromptRuntimeContext): str
  * Describes the state of a checkout. Contains no absolute path, because a command that uses it would leave the chat's
  * folder.
  */
-export function describeCheckoutState(context: PromptRuntimeContext): CheckoutState {
+export function describeCheckout(context: PromptRuntimeContext): CheckoutDescription {
   const { gitPromptContext: git } = context;
   const { branch = '', baseBranch, localHeadSha = '' } = git ?? {};
   const hasOtherBase = branch && baseBranch && baseBranch !== branch;
@@ -62,20 +62,20 @@ export function describeCheckoutState(context: PromptRuntimeContext): CheckoutSt
 }
 
 /** Tells the model that files from earlier work exist only on another computer, so that it doesn't search for them. */
-export const WORK_ELSEWHERE: CheckoutState = {
+export const WORK_ELSEWHERE: CheckoutDescription = {
   'Earlier work of this chat':
     'on the computer of a former collaborator; work that was not merged is missing here',
 };
 
 /** Returns the parts of a checkout's state that the model doesn't know yet, or that have changed. */
 export const findCheckoutStateChanges = (
-  state: CheckoutState,
-  knownState: CheckoutState,
-): CheckoutState =>
+  state: CheckoutDescription,
+  knownState: CheckoutDescription,
+): CheckoutDescription =>
   Object.fromEntries(Object.entries(state).filter(([name, text]) => knownState[name] !== text));
 
 /** Formats the new parts of a checkout's state for the model. Returns an empty string if there are none. */
-export function formatCheckoutState(newState: CheckoutState): string {
+export function formatCheckoutState(newState: CheckoutDescription): string {
   const lines = Object.entries(newState).map(([name, text]) => `${name}: ${text}`);
   return lines.length > 0
     ? `State of the checkout when the prompt was sent:\n${lines.join('\n')}`

@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { OpenTurn, ServiceToRuntime } from '../../runtime-link';
-import type { CheckoutState } from './checkout-state';
+import type { CheckoutDescription } from './checkout-state';
 import { ConversationMemory } from './memory/conversation-memory';
 import { RunningTurn, type TurnServices, type TurnStart } from './running-turn';
 import type { TurnReporter } from './turn-reporter';
@@ -19,7 +19,7 @@ export class ConversationTurns {
   readonly #active = new Map<string, { turn: RunningTurn; ended: Promise<void> }>();
   /** The reporters of all turns whose last report isn't stored in the cloud service yet, by command ID. */
   readonly #reporters = new Map<string, TurnReporter>();
-  readonly #checkoutStates = new Map<string, CheckoutState>();
+  readonly #checkoutStates = new Map<string, CheckoutDescription>();
   #isEnding = false;
 
   constructor(services: TurnServices) {
@@ -37,7 +37,7 @@ export class ConversationTurns {
    * Stores the state of the checkout at the time when a prompt was sent. The model gets it when the prompt's turn
    * starts.
    */
-  rememberCheckoutState(commandId: string, state: CheckoutState): void {
+  rememberCheckoutState(commandId: string, state: CheckoutDescription): void {
     this.#checkoutStates.set(commandId, state);
     for (const oldest of this.#checkoutStates.keys()) {
       if (this.#checkoutStates.size <= REMEMBERED_CONTEXTS) break;

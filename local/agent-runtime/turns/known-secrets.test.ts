@@ -5,7 +5,7 @@ import { expect, it, onTestFinished } from 'vitest';
 import { runGit } from '../../../base/node/git/run-git-fixture';
 import { KnownSecrets } from './known-secrets';
 
-it('KnownSecrets removes all values from a text that the project’s secret files have contained since the turn began', async () => {
+it('KnownSecrets removes from a text all values that the project’s secret files have contained since the turn began', async () => {
   const parent = await realpath(await mkdtemp(join(tmpdir(), 'known-secrets-')));
   onTestFinished(() => rm(parent, { recursive: true }));
   const [project, folder] = [join(parent, 'shop'), join(parent, 'tree')];

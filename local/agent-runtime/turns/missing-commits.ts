@@ -1,6 +1,6 @@
 import { runGit } from '../../../base/node/git';
 import { getGitPath } from '../tools/runtime-git-path';
-import type { CheckoutState } from './checkout-state';
+import type { CheckoutDescription } from './checkout-state';
 
 /** The time limit for each git command, because the user is waiting for an answer. */
 const PATIENCE_MS = 3000;
@@ -8,10 +8,10 @@ const PATIENCE_MS = 3000;
 const FIELDS = '%(refname:short) %(objectname:short) %(tree)';
 
 /** Returns a note for the model if the main branch has commits that are missing in the chat's worktree. */
-export async function describeMissingCommits(
+export async function describeNewerCommitsOnMainBranch(
   folder: string,
   branch: string,
-): Promise<CheckoutState> {
+): Promise<CheckoutDescription> {
   const git = (...args: string[]) =>
     runGit(args, folder, { gitPath: getGitPath(), timeoutMs: PATIENCE_MS });
   const refNames = [`refs/heads/${branch}`, `refs/remotes/origin/${branch}`];

@@ -4,7 +4,7 @@ import type { PermissionMode } from '../../runtime-link';
 import type { EventStream, RuntimeEventRecord } from '../event-stream';
 import type { PermissionRequestDetails } from '../tools/agent-tool';
 import type { FileDiff } from '../tools/changed-files';
-import { needsPermission, type Reach } from './permission-rules';
+import { needsPermission, type ToolCallReach } from './permission-rules';
 import type { TurnCollaborator } from './turn-collaborator';
 
 export interface PermissionQuestion {
@@ -18,7 +18,7 @@ export interface PermissionQuestion {
   target: string;
   /** The command line, or an empty string if the agent doesn't want to run a command. */
   command: string;
-  reach: Reach;
+  reach: ToolCallReach;
   /**
    * What a permanent permission would cover: exactly this command, or a kind of change. Empty if the user can only
    * allow the single call.

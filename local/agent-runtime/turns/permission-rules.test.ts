@@ -10,7 +10,7 @@ it.each([
   ['project_access', 'anywhere', true],
   ['full_access', 'anywhere', false],
 ] as const)(
-  'in the mode “%s”, a tool call with the reach “%s” needs permission: %s',
+  'in the mode “%s”, a tool call that is classified as “%s” needs permission: %s',
   (mode, reach, asks) => {
     expect(needsPermission(mode, reach)).toBe(asks);
   },
@@ -32,6 +32,6 @@ it.each([
   ['google_drive_delete', 'google_drive', 'asks_itself'],
   ['publish_current_workspace', 'deployment', 'anywhere'],
   ['something_new', 'unheard-of', 'anywhere'],
-] as const)('the tool %s (%s) has the reach “%s”', (name, capability, reach) => {
+] as const)('calls of the tool %s (%s) are classified as “%s”', (name, capability, reach) => {
   expect(getDesktopToolReach(name, capability)).toBe(reach);
 });

@@ -5,7 +5,7 @@ export function readPermissionMode(value: unknown): PermissionMode | null {
 }
 
 /** How far a tool call reaches. This determines whether it needs the user's permission. */
-export type Reach =
+export type ToolCallReach =
   /** Only reads. */
   | 'look'
   /** Reads pages on which the user may be signed in, or the output of the user's server. */
@@ -17,9 +17,14 @@ export type Reach =
   /** The tool itself asks the user for permission. */
   | 'asks_itself';
 
-export const isReadOnly = (reach: Reach): boolean => reach === 'look' || reach === 'look_signed_in';
+export const isReadOnlyToolCall = (reach: ToolCallReach): boolean =>
+  reach === 'look' || reach === 'look_signed_in';
 
-export function needsPermission(mode: PermissionMode, reach: Reach, isForGuest = false): boolean {
+export function needsPermission(
+  mode: PermissionMode,
+  reach: ToolCallReach,
+  isForGuest = false,
+): boolean {
   // For a collaborator, these calls always need the host's permission: 'look_signed_in' shows pages on which the host
   // is signed in, and the questions of 'asks_itself' tools don't mention the collaborator.
   if (reach === 'asks_itself' || reach === 'look_signed_in') return isForGuest;
@@ -56,7 +61,7 @@ export function getDesktopToolReach(
   capabilityType: string,
   input: Record<string, unknown> = {},
   isLocalPage = false,
-): Reach {
+): ToolCallReach {
   if (READING_TOOLS.has(name)) return 'look_signed_in';
   // The first of these tools can run any program on this computer. The second runs a program that the user has allowed,
   // but whose files may have changed since then.

@@ -74,7 +74,7 @@ const getContextItems = ({ metadata }: ConversationCommand): ContextItem[] =>
   Array.isArray(metadata.context_pills) ? metadata.context_pills : [];
 
 /** Returns what the user typed: the prompt itself, and the comments on marked parts of pages. */
-export function getTypedTexts(command: ConversationCommand): string[] {
+export function getTextsTypedByUser(command: ConversationCommand): string[] {
   if (isSubagentResult(command)) return [];
   return [command.content, ...getContextItems(command).flatMap(({ comment }) => comment ?? [])].map(
     String,

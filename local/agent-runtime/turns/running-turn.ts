@@ -17,7 +17,7 @@ import type { ChatGptSignIns } from '../models/chatgpt-sign-in';
 import { type ChosenModel, chooseModel } from '../models/choose-model';
 import { chooseModelForCollaborator } from '../models/choose-model-for-collaborator';
 import { readModelSelection, TURN_ENDED } from '../models/model';
-import { addTypedTexts } from '../models/rehearsal-model';
+import { addTextsTypedByUser } from '../models/rehearsal-model';
 import type { AgentTool } from '../tools/agent-tool';
 import type { AttachedTexts } from '../tools/attached-texts';
 import { ChangedFiles } from '../tools/changed-files';
@@ -26,14 +26,14 @@ import { planningTools } from '../tools/planning-tools';
 import type { ProjectPaths } from '../tools/project-paths';
 import { createPublishTool, PUBLISH_TOOL } from '../tools/publish-tool';
 import { createPublishedOutputTool } from '../tools/published-output-tool';
-import { restoreSetAsideChanges } from '../tools/shared-stash';
+import { restoreChangesSetAsideByAgent } from '../tools/shared-stash';
 import type { ShellCommands } from '../tools/shell-commands';
 import { createTaskBoardTools } from '../tools/task-board-tools';
 import { createAgentInstructions } from './agent-instructions';
 import { runAgentTurn } from './agent-turn';
 import { AttachmentsTooLarge, readAttachments } from './attachments';
 import {
-  type CheckoutState,
+  type CheckoutDescription,
   findCheckoutStateChanges,
   formatCheckoutState,
   WORK_ELSEWHERE,
@@ -43,13 +43,13 @@ import { createDelegateTaskTool } from './delegate-task-tool';
 import { KnownSecrets } from './known-secrets';
 import { ContextCompactor } from './memory/context-compactor';
 import { ConversationMemory, type MemoryStore } from './memory/conversation-memory';
-import { describeMissingCommits } from './missing-commits';
+import { describeNewerCommitsOnMainBranch } from './missing-commits';
 import type { PermissionRequests } from './permission-requests';
 import { readProjectRules } from './project-rules';
 import {
   formatPrompt,
   getSubagentInfo,
-  getTypedTexts,
+  getTextsTypedByUser,
   isSubagentResult,
   markAsCollaboratorText,
   markAsSubagentResult,
@@ -239,7 +239,7 @@ export class RunningTurn {
   }
 
   /** Runs the turn. Never throws, because every outcome becomes the last report. */
-  async run(before: Promise<void> | undefined, checkout?: CheckoutState): Promise<void> {
+  async run(before: Promise<void> | undefined, checkout?: CheckoutDescription): Promise<void> {
     const { signal } = this.#controller;
     this.reporter.begin();
     await before;
@@ -295,7 +295,7 @@ export class RunningTurn {
   }
 
   /** Prepares and runs the agent. Returns an error if the turn can't begin. */
-  async #work(checkout: CheckoutState = {}): Promise<TurnError | null> {
+  async #work(checkout: CheckoutDescription = {}): Promise<TurnError | null> {
     const { requests, permissions } = this.#services;
     const { command, history } = this.#start;
     const { command_id, conversation_id, metadata } = command;
@@ -325,7 +325,7 @@ export class RunningTurn {
     await memory.addMissingTurns(pastTurns, command_id);
 
     const restoredChanges = await this.#restoreSetAsideChanges();
-    let newState: CheckoutState = {};
+    let newState: CheckoutDescription = {};
     // The state of the checkout is of no use for the rehearsal model, and isn't recorded for the results of subagents.
     if (!chosen.rehearsal && !isSubagentResult(command)) {
       const { isWorktree, baseBranch, hasWorkElsewhere } = conversation;
@@ -334,7 +334,7 @@ export class RunningTurn {
         ...checkout,
         ...(hasWorkElsewhere && WORK_ELSEWHERE),
         ...restoredChanges,
-        ...(canMissCommits && (await describeMissingCommits(ownFolder, baseBranch))),
+        ...(canMissCommits && (await describeNewerCommitsOnMainBranch(ownFolder, baseBranch))),
       };
       newState = findCheckoutStateChanges(state, memory.checkout);
     }
@@ -469,9 +469,9 @@ export class RunningTurn {
    * Restores the changes that the chat's agent has set aside. A subagent's turn leaves them alone, because the chat's
    * agent may still be working without them.
    */
-  async #restoreSetAsideChanges(): Promise<CheckoutState> {
+  async #restoreSetAsideChanges(): Promise<CheckoutDescription> {
     if (!this.#workingFolder || this.#isDelegated) return {};
-    const restoreMessage = await restoreSetAsideChanges(this.#workingFolder.folder);
+    const restoreMessage = await restoreChangesSetAsideByAgent(this.#workingFolder.folder);
     return restoreMessage ? { 'Your stashed changes': restoreMessage } : {};
   }
 
@@ -510,7 +510,9 @@ export class RunningTurn {
 
   #messageFrom(command: ConversationCommand, content: UserContent): UserModelMessage {
     const message = { role: 'user' as const, content };
-    return this.#chosenModel?.rehearsal ? addTypedTexts(message, getTypedTexts(command)) : message;
+    return this.#chosenModel?.rehearsal
+      ? addTextsTypedByUser(message, getTextsTypedByUser(command))
+      : message;
   }
 
   #takeSteering(): { commandId: string; content: string; message: UserModelMessage }[] {

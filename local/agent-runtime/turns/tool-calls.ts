@@ -17,10 +17,10 @@ import { type ChangedFiles, createDiffOfContents } from '../tools/changed-files'
 import { runWithHiddenFiles, ToolRefusal } from '../tools/contained-path';
 import { findSecretFileInCall, hasPrintedSecretFile } from '../tools/secret-file-in-call';
 import { changesSharedStash, SHARED_STASH_REFUSAL } from '../tools/shared-stash';
-import { describeSpecialEffectOfFile } from '../tools/special-effect-files';
+import { describeSideEffectOfChangingFile } from '../tools/special-effect-files';
 import type { KnownSecrets } from './known-secrets';
 import type { PermissionAnswer, PermissionRequests } from './permission-requests';
-import { isReadOnly } from './permission-rules';
+import { isReadOnlyToolCall } from './permission-rules';
 import type { CompletedCall } from './repeated-steps';
 import type { TurnCollaborator } from './turn-collaborator';
 import type { DisplayedToolCall, TurnTimeline } from './turn-timeline';
@@ -144,7 +144,11 @@ async function addReasonForQuestion(
     }
   }
   if (workingFolder && view.file) {
-    const effect = await describeSpecialEffectOfFile(workingFolder.folder, view.file, isForGuest);
+    const effect = await describeSideEffectOfChangingFile(
+      workingFolder.folder,
+      view.file,
+      isForGuest,
+    );
     if (effect) return { ...view, reason: effect, reach: 'anywhere', subject: '' };
   }
   return { ...view, reason: view.about ?? '' };
@@ -223,7 +227,7 @@ async function runWithPermission(
 
   const { progress, announce } = createProgressReporter(context, displayedCall);
   news.push(workingFolder?.followOtherAgents() ?? '');
-  const needsOwnFolder = tool.worksInFolder ?? !isReadOnly(plainView.reach);
+  const needsOwnFolder = tool.worksInFolder ?? !isReadOnlyToolCall(plainView.reach);
   if (guest && workingFolder && needsOwnFolder) {
     news.push(await workingFolder.prepareForGuest(guest, signal, progress));
   }
@@ -276,7 +280,7 @@ async function runWithPermission(
     }
   }
 
-  const isChange = tool.worksInFolder && !isReadOnly(view.reach);
+  const isChange = tool.worksInFolder && !isReadOnlyToolCall(view.reach);
   if (isChange && workingFolder) {
     news.push(await workingFolder.prepare(signal, progress, guest));
     // The host's own changes go into this worktree from now on, so it no longer counts as created for a collaborator.

@@ -5,7 +5,7 @@ import { expect, it, onTestFinished, vi } from 'vitest';
 import type { ToolResult } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
 import { gitCredentialHelperEnvironment } from 'vostrel-sidecar-runtime/repository/credentials/git-credential-environment';
 import { runGit } from '../../../base/node/git/run-git-fixture';
-import { removeFolder } from '../../../base/node/remove-folder-fixture';
+import { removeFolderWithRetries } from '../../../base/node/remove-folder-fixture';
 import { runProgram } from '../../../base/node/run-program';
 import type { ToolCallContext } from '../tools/agent-tool';
 import { createCommandEnvironment } from '../tools/command-environment';
@@ -67,7 +67,7 @@ it('git gets credentials only for the project’s own repository, and only if a 
   expect(asked).toHaveLength(1);
 
   const folder = await mkdtemp(join(tmpdir(), 'git-sign-in-'));
-  onTestFinished(() => removeFolder(folder));
+  onTestFinished(() => removeFolderWithRetries(folder));
   const GIT_CONFIG_GLOBAL = join(folder, 'config');
   await runGit(['config', '--global', 'credential.helper', helperOf('user')], folder, {
     env: { ...process.env, GIT_CONFIG_GLOBAL },
@@ -108,7 +108,7 @@ it('if the desktop refuses to give credentials, git’s settings stay unchanged'
 
 it('git commits in the user’s name if the repository has no author name and email address', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'git-identity-'));
-  onTestFinished(() => removeFolder(folder));
+  onTestFinished(() => removeFolderWithRetries(folder));
   onTestFinished(() => {
     vi.unstubAllEnvs();
   });
@@ -151,7 +151,7 @@ it('git commits in the user’s name if the repository has no author name and em
 
 it('git finds the project’s hooks in a worktree', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'git-hooks-'));
-  onTestFinished(() => removeFolder(folder));
+  onTestFinished(() => removeFolderWithRetries(folder));
   const chat = join(folder, 'chat');
   const git = (...args: string[]) => runGit(args, folder);
   await git('init', '--quiet');
@@ -177,7 +177,7 @@ it('git finds the project’s hooks in a worktree', async () => {
 
 it('git can restore files in a worktree with submodules, even if the setting submodule.recurse is on', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'git-submodules-'));
-  onTestFinished(() => removeFolder(folder));
+  onTestFinished(() => removeFolderWithRetries(folder));
   const project = join(folder, 'shop');
   const chat = join(folder, 'shop-vostrel-worktrees/chat');
   const script = `

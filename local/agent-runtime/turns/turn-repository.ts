@@ -13,9 +13,9 @@ import {
 } from '../../../base/node/git';
 import { type AgentTool, defineTool, shortenMiddle, type ToolAnswer } from '../tools/agent-tool';
 import { findMissingGitIdentity } from '../tools/git-identity';
-import { limitGitSettingsToRepository } from '../tools/git-sign-in';
+import { restrictGitCredentialsToRepository } from '../tools/git-sign-in';
 import { getGitPath } from '../tools/runtime-git-path';
-import type { Reach } from './permission-rules';
+import type { ToolCallReach } from './permission-rules';
 
 /** Identifies this process to the desktop. */
 interface RuntimeIdentity {
@@ -124,7 +124,7 @@ function usesOtherHost(argv: readonly string[]): boolean {
  * Returns how far a `gh` command reaches. It can also read the user's other repositories, which collaborators may not
  * see.
  */
-function reachOf({ provider, argv }: z.output<typeof input>): Reach {
+function reachOf({ provider, argv }: z.output<typeof input>): ToolCallReach {
   const isHelp = argv[0] === 'help' || (provider === 'managed' && argv.includes('--help'));
   if (isHelp) return 'look';
   if (!READING_COMMANDS.includes(argv.slice(0, 2).join(' '))) return 'anywhere';
@@ -245,7 +245,7 @@ export class TurnRepository {
       const until = AbortSignal.any([signal, AbortSignal.timeout(SIGN_IN_PATIENCE_MS)]);
       const request = { git_environment: true, git_push };
       this.#signIn = this.#ask(request, crypto.randomUUID(), until).then(
-        ({ stdout }) => limitGitSettingsToRepository(JSON.parse(stdout).environment),
+        ({ stdout }) => restrictGitCredentialsToRepository(JSON.parse(stdout).environment),
         (error) => {
           this.options.log(`git has only the user's own sign-in: ${messageOf(error)}`);
           return REFUSED;

@@ -67,7 +67,7 @@ it('if a turn is canceled, its running tool call is marked as stopped', () => {
   expect(call).not.toHaveProperty('status_text');
 });
 
-it('a turn shows only the latest plan, and suggests next steps only when it is completed', () => {
+it('a turn shows only its latest plan, and suggests next steps only after the turn was completed', () => {
   const timeline = new TurnTimeline('m1');
   const call = (id: string) =>
     timeline.beginCalls().tool_calls.push(createDisplayedToolCall(id, 'tool'));

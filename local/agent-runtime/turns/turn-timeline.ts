@@ -1,4 +1,4 @@
-import { convertToSentPrompt } from '../../../base/common/sent-prompt-text';
+import { normalizeLikeSentPrompt } from '../../../base/common/sent-prompt-text';
 import type { MessageUnit, TurnError } from '../../runtime-link';
 
 export type CallStatus = 'running' | 'completed' | 'failed' | 'canceled' | 'interrupted';
@@ -216,7 +216,10 @@ export class TurnTimeline {
   }
 
   suggest(steps: NextStep[]): void {
-    this.#nextSteps = steps.map((step) => ({ ...step, prompt: convertToSentPrompt(step.prompt) }));
+    this.#nextSteps = steps.map((step) => ({
+      ...step,
+      prompt: normalizeLikeSentPrompt(step.prompt),
+    }));
   }
 
   showDocument(document: HandedOverDocument): void {

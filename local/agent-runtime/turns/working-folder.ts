@@ -6,8 +6,8 @@ import {
 import { isHiddenFromCollaborator } from '../../../base/common/collaborator-permissions';
 import {
   findCheckoutProblem,
+  getAndClearRepairNoteForAgent,
   isCollaboratorWorktree,
-  takeRepairNoteForAgent,
 } from '../../../base/node/git';
 import type { HidingRule } from '../../../base/node/hidden-file';
 import { type CloudRequests, CloudUnreachable } from '../cloud/cloud-requests';
@@ -241,7 +241,7 @@ export class WorkingFolder {
     this.binding = { ...binding, folder };
     this.isOwn = true;
     this.lost = null;
-    if (folder === previousFolder) return takeRepairNoteForAgent(folder);
+    if (folder === previousFolder) return getAndClearRepairNoteForAgent(folder);
 
     const folderMessage = describeNewFolder(folder, lostWorktree, hadWorktree, guest !== null);
     const agentMessage = [folderMessage, note].filter(Boolean).join(' ');

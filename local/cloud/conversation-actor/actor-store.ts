@@ -1,6 +1,6 @@
 import type Database from 'libsql';
-import { cacheJson, stringifyWithCache } from '../json-cache';
-import { createStatements } from '../statements';
+import { stringifyWithCache, withCachedJson } from '../json-cache';
+import { createSqlStatementFactory } from '../statements';
 import {
   type ActorState,
   type ActorStep,
@@ -36,7 +36,7 @@ const PREVIEW_LENGTH = 200;
  * Reads and writes the tables of the conversation actors. All changes of one actor step are written in one transaction.
  */
 export function createActorStore(database: Database.Database) {
-  const { one, all, run } = createStatements(database);
+  const { one, all, run } = createSqlStatementFactory(database);
   const readActor = one<ActorRow>(
     'SELECT revision, last_actor_sequence, last_execution_sequence, stopping FROM conversation_actors WHERE conversation_id = ?',
   );
@@ -139,8 +139,8 @@ export function createActorStore(database: Database.Database) {
           record.assistant_message_id,
           record.command.content,
           snapshot ? answerText(snapshot.units) : null,
-          stringifyWithCache({ ...rest, command: cacheJson(record.command) }),
-          snapshot ? stringifyWithCache(cacheJson(snapshot)) : null,
+          stringifyWithCache({ ...rest, command: withCachedJson(record.command) }),
+          snapshot ? stringifyWithCache(withCachedJson(snapshot)) : null,
         );
       }
       if (accepted && isUserPrompt(accepted.command)) {

@@ -154,7 +154,7 @@ describe('conversation actor', () => {
     });
   });
 
-  it('turns a waiting prompt into a steering message only if the turn that the user saw is still running', () => {
+  it('converts a waiting prompt to a steering message only if the turn that the user saw is still running', () => {
     const actor = conversation();
     actor.command('a');
     actor.command('b');
@@ -234,23 +234,29 @@ describe('conversation actor', () => {
 
   describe('after the runtime has lost its connection', () => {
     const cases = [
-      { turn: 'is still running', alive: true, reported: true, state: 'processing', orders: [] },
       {
-        turn: 'never started',
+        turn: 'continues a turn that is still running',
+        alive: true,
+        reported: true,
+        state: 'processing',
+        orders: [],
+      },
+      {
+        turn: 'starts a turn that had not started yet',
         alive: false,
         reported: false,
         state: 'processing',
         orders: ['start a'],
       },
       {
-        turn: 'ended with its runtime',
+        turn: 'marks a turn that ended with its runtime as failed, and starts the next one',
         alive: false,
         reported: true,
         state: 'failed',
         orders: ['start b'],
       },
     ];
-    it.each(cases)('handles a turn that $turn', ({ alive, reported, state, orders: expected }) => {
+    it.each(cases)('$turn', ({ alive, reported, state, orders: expected }) => {
       const actor = conversation();
       actor.command('a');
       actor.command('b');
@@ -296,7 +302,7 @@ describe('conversation actor', () => {
     });
   });
 
-  it('does not start withdrawn prompts, and ends the running turn if everything is withdrawn', () => {
+  it('does not start withdrawn prompts, and ends the running turn if the prompts of all users are withdrawn', () => {
     const actor = conversation();
     actor.command('running', { author_id: 'u2' });
     actor.command('read', { kind: 'interrupt', author_id: 'u2' });

@@ -4,7 +4,7 @@ import {
   type TurnReport,
   USER_LEFT_ERROR,
 } from '../../runtime-link';
-import { endRunningUnits } from './end-running-units';
+import { markRunningUnitsAsEnded } from './end-running-units';
 import {
   type ActorControl,
   type ActorPhase,
@@ -330,7 +330,7 @@ class Step {
       this.endTurn(FINAL_STATES[status], null);
       return;
     }
-    const units = endRunningUnits(turn.snapshot?.units ?? [], status, this.time);
+    const units = markRunningUnitsAsEnded(turn.snapshot?.units ?? [], status, this.time);
     if (hasFailed) units.push({ type: 'error', data: { ...error } });
     this.endTurn(FINAL_STATES[status], {
       ...this.createSnapshotHeader(turn, turn.snapshot?.message_revision ?? 0),

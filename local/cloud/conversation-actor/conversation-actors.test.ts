@@ -10,7 +10,7 @@ import {
   connectTestRealtimeClient,
   createTemporaryFolder,
   postCommand,
-  readProjection,
+  readActorProjection,
   type ServiceFixture,
   startTestActorService,
 } from './service-fixture';
@@ -94,7 +94,7 @@ describe('conversation actors', () => {
     const second = await startTestActorService(folder.path);
     cleanUps.push(second.close);
     second.hosts.set('c1', { ...host, permissionMode: 'ask_first' });
-    expect((await readProjection(second, 'ann', 'c1')).control).toMatchObject({
+    expect((await readActorProjection(second, 'ann', 'c1')).control).toMatchObject({
       active_command_id: 'a',
       pending_command_ids: ['b'],
     });
@@ -119,7 +119,7 @@ describe('conversation actors', () => {
     await runtime.next('turn.stored');
     runtime.close();
     await vi.waitFor(async () => {
-      const { commands } = await readProjection(service, 'ann', 'c1');
+      const { commands } = await readActorProjection(service, 'ann', 'c1');
       expect(commands[0]?.state).toBe('failed');
     });
   });
@@ -135,18 +135,23 @@ describe('conversation actors', () => {
     await postCommand(service, 'ann', 'c1', command('running'));
     await postCommand(service, 'ann', 'c1', command('waiting'));
     const ids = (page: ActorProjection) => page.commands.map((entry) => entry.command.command_id);
-    const latest = await readProjection(service, 'ann', 'c1', '?limit=3');
+    const latest = await readActorProjection(service, 'ann', 'c1', '?limit=3');
     expect(ids(latest)).toEqual(['a6', 'a7', 'running', 'waiting']);
     expect(latest.has_more).toBe(true);
     const oldest = latest.commands[0];
     const query = `?before_transcript_sequence=${oldest?.execution_sequence}&before_actor_sequence=${oldest?.actor_sequence}&limit=10`;
-    const older = await readProjection(service, 'ann', 'c1', query);
+    const older = await readActorProjection(service, 'ann', 'c1', query);
     expect(ids(older)).toEqual(['a1', 'a2', 'a3', 'a4', 'a5']);
     expect(older.has_more).toBe(false);
 
-    const scoped = await readProjection(service, 'ann', 'c1', '?command_ids=a2&command_ids=none');
+    const scoped = await readActorProjection(
+      service,
+      'ann',
+      'c1',
+      '?command_ids=a2&command_ids=none',
+    );
     expect(ids(scoped)).toEqual(['a2']);
-    await expect(readProjection(service, 'ann', 'c1', '?expected_revision=1')).rejects.toThrow(
+    await expect(readActorProjection(service, 'ann', 'c1', '?expected_revision=1')).rejects.toThrow(
       '409',
     );
 
@@ -176,7 +181,7 @@ describe('conversation actors', () => {
     runtime.send({ type: 'turn.steered', ...steered });
     runtime.report('c1', 'a', 1, 'completed', 'second');
     await runtime.next('turn.stored');
-    const { commands, has_more } = await readProjection(service, 'ann', 'c1', '?limit=1');
+    const { commands, has_more } = await readActorProjection(service, 'ann', 'c1', '?limit=1');
     expect(commands.map((entry) => [entry.command.command_id, entry.state])).toEqual([
       ['a', 'processed'],
       ['i', 'processed'],
@@ -202,7 +207,7 @@ describe('conversation actors', () => {
     const remove = async (by: string) => {
       const content = { kind: 'cancel', content: '', target_command_id: 'his' } as const;
       await postCommand(service, by, 'c1', command(`removed by ${by}`, content));
-      const { commands } = await readProjection(service, 'bob', 'c1');
+      const { commands } = await readActorProjection(service, 'bob', 'c1');
       return commands[0];
     };
     for (const by of ['ann', 'bob']) {
@@ -227,7 +232,7 @@ describe('conversation actors', () => {
     const late = postCommand(second, 'ann', 'c1', command('late'));
     await expect(late).rejects.toThrow('runtime_admission_cancelled');
     await postCommand(second, 'ann', 'c1', command('next'));
-    const { commands } = await readProjection(second, 'ann', 'c1');
+    const { commands } = await readActorProjection(second, 'ann', 'c1');
     expect(commands.map((entry) => entry.command.command_id)).toEqual(['next']);
   });
 
@@ -356,7 +361,7 @@ describe('conversation actors', () => {
     service.actors.followHosts();
     expect(await desk.next('turn.stop')).toMatchObject({ command_id: 'a', reason: 'interrupted' });
     expect((await laptop.next('turn.start')).command.command_id).toBe('b');
-    const { commands } = await readProjection(service, 'bob', 'c1');
+    const { commands } = await readActorProjection(service, 'bob', 'c1');
     expect(commands.map(({ state }) => state)).toEqual(['failed', 'processing']);
   });
 
@@ -383,7 +388,7 @@ describe('conversation actors', () => {
     const again = await connectRuntime(service, 'ann', 'desk', open);
     again.report('c1', 'a', 1, 'completed', 'done');
     await again.next('turn.stored');
-    expect((await readProjection(service, 'ann', 'c1')).commands[0]?.state).toBe('processed');
+    expect((await readActorProjection(service, 'ann', 'c1')).commands[0]?.state).toBe('processed');
   });
 
   it('refuse a command whose data is nested too deeply', async () => {
@@ -421,7 +426,7 @@ describe('conversation actors', () => {
     service.actors.disconnectSession('session-token-ann');
     await vi.waitFor(() => expect(service.actors.runtimeOf('c1')).toBeNull());
     expect((await postCommand(service, 'bob', 'c1', command('b'))).stored.state).toBe('pending');
-    const { commands } = await readProjection(service, 'bob', 'c1');
+    const { commands } = await readActorProjection(service, 'bob', 'c1');
     expect(commands[0]).toMatchObject({ state: 'failed' });
     expect(JSON.stringify(commands[0])).toContain('actor_user_left');
   });

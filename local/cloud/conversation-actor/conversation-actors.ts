@@ -12,13 +12,13 @@ import { hasPermissionRequest } from './permission-requests';
 import { storeReceivedCommand } from './receive-command';
 import { isFinished } from './records';
 import { registerActorRoutes } from './routes';
-import { createRuntimeAssignments } from './runtime-assignments';
+import { createRuntimeAssignmentManager } from './runtime-assignments';
 import { createRuntimeMessageHandler } from './runtime-messages';
 import { createRuntimeOrderSender, sendStopOrder } from './runtime-orders';
-import { type ConnectedRuntime, createRuntimeSessions } from './runtime-sessions';
+import { type ConnectedRuntime, createRuntimeSessionManager } from './runtime-sessions';
 import { type BatchOutcome, runAndStoreBatch } from './step-batch';
 import { createStepQueue } from './step-queue';
-import { getTurnAuthorId } from './turn-author';
+import { chooseTurnAuthorId } from './turn-author';
 
 export interface ActorTiming {
   /** How long a turn waits for its disconnected runtime before it counts as lost. */
@@ -72,7 +72,7 @@ export function createConversationActors(
     (conversationId, commandId) =>
       steps.perform(conversationId, { type: 'stop-overdue', commandId }),
   );
-  const runtimes = createRuntimeSessions(context, {
+  const runtimes = createRuntimeSessionManager(context, {
     // Runs all pending steps before a new runtime is registered. Otherwise, they could start turns on this runtime
     // before its outdated turns are stopped.
     registering: steps.flush,
@@ -84,7 +84,7 @@ export function createConversationActors(
     message: (runtime, message) => takeMessage(runtime, message),
     lost: () => serving.followHosts(),
   });
-  const serving = createRuntimeAssignments({
+  const serving = createRuntimeAssignmentManager({
     atWork: store.atWork(),
     directory,
     runtimes,
@@ -213,7 +213,7 @@ export function createConversationActors(
     },
     authorOfTurn(conversationId, turnId) {
       const authorIds = store.authorsOf(conversationId, turnId);
-      return getTurnAuthorId(authorIds, directory.host(conversationId)?.userId ?? '');
+      return chooseTurnAuthorId(authorIds, directory.host(conversationId)?.userId ?? '');
     },
     onEnded: (listener) => void endListeners.push(listener),
     forget(conversationId) {

@@ -72,7 +72,7 @@ it('the progress of an answer is sent less often if its prompt is very long', ()
   ]);
 });
 
-it('subscribers receive each update of an answer at normal speed', () => {
+it('subscribers receive every update of an answer if the updates are at least 150 ms apart', () => {
   const { held, send, report } = watch();
   send('a', 'Rename the setting.');
   for (let revision = 1; revision <= 5; revision += 1) {

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { endRunningUnits } from './end-running-units';
+import { markRunningUnitsAsEnded } from './end-running-units';
 import { hasPermissionRequest } from './permission-requests';
 
 it('if a turn loses its runtime, its running steps are ended, and completed ones stay unchanged', () => {
@@ -14,8 +14,8 @@ it('if a turn loses its runtime, its running steps are ended, and completed ones
   const trace = block('running', { groups: [{ group_id: 'g', tool_calls: [done, running] }] });
   const half = block('running', {});
   expect(hasPermissionRequest([finished, answer, half, trace])).toBe(true);
-  expect(hasPermissionRequest(endRunningUnits([half, trace], 'failed', 'now'))).toBe(false);
-  expect(endRunningUnits([finished, answer, trace], 'failed', 'now')).toEqual([
+  expect(hasPermissionRequest(markRunningUnitsAsEnded([half, trace], 'failed', 'now'))).toBe(false);
+  expect(markRunningUnitsAsEnded([finished, answer, trace], 'failed', 'now')).toEqual([
     finished,
     answer,
     {

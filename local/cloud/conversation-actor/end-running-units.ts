@@ -6,7 +6,7 @@ type Fields = Record<string, unknown>;
 export const records = (value: unknown): Fields[] => (Array.isArray(value) ? value : []);
 
 /** Marks all running parts of a message as ended, because the runtime of their turn has gone. */
-export function endRunningUnits(
+export function markRunningUnitsAsEnded(
   units: MessageUnit[],
   status: 'canceled' | 'failed',
   time: string,

@@ -1,9 +1,9 @@
-import { convertToSentPrompt } from '../../../base/common/sent-prompt-text';
+import { normalizeLikeSentPrompt } from '../../../base/common/sent-prompt-text';
 import type { ConversationCommand } from '../../runtime-link';
 import { type ActorStore, parseStoredCommand } from './actor-store';
 import { TRANSCRIPT_END } from './projections';
 import type { StoredCommand } from './transcript';
-import { getTurnAuthorId } from './turn-author';
+import { chooseTurnAuthorId } from './turn-author';
 
 /**
  * Matches the IDs of messages that the host's window sends after the user has entered the environment values that an
@@ -25,7 +25,7 @@ function containsSuggestion(snapshot: string | null, text: string): boolean {
   // `JSON.parse` also calls this function for the properties of nested objects, so it finds suggestions at any depth.
   JSON.parse(snapshot, (key, value) => {
     const isSuggestion = key === 'prompt' && typeof value === 'string';
-    if (isSuggestion && convertToSentPrompt(value) === text) isFound = true;
+    if (isSuggestion && normalizeLikeSentPrompt(value) === text) isFound = true;
     return value;
   });
   return isFound;
@@ -43,7 +43,7 @@ function findSuggestingTurnId(store: ActorStore, prompt: ConversationCommand): s
   }
 
   // Also compares the text, because the user can copy a suggestion into the prompt field and send it from there.
-  const text = convertToSentPrompt(prompt.content);
+  const text = normalizeLikeSentPrompt(prompt.content);
   const turn = latestTurns.findLast(({ snapshot }) => containsSuggestion(snapshot, text));
   return turn ? getTurnId(turn) : null;
 }
@@ -52,7 +52,7 @@ function findSuggestingTurnId(store: ActorStore, prompt: ConversationCommand): s
  * Returns the ID of the user for whom a message from the host is carried out. Usually, this is the host. But if the
  * host clicks an agent's suggestion or enters values for it, it is the user for whom that agent has worked.
  */
-export function findAuthorOfHostMessage(
+export function findUserIdForHostMessage(
   store: ActorStore,
   message: ConversationCommand,
   hostId: string,
@@ -63,5 +63,5 @@ export function findAuthorOfHostMessage(
     ? store.lastTurnWith(conversation_id, 'request_env_values', 'delegate_task')
     : findSuggestingTurnId(store, message);
   if (!turnId) return hostId;
-  return getTurnAuthorId(store.authorsOf(conversation_id, turnId), hostId);
+  return chooseTurnAuthorId(store.authorsOf(conversation_id, turnId), hostId);
 }

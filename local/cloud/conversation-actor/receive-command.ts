@@ -44,14 +44,14 @@ function decideCommand(
 
 /**
  * Stores a command and returns its record. If the same command was already stored, returns the existing record. For the
- * first command of a new conversation, `create` checks whether the conversation may be created, and returns a function
+ * first command of a new conversation, `prepareNewConversation` checks whether the conversation may be created, and returns a function
  * that stores it.
  */
 export async function storeReceivedCommand(
   steps: Pick<StepQueue, 'submit'>,
   store: Pick<ActorStore, 'command' | 'isCanceled'>,
   command: ConversationCommand,
-  create?: () => () => void,
+  prepareNewConversation?: () => () => void,
 ): Promise<CommandReceipt> {
   const { conversation_id, command_id, kind, target_command_id } = command;
   const findRecord = (commandId: string) => {
@@ -60,7 +60,8 @@ export async function storeReceivedCommand(
   };
   const result = await steps.submit(conversation_id, ({ host }) => {
     // The conversation may have been deleted after access to it was checked.
-    if (!host && !create) throw new CloudError(404, 'conversation_not_found', 'Chat not found.');
+    if (!host && !prepareNewConversation)
+      throw new CloudError(404, 'conversation_not_found', 'Chat not found.');
     const knownRecord = findRecord(command_id);
     if (!knownRecord && store.isCanceled(conversation_id, command_id)) {
       throw new CloudError(
@@ -71,7 +72,7 @@ export async function storeReceivedCommand(
     }
     const isCancelCommand = kind === 'cancel' && target_command_id !== undefined;
     const target = isCancelCommand ? findRecord(target_command_id) : null;
-    const storeConversation = knownRecord ? undefined : create?.();
+    const storeConversation = knownRecord ? undefined : prepareNewConversation?.();
     return decideCommand(command, knownRecord, target, storeConversation);
   });
   if ('known' in result) return { duplicate: true, record: result.known };

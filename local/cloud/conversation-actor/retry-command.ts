@@ -1,6 +1,6 @@
 import type { ConversationCommand } from '../../runtime-link';
 import { isUserPrompt } from './actor';
-import { getTurnAuthorId } from './turn-author';
+import { chooseTurnAuthorId } from './turn-author';
 
 /** The turn that a command retries. */
 export interface RetriedTurn {
@@ -20,7 +20,9 @@ export function createRetryCommand(
   hostId: string,
 ): ConversationCommand {
   const isFromHost = command.author_id === hostId;
-  const author_id = isFromHost ? getTurnAuthorId(retriedTurn.authorIds, hostId) : command.author_id;
+  const author_id = isFromHost
+    ? chooseTurnAuthorId(retriedTurn.authorIds, hostId)
+    : command.author_id;
   const original = retriedTurn.command;
   if (isUserPrompt(original)) return { ...command, author_id };
 

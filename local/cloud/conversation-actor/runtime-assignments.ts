@@ -1,7 +1,7 @@
 import type { ActorEvent, ActorState } from './actor';
 import type { ConversationDirectory, ConversationHost } from './contract';
 import { sendStopOrder } from './runtime-orders';
-import type { ConnectedRuntime, RuntimeSessions } from './runtime-sessions';
+import type { ConnectedRuntime, RuntimeSessionManager } from './runtime-sessions';
 import type { StepQueue } from './step-queue';
 
 /** The host of a conversation, and the connection to its runtime. */
@@ -21,7 +21,7 @@ export interface RuntimeAssignmentOptions {
   /** The conversations with a running turn or waiting prompts. */
   atWork: string[];
   directory: Pick<ConversationDirectory, 'host'>;
-  runtimes: Pick<RuntimeSessions, 'find' | 'of'>;
+  runtimes: Pick<RuntimeSessionManager, 'find' | 'of'>;
   steps: StepQueue;
   stateOf(conversationId: string): ActorState;
   /** How long a turn waits for its disconnected runtime before it counts as lost. */
@@ -40,7 +40,7 @@ function hostAvailable({ openTurns }: ConnectedRuntime, conversationId: string):
 /**
  * Tracks which runtime serves each conversation, and moves active conversations to the runtime of their current host.
  */
-export function createRuntimeAssignments(options: RuntimeAssignmentOptions) {
+export function createRuntimeAssignmentManager(options: RuntimeAssignmentOptions) {
   const { directory, runtimes, steps, stateOf } = options;
   const atWork = new Set(options.atWork);
   /** The runtime that serves each active conversation. It has received the conversation's current state. */
@@ -154,4 +154,4 @@ export function createRuntimeAssignments(options: RuntimeAssignmentOptions) {
   };
 }
 
-export type RuntimeAssignments = ReturnType<typeof createRuntimeAssignments>;
+export type RuntimeAssignmentManager = ReturnType<typeof createRuntimeAssignmentManager>;

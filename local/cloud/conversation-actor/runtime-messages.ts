@@ -2,7 +2,7 @@ import type { RuntimeToService } from '../../runtime-link';
 import type { CloudContext } from '../service-module';
 import type { ActorEvent } from './actor';
 import { type ActorStore, parseStoredCommand } from './actor-store';
-import type { RuntimeAssignments } from './runtime-assignments';
+import type { RuntimeAssignmentManager } from './runtime-assignments';
 import type { ConnectedRuntime } from './runtime-sessions';
 import type { StepQueue } from './step-queue';
 
@@ -16,7 +16,7 @@ export function createRuntimeMessageHandler(
   context: Pick<CloudContext, 'publish'>,
   store: Pick<ActorStore, 'command' | 'noteContextUsage'>,
   steps: Pick<StepQueue, 'submitFor'>,
-  serving: Pick<RuntimeAssignments, 'runtimeOf'>,
+  serving: Pick<RuntimeAssignmentManager, 'runtimeOf'>,
 ) {
   const serves = (runtime: ConnectedRuntime, conversationId: string) =>
     serving.runtimeOf(conversationId) === runtime;

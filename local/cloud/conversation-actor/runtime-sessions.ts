@@ -6,7 +6,7 @@ import { closeIfUnresponsive } from '../../heartbeat';
 import type { OpenTurn, RuntimeToService, ServiceToRuntime } from '../../runtime-link';
 import { parseUntrustedJson } from '../parse-untrusted-json';
 import type { Caller, CloudContext } from '../service-module';
-import { createStatements } from '../statements';
+import { createSqlStatementFactory } from '../statements';
 import { refuseWebsocket } from '../websockets';
 import type { RuntimeSession } from './contract';
 
@@ -97,11 +97,11 @@ export interface RuntimeSessionEvents {
 }
 
 /** Manages the websocket connections of the agent runtimes. Each computer of a user has at most one live connection. */
-export function createRuntimeSessions(
+export function createRuntimeSessionManager(
   context: Pick<CloudContext, 'database' | 'verifyAccessToken'>,
   events: RuntimeSessionEvents,
 ) {
-  const nextGeneration = createStatements(context.database).one<{ generation: number }>(
+  const nextGeneration = createSqlStatementFactory(context.database).one<{ generation: number }>(
     `INSERT INTO runtime_generations (user_id, origin_runtime_id, generation) VALUES (?, ?, 1)
      ON CONFLICT (user_id, origin_runtime_id) DO UPDATE SET generation = generation + 1
      RETURNING generation`,
@@ -228,4 +228,4 @@ export function createRuntimeSessions(
   };
 }
 
-export type RuntimeSessions = ReturnType<typeof createRuntimeSessions>;
+export type RuntimeSessionManager = ReturnType<typeof createRuntimeSessionManager>;

@@ -51,7 +51,7 @@ export async function startTestActorService(
   options: {
     timing?: ActorTiming;
     port?: number;
-    areas?: (context: CloudContext, fixture: () => ServiceFixture) => CloudServiceModule[];
+    createModules?: (context: CloudContext, fixture: () => ServiceFixture) => CloudServiceModule[];
   } = {},
 ): Promise<ServiceFixture> {
   const database = openDatabase(join(folder, 'cloud.db'));
@@ -96,7 +96,11 @@ export async function startTestActorService(
   app.use(receiveBody);
   app.use(requireAccessToken(context));
   let fixture: ServiceFixture;
-  const areas = [realtime.area, actors.area, ...(options.areas?.(context, () => fixture) ?? [])];
+  const areas = [
+    realtime.area,
+    actors.area,
+    ...(options.createModules?.(context, () => fixture) ?? []),
+  ];
   for (const area of areas) area.routes?.(app);
   const server = await new Promise<Server>((resolve) => {
     const started = serve(
@@ -154,7 +158,7 @@ export async function postCommand(
   return response.json() as Promise<{ duplicate: boolean; stored: CommandRecord }>;
 }
 
-export async function readProjection(
+export async function readActorProjection(
   service: ServiceFixture,
   user: string,
   conversationId: string,

@@ -1,5 +1,5 @@
 import type Database from 'libsql';
-import { createStatements } from '../statements';
+import { createSqlStatementFactory } from '../statements';
 
 /** A stored command. The record and its snapshot are JSON texts. */
 export interface StoredCommand {
@@ -24,7 +24,7 @@ export interface Exchange {
 
 /** Reads the commands of conversations in the order in which they ran. */
 export function createTranscriptQueries(database: Database.Database) {
-  const { one, all } = createStatements(database);
+  const { one, all } = createSqlStatementFactory(database);
   // Pages are counted in turns. A steering message is on the same page as the turn that has read it.
   const turnsBefore = <Row>(selected: string) =>
     all<Row>(

@@ -25,7 +25,7 @@ const createdWorktreeSchema = z.object({
  * Records on which computer and in which checkout each chat works. Learns this from requests that the application sends
  * for other purposes, so no additional ones are needed.
  */
-export function registerChatCheckoutRecording(
+export function registerChatCheckoutRecorder(
   app: Hono<CloudEnvironment>,
   { context, projects, conversations }: ConversationServices,
   { conversationOf }: RequestedConversationFinder,

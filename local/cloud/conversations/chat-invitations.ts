@@ -1,13 +1,13 @@
 import { randomUUID } from 'node:crypto';
-import { createStatements } from '../statements';
+import { createSqlStatementFactory } from '../statements';
 import type { ConversationRow } from './conversation-store';
 import type { SharingServices } from './sharing';
 
 /** Manages the email addresses that are invited to a chat, and the access of their accounts. */
-export function createChatInvitations(services: SharingServices) {
+export function createChatInvitationManager(services: SharingServices) {
   const { context, accounts, conversations, records, access, actors } = services;
   const { database } = context;
-  const { all, run } = createStatements(database);
+  const { all, run } = createSqlStatementFactory(database);
   const allow = run(
     'INSERT INTO invite_allowlist (id, conversation_id, email) VALUES (?, ?, ?) ON CONFLICT DO NOTHING',
   );
@@ -66,4 +66,4 @@ export function createChatInvitations(services: SharingServices) {
   };
 }
 
-export type ChatInvitations = ReturnType<typeof createChatInvitations>;
+export type ChatInvitationManager = ReturnType<typeof createChatInvitationManager>;

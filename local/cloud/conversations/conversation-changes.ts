@@ -1,11 +1,11 @@
-import type { AccessNotifier } from '../access-notifier';
+import type { AccessChangeNotifier } from '../access-notifier';
 import type { ConversationRecordBuilder, RecordServices } from './conversation-records';
 import type { ConversationRow } from './conversation-store';
 import { createTitleFromPrompt } from './conversation-title';
 
 export interface ConversationServices extends RecordServices {
   records: ConversationRecordBuilder;
-  access: AccessNotifier;
+  access: AccessChangeNotifier;
   /**
    * Deletes the data that other modules store for a conversation. Must be called in a transaction. Returns a function
    * that deletes what isn't in the database, such as files.

@@ -1,5 +1,5 @@
 import { markdownToPlainText } from '../../../base/common/markdown-to-plain-text';
-import { shortenText } from '../../../base/common/truncate-text';
+import { shortenTextWithEllipsis } from '../../../base/common/truncate-text';
 
 const LONGEST = 60;
 
@@ -15,5 +15,5 @@ export function createTitleFromPrompt(prompt: string): string | null {
     );
   // Prefers a line with letters or digits to one like "---" or "{".
   const text = lines.find((line) => /[\p{L}\p{N}]/u.test(line)) ?? lines.find((line) => line);
-  return text ? shortenText(text, LONGEST) : null;
+  return text ? shortenTextWithEllipsis(text, LONGEST) : null;
 }

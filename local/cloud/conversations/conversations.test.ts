@@ -10,7 +10,7 @@ import { ORIGIN_RUNTIME_HEADER } from '../../runtime-link';
 import {
   collectMessages,
   connectRuntime,
-  createCheckoutFacts,
+  createTestCheckout,
   startTestService,
   type TestCaller,
   type TestService,
@@ -56,7 +56,7 @@ async function letGuestJoin(project_id: string) {
 }
 
 async function newProject(name: string, count: number) {
-  const checkout = createCheckoutFacts('laptop', name);
+  const checkout = createTestCheckout('laptop', name);
   const project = await host.json<{ id: string; checkout_binding_id: string }>(
     'POST',
     '/projects',
@@ -265,7 +265,7 @@ describe('a chat on another person’s computer', () => {
       checkout_binding_id: string;
     }>('POST', '/projects', {
       name: 'members',
-      checkout: createCheckoutFacts('studio', 'members'),
+      checkout: createTestCheckout('studio', 'members'),
     });
     await letGuestJoin(project_id);
     const runtime_id = 'runtime-of-studio';
@@ -313,7 +313,7 @@ describe('a chat on another person’s computer', () => {
       const desk = await host.json<{ id: string }>(
         'POST',
         `/chat/conversations/project-checkouts/${project_id}`,
-        { checkout: createCheckoutFacts('desk', 'members') },
+        { checkout: createTestCheckout('desk', 'members') },
       );
       await host.json('POST', `/agents/conversation-actors/${id}/recover-host`, {
         checkout_binding_id: desk.id,
@@ -390,7 +390,7 @@ describe('a person who is removed from a chat', () => {
 });
 
 describe('an invitation', () => {
-  it('is not stored if a part of it fails', async () => {
+  it('is not stored at all if one of its database records cannot be written', async () => {
     const { id } = await host.json<Chat>('POST', '/chat/conversations', {});
     const base = `/chat/conversations/${id}`;
     const emails = ['else@example.com', 'collaborator@vostrel.localhost'];

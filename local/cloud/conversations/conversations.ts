@@ -1,5 +1,5 @@
 import type { CloudServiceModule } from '../service-module';
-import { registerChatCheckoutRecording } from './chat-checkout-recording';
+import { registerChatCheckoutRecorder } from './chat-checkout-recording';
 import { type ConversationServices, createConversationEditor } from './conversation-changes';
 import { registerConversationRoutes } from './conversation-routes';
 import { createRequestedConversationFinder } from './requested-conversation';
@@ -11,7 +11,7 @@ export function createConversationModule(services: ConversationServices) {
     name: 'conversations',
     routes(app) {
       registerConversationRoutes(app, services, requested, changes);
-      registerChatCheckoutRecording(app, services, requested, changes);
+      registerChatCheckoutRecorder(app, services, requested, changes);
     },
   };
   const { deleteConversations, handOverChats: handOver, nameAfterPrompt, bringBack } = changes;

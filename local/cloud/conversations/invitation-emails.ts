@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { type CloudContext, CloudError } from '../service-module';
-import { createStatements } from '../statements';
-import type { ChatInvitations } from './chat-invitations';
+import { createSqlStatementFactory } from '../statements';
+import type { ChatInvitationManager } from './chat-invitations';
 import type { ConversationRow } from './conversation-store';
 
 const RESEND_AFTER = 60_000;
@@ -36,9 +36,9 @@ export interface InvitationRequest {
 /** Invites people to a chat, and stores whether each invitation was delivered. */
 export function createInvitationSender(
   { database, now }: Pick<CloudContext, 'database' | 'now'>,
-  invitations: ChatInvitations,
+  invitations: ChatInvitationManager,
 ) {
-  const { one, all, run } = createStatements(database);
+  const { one, all, run } = createSqlStatementFactory(database);
   const save = run(
     `INSERT INTO invitation_emails (id, conversation_id, email, message, delivered, resend_available_at)
      VALUES (?, ?, ?, ?, ?, ?) ON CONFLICT (conversation_id, email) DO UPDATE SET

@@ -1,6 +1,6 @@
 import { createHash, createHmac, randomBytes } from 'node:crypto';
 import type { CloudContext } from '../service-module';
-import { createStatements } from '../statements';
+import { createSqlStatementFactory } from '../statements';
 
 const digestOf = (token: string) => createHash('sha256').update(token).digest('base64url');
 
@@ -8,9 +8,11 @@ const digestOf = (token: string) => createHash('sha256').update(token).digest('b
  * Manages the links to shared chats. The database contains only the hash of a link's token, so that a stolen copy
  * contains no usable links.
  */
-export function createShareLinks(context: Pick<CloudContext, 'database' | 'keyFor' | 'address'>) {
+export function createShareLinkManager(
+  context: Pick<CloudContext, 'database' | 'keyFor' | 'address'>,
+) {
   const key = context.keyFor('share-links');
-  const { one, run } = createStatements(context.database);
+  const { one, run } = createSqlStatementFactory(context.database);
   const insert = run(
     'INSERT INTO share_links (conversation_id, seed, token_digest) VALUES (?, ?, ?)',
   );

@@ -1,6 +1,6 @@
 import type { Context } from 'hono';
 import { z } from 'zod';
-import type { AccessNotifier } from '../access-notifier';
+import type { AccessChangeNotifier } from '../access-notifier';
 import type { ConversationActors } from '../conversation-actor';
 import { readBody } from '../request-body';
 import { requireParticipant } from '../request-checks';
@@ -12,11 +12,11 @@ import {
   type CloudServiceModule,
 } from '../service-module';
 import type { AccountStore } from '../sign-in/accounts';
-import { createChatInvitations } from './chat-invitations';
+import { createChatInvitationManager } from './chat-invitations';
 import type { ConversationRecordBuilder } from './conversation-records';
 import type { ConversationRow, ConversationStore } from './conversation-store';
 import { createInvitationSender, type InvitationRequest } from './invitation-emails';
-import { createShareLinks } from './share-links';
+import { createShareLinkManager } from './share-links';
 
 const emailsBody = z.object({ emails: z.array(emailAddress).min(1).max(100) });
 const notifyBody = emailsBody.extend({ message: z.string().max(5000).nullish() });
@@ -26,7 +26,7 @@ export interface SharingServices {
   accounts: AccountStore;
   conversations: ConversationStore;
   records: ConversationRecordBuilder;
-  access: AccessNotifier;
+  access: AccessChangeNotifier;
   actors: Pick<ConversationActors, 'withdraw'>;
 }
 
@@ -36,8 +36,8 @@ export interface SharingServices {
  */
 export function createChatSharingModule(services: SharingServices): CloudServiceModule {
   const { context, accounts, conversations } = services;
-  const links = createShareLinks(context);
-  const guests = createChatInvitations(services);
+  const links = createShareLinkManager(context);
+  const guests = createChatInvitationManager(services);
   const mail = createInvitationSender(context, guests);
 
   function requireHostedChat(c: Context<CloudEnvironment>): ConversationRow {

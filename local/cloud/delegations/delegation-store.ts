@@ -1,6 +1,6 @@
 import type Database from 'libsql';
 import type { CommandState } from '../conversation-actor';
-import { createStatements } from '../statements';
+import { createSqlStatementFactory } from '../statements';
 
 export interface NewDelegation {
   parent_id: string;
@@ -59,10 +59,10 @@ const FROM = `delegations d JOIN conversation_commands c
  * Returns the ID of the command that sends a subagent's result to the parent conversation. The same ID is used for each
  * attempt, so that the result is stored only once.
  */
-export const getResultCommandId = (id: string) => `delegation:${id}`;
+export const getResultCommandId = (delegationId: string) => `delegation:${delegationId}`;
 
 export function createDelegationStore(database: Database.Database) {
-  const { one, all, run } = createStatements(database);
+  const { one, all, run } = createSqlStatementFactory(database);
   const insert = run('INSERT INTO delegations VALUES (?, ?, ?, ?, ?, ?, ?, ?)');
   const list = all<Delegation>(
     `SELECT ${COLUMNS} FROM ${FROM} WHERE d.parent_id = ?

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { addTestProjectMember } from '../git-host/git-host-fixture';
 import {
   connectRuntime,
-  createCheckoutFacts,
+  createTestCheckout,
   startTestService,
   type TestCaller,
   type TestService,
@@ -33,7 +33,7 @@ beforeEach(async () => {
   const project = await host.json<{ id: string; checkout_binding_id: string }>(
     'POST',
     '/projects',
-    { name: 'shop', checkout: createCheckoutFacts('desk', 'shop') },
+    { name: 'shop', checkout: createTestCheckout('desk', 'shop') },
   );
   projectId = project.id;
   const { id } = await host.json<{ id: string }>('POST', '/chat/conversations', {

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { afterAll, expect, it } from 'vitest';
 import { eventually } from '../../../tests/eventually';
 import { addTestProjectMember } from '../git-host/git-host-fixture';
-import { createCheckoutFacts } from '../test-service';
+import { createTestCheckout } from '../test-service';
 import { type Run, requestLikeBrowser, startPublishingService } from './deployment-fixture';
 
 const { service, host, stranger, open, close } = await startPublishingService();
@@ -156,7 +156,7 @@ it('default values get the live address in place of the development address, and
   });
 });
 
-it('new values apply after a successful deployment, and one of two simultaneous changes is rejected', async () => {
+it('changed environment variables apply after a successful deployment, and one of two simultaneous changes is rejected', async () => {
   const shop = await open('Values');
   const run = await shop.publish(shop.commit(createGreeter()));
   await waiting(shop, run);
@@ -210,7 +210,7 @@ it('new values apply after a successful deployment, and one of two simultaneous 
   await eventually(() => expect(existsSync(appData)).toBe(false));
 });
 
-it('a new value republishes the newest version if that failed without it, otherwise the live version', async () => {
+it('after a value is added, the newest version is published again if it had failed without this value, otherwise the live version', async () => {
   const shop = await open('Added values');
   const needs = (words: string, ...names: string[]) => ({
     'package.json': JSON.stringify({ scripts: { start: 'node server.js' } }),
@@ -275,7 +275,7 @@ it('values can be sent again if the response was lost', async () => {
   await shop.until({ id: first }, 'live');
 });
 
-it('a new version drops values that it no longer declares, and fails if it needs too many', async () => {
+it('a new version drops the values of variables that it no longer declares, and fails if it would have more variables than allowed', async () => {
   const shop = await open('Keys');
   const many = (sign: string) =>
     Array.from({ length: 60 }, (_, place) => `${sign}KEY_${place}=\n`).join('');
@@ -312,7 +312,7 @@ it('project members see the address of an app, but only the owner can publish or
   // there.
   const other = await open('Another project');
   const foreign = other.commit({ 'index.html': 'Foreign' });
-  const checkout = { ...createCheckoutFacts('laptop', 'other'), local_path: other.folder };
+  const checkout = { ...createTestCheckout('laptop', 'other'), local_path: other.folder };
   await stranger.json('POST', `/chat/conversations/project-checkouts/${shop.id}`, { checkout });
   const project = { project_id: shop.id };
   const values = { NODE_OPTIONS: '--import=x', GREETING_KEY: 'x' };
@@ -333,7 +333,7 @@ it('project members see the address of an app, but only the owner can publish or
   expect((await requestLikeBrowser(String(live.cloud_run_uri))).text).toBe('Own');
 });
 
-it('agents can add variable names, and a newer deployment cancels one that waits for values', async () => {
+it('agents can add names of environment variables, and a new deployment cancels an older one that still waits for their values', async () => {
   const shop = await open('Agent');
   const run = await shop.publish(shop.commit(createGreeter()));
   await waiting(shop, run);

@@ -14,7 +14,7 @@ import {
 } from './declared-variables';
 import type { Deployment, DeploymentStore } from './deployment-store';
 import type { EnvironmentStore } from './environment-store';
-import { createLiveAddressReplacer } from './live-address-replacer';
+import { createDevelopmentAddressReplacer } from './live-address-replacer';
 import { removeFoldersOfDeletedProjects } from './remove-folder';
 
 export type AppValues = Record<string, string>;
@@ -49,7 +49,7 @@ const getDeclaredVariables = (run: Deployment): DeclaredVariable[] =>
   );
 
 /** Manages the environment variables of published apps, and the folders in which these apps store data. */
-export function createAppEnvironments(options: EnvironmentOptions) {
+export function createAppEnvironmentManager(options: EnvironmentOptions) {
   const { store, known, key, versions, appData } = options;
   /** Returns the folder in which a project's app stores data. All its versions share it. */
   const dataFolderOf = (projectId: string) => join(appData, projectId);
@@ -92,7 +92,7 @@ export function createAppEnvironments(options: EnvironmentOptions) {
     const version = join(versions, run.id);
     const [declared, atLiveAddress] = await Promise.all([
       readDeclaredVariables(version),
-      createLiveAddressReplacer(version, options.addressOf(run.project_id)),
+      createDevelopmentAddressReplacer(version, options.addressOf(run.project_id)),
     ]);
     const fallbacks = declared.flatMap(({ name, fallback }) =>
       fallback === null ? [] : [[name, atLiveAddress(fallback)]],
@@ -213,4 +213,4 @@ export function createAppEnvironments(options: EnvironmentOptions) {
   };
 }
 
-export type AppEnvironments = ReturnType<typeof createAppEnvironments>;
+export type AppEnvironmentManager = ReturnType<typeof createAppEnvironmentManager>;

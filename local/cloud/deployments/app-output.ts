@@ -12,7 +12,7 @@ const MAX_FILE_LENGTH = 4 * 1024 * 1024;
  * Stores the output of live apps in files, so that it survives crashes and restarts. Each file is deleted with its
  * version.
  */
-export function createAppOutput(getVersionFolder: (id: string) => string) {
+export function createAppOutputStore(getVersionFolder: (id: string) => string) {
   const logs = new Map<string, RunLog>();
 
   function open(id: string): RunLog {
@@ -54,4 +54,4 @@ export function createAppOutput(getVersionFolder: (id: string) => string) {
   };
 }
 
-export type AppOutput = ReturnType<typeof createAppOutput>;
+export type AppOutputStore = ReturnType<typeof createAppOutputStore>;

@@ -5,14 +5,14 @@ import { expect, it } from 'vitest';
 import { isAlive } from '../../../tests/find-processes';
 import { buildVersion } from './build-version';
 import { RunLog } from './run-log';
-import { createVersionCommands } from './version-commands';
+import { createVersionCommandStarter } from './version-commands';
 
 async function build(script: string, log: RunLog, limitMs?: number): Promise<void> {
   const folder = await mkdtemp(join(tmpdir(), 'build-'));
   try {
     await writeFile(join(folder, 'package.json'), JSON.stringify({ scripts: { build: script } }));
     const { signal } = new AbortController();
-    const startCommand = createVersionCommands();
+    const startCommand = createVersionCommandStarter();
     await buildVersion({ folder, variables: {}, startCommand, log, signal, limitMs });
   } finally {
     await rm(folder, { recursive: true, force: true });

@@ -1,6 +1,6 @@
 import { findErrorReason } from '../../../base/common/error-reason';
 import {
-  getProgramEnvironment,
+  getEnvironmentForProjectScripts,
   readProjectCommands,
 } from '../../../base/node/project/project-commands';
 import { getProjectFiles } from '../../../base/node/project/project-files';
@@ -55,7 +55,7 @@ async function runUntilEnd(script: string, env: NodeJS.ProcessEnv, options: Buil
 /** Installs a version's packages and builds it, if its files define commands for this. */
 export async function buildVersion(options: BuildOptions): Promise<void> {
   const { prepare, install, build } = await readProjectCommands(getProjectFiles(options.folder));
-  const programs = getProgramEnvironment(options.folder);
+  const programs = getEnvironmentForProjectScripts(options.folder);
   if (prepare) await runUntilEnd(prepare, {}, options);
   // Runs without `NODE_ENV=production`, which would leave out packages that are needed for the build.
   if (install) await runUntilEnd(install, programs, options);

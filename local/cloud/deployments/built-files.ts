@@ -113,13 +113,13 @@ async function hasSameContent(folder: string, formerFolder: string, path: string
  * Also records files that an app has created at its first start, if they aren't visitors' data: built code, and files
  * with the same content as in the former version.
  */
-export async function recordFilesOfFirstStart(
-  folder: string,
-  formerFolder: string | null,
+export async function recordFilesCreatedAtFirstStart(
+  versionFolder: string,
+  previousVersionFolder: string | null,
 ): Promise<void> {
   const [recordedFiles, currentFiles] = await Promise.all([
-    readOrFindBuiltFiles(folder),
-    findBuiltFiles(folder),
+    readOrFindBuiltFiles(versionFolder),
+    findBuiltFiles(versionFolder),
   ]);
   for (const [path, file] of currentFiles) {
     const recordedFile = recordedFiles.get(path);
@@ -129,14 +129,14 @@ export async function recordFilesOfFirstStart(
     const isBuiltCode = BUILT_CODE.test(path);
     const isSameAsBefore =
       !isBuiltCode &&
-      formerFolder !== null &&
-      (await hasSameContent(folder, formerFolder, path, file.size));
+      previousVersionFolder !== null &&
+      (await hasSameContent(versionFolder, previousVersionFolder, path, file.size));
     if (!isBuiltCode && !isSameAsBefore) continue;
     // A file without a record wasn't written by the build.
     const isBrought = recordedFile ? recordedFile.isBrought : true;
     recordedFiles.set(path, { ...file, isBrought });
   }
-  await writeRecord(folder, recordedFiles);
+  await writeRecord(versionFolder, recordedFiles);
 }
 
 /** Returns whether a file still has the content that was recorded for it. */

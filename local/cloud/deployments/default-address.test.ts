@@ -3,7 +3,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
-import { adviseOnDefaultAddress } from './default-address';
+import { findAdviceOnDevelopmentAddress } from './default-address';
 
 const LISTEN = 'app.listen(Number(process.env.PORT ?? 3000));';
 
@@ -25,7 +25,11 @@ it.each([
     );
     execFileSync('git', ['init', '--quiet'], { cwd: folder });
     execFileSync('git', ['add', '.'], { cwd: folder });
-    const advice = await adviseOnDefaultAddress(folder, variables, 'http://links.localhost:21234');
+    const advice = await findAdviceOnDevelopmentAddress(
+      folder,
+      variables,
+      'http://links.localhost:21234',
+    );
     if (name === null) expect(advice).toBeNull();
     else
       expect(advice).toContain(

@@ -1,5 +1,5 @@
 import { runCommand } from '../../../base/node/git';
-import { getHostGitPath } from '../git-host/host-git';
+import { getCloudServiceGitPath } from '../git-host/host-git';
 
 /** A port or local address that applies if a variable isn't set, such as `process.env.PORT ?? 3000`. */
 const DEFAULT = String.raw`env(\.|\[.)[A-Z][A-Z0-9_]*(.\])? *(\?\?|\|\|) *['"]?(http://localhost:)?[0-9]+`;
@@ -11,13 +11,13 @@ const OTHERS = ['test', 'spec', 'e2e', '.config.'].map((name) => `:!*${name}*`);
  * Advises the user to set a variable whose default is the app's address during development, as in `BASE_URL ??
  * 'http://localhost:3000'`. The check of the first page can't find this, because many apps write such links only later.
  */
-export async function adviseOnDefaultAddress(
+export async function findAdviceOnDevelopmentAddress(
   folder: string,
   variables: Readonly<Record<string, string>>,
-  address: string,
+  liveAddress: string,
 ): Promise<string | null> {
   const args = ['grep', '-hoIE', DEFAULT, '--', '*.js', '*.mjs', '*.cjs', '*.ts', ...OTHERS];
-  const { stdout } = await runCommand(getHostGitPath(), args, folder);
+  const { stdout } = await runCommand(getCloudServiceGitPath(), args, folder);
   const ownPorts: string[] = [];
   const defaultAddresses: { variable: string; port: string }[] = [];
   for (const line of stdout.split('\n')) {
@@ -31,5 +31,5 @@ export async function adviseOnDefaultAddress(
     ({ variable, port }) => ownPorts.includes(port) && !variables[variable],
   );
   if (!ownAddress) return null;
-  return `The app uses http://localhost:${ownAddress.port} as its own address. Add the variable ${ownAddress.variable} with the value ${address}, and publish again.`;
+  return `The app uses http://localhost:${ownAddress.port} as its own address. Add the variable ${ownAddress.variable} with the value ${liveAddress}, and publish again.`;
 }

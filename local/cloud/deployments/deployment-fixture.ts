@@ -6,7 +6,7 @@ import { dirname, join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { setTimeout as wait } from 'node:timers/promises';
 import { BROWSER_SETTING } from '../../../base/node/find-browser';
-import { createCheckoutFacts, startTestService, type TestCaller } from '../test-service';
+import { createTestCheckout, startTestService, type TestCaller } from '../test-service';
 
 export interface Run {
   id: string;
@@ -44,7 +44,7 @@ export async function createPublishableProject(owner: Pick<TestCaller, 'json'>, 
   const { id } = await owner.json<{ id: string }>('POST', '/projects', {
     name,
     source_provider: 'github',
-    checkout: { ...createCheckoutFacts('laptop', name), local_path: folder },
+    checkout: { ...createTestCheckout('laptop', name), local_path: folder },
   });
   const list = async () =>
     (await owner.json<{ runs: Run[] }>('GET', `/deployments?project_id=${id}`)).runs;

@@ -2,18 +2,18 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { SharedFlights } from '../../../base/common/single-flight';
 import { getProjectFiles } from '../../../base/node/project/project-files';
 import { retryWhileLocked } from '../locked-database';
-import type { AppEnvironments } from './app-environments';
-import type { AppOutput } from './app-output';
+import type { AppEnvironmentManager } from './app-environments';
+import type { AppOutputStore } from './app-output';
 import { type AppRunner, REPLACED_VERSION_TIMEOUT_MS } from './app-runner';
 import { buildVersion } from './build-version';
 import {
   findBuiltFiles,
   getFilesOfBuild,
   recordBuiltFiles,
-  recordFilesOfFirstStart,
+  recordFilesCreatedAtFirstStart,
 } from './built-files';
 import type { createRepositoryFinder } from './commit-source';
-import { adviseOnDefaultAddress } from './default-address';
+import { findAdviceOnDevelopmentAddress } from './default-address';
 import { describeDeploymentFailure } from './deployment-failure';
 import type { Deployment, DeploymentStore, Stage } from './deployment-store';
 import { checkOutCommitWithSubmodules } from './fetch-version';
@@ -24,15 +24,15 @@ import { RunLog } from './run-log';
 import { type Site, startVersion } from './site';
 import { adviseOnUnstartedServer } from './unstarted-server';
 import type { OnOutput, StartCommand } from './version-commands';
-import type { VersionFolders } from './version-folders';
+import type { VersionFolderManager } from './version-folders';
 
 interface DeploymentRunOptions {
   store: DeploymentStore;
   sites: AppRunner;
   startCommand: StartCommand;
-  environments: AppEnvironments;
-  folders: VersionFolders;
-  output: AppOutput;
+  environments: AppEnvironmentManager;
+  folders: VersionFolderManager;
+  output: AppOutputStore;
   /** Finds the repository with the commit, or throws an error with a text for the user. */
   findSource: ReturnType<typeof createRepositoryFinder>;
   /** Returns the host name and port at which a project's app is published. */
@@ -124,12 +124,12 @@ export function createDeploymentRunner(options: DeploymentRunOptions) {
 
     async function checkVersion(site: Site, limit: AbortSignal): Promise<void> {
       await enterStage('verifying');
-      await recordFilesOfFirstStart(version, former && folders.of(former.id));
+      await recordFilesCreatedAtFirstStart(version, former && folders.of(former.id));
       const files = getProjectFiles(version);
       const remarks = [
         await firstPage.check(site, files, limit),
         await adviseOnLostSessions(version),
-        await adviseOnDefaultAddress(version, started.variables, `http://${host}`),
+        await findAdviceOnDevelopmentAddress(version, started.variables, `http://${host}`),
         await adviseOnUnstartedServer(site, files, await getFilesOfBuild(version)),
       ];
       missing = remarks.filter(Boolean).join(' ') || null;

@@ -15,7 +15,7 @@ import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { afterAll, expect, it, onTestFinished } from 'vitest';
 import { isAlive } from '../../../tests/find-processes';
-import { createCheckoutFacts } from '../test-service';
+import { createTestCheckout } from '../test-service';
 import {
   createPublishableProject,
   createServerFiles,
@@ -226,7 +226,7 @@ it("does not publish the host's files if another user registers the host's folde
   const places = [shop.folder, join(shop.folder, 'src'), join(shop.folder, '.git'), worktree];
   const name = (local_path: string) =>
     stranger.json('POST', `/chat/conversations/project-checkouts/${other.id}`, {
-      checkout: { ...createCheckoutFacts('laptop', local_path), local_path },
+      checkout: { ...createTestCheckout('laptop', local_path), local_path },
     });
   for (const place of places) {
     await name(place);

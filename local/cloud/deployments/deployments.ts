@@ -13,8 +13,8 @@ import {
   type ProjectRole,
 } from '../service-module';
 import type { AccountStore } from '../sign-in/accounts';
-import { createAppEnvironments } from './app-environments';
-import { createAppOutput } from './app-output';
+import { createAppEnvironmentManager } from './app-environments';
+import { createAppOutputStore } from './app-output';
 import { createAppRunner } from './app-runner';
 import { createRepositoryFinder } from './commit-source';
 import { createDeploymentRecord } from './deployment-record';
@@ -23,10 +23,10 @@ import { createDeploymentStore, type Deployment, isInProgress } from './deployme
 import { addEnvironmentRoutes } from './environment-routes';
 import { createEnvironmentStore } from './environment-store';
 import { startVersion } from './site';
-import { createAppLabel, parseAppLabel } from './site-label';
-import { createVersionCommands } from './version-commands';
-import { createVersionFolders } from './version-folders';
-import { watchWindowRequests } from './window-requests';
+import { createAppSubdomain, getAppSubdomain } from './site-label';
+import { createVersionCommandStarter } from './version-commands';
+import { createVersionFolderManager } from './version-folders';
+import { createWindowLoadDetector } from './window-requests';
 
 interface DeploymentServices {
   context: CloudContext;
@@ -51,15 +51,15 @@ const publishBody = z.object({
 export function createDeploymentModule(services: DeploymentServices) {
   const { context, accounts, projects, dataFolder, holdService } = services;
   const store = createDeploymentStore(context.database, context.now);
-  const startCommand = createVersionCommands();
+  const startCommand = createVersionCommandStarter();
   const versions = join(dataFolder, 'deployments');
   const savedFiles = join(dataFolder, 'saved-files');
-  const folders = createVersionFolders({ store, versions, savedFiles });
+  const folders = createVersionFolderManager({ store, versions, savedFiles });
   const environmentStore = createEnvironmentStore(context.database);
   const port = () => Number(new URL(context.address()).port);
   const hostOf = (projectId: string) => `${store.label(projectId)}.localhost:${port()}`;
   const addressOf = (projectId: string) => `http://${hostOf(projectId)}`;
-  const environments = createAppEnvironments({
+  const environments = createAppEnvironmentManager({
     store,
     known: environmentStore,
     versions,
@@ -68,8 +68,8 @@ export function createDeploymentModule(services: DeploymentServices) {
     key: context.keyFor('app-environments'),
   });
 
-  const requests = watchWindowRequests();
-  const output = createAppOutput(folders.of);
+  const requests = createWindowLoadDetector();
+  const output = createAppOutputStore(folders.of);
   const sites = createAppRunner({
     store,
     async start(run, signal) {
@@ -97,7 +97,7 @@ export function createDeploymentModule(services: DeploymentServices) {
   /** Reserves an address for the project's app. It stays the same if the project is renamed. */
   function reserveAddress(projectId: string): void {
     if (store.label(projectId)) return;
-    const label = createAppLabel(projects.project(projectId)?.name ?? '');
+    const label = createAppSubdomain(projects.project(projectId)?.name ?? '');
     for (let count = 1; ; count += 1) {
       if (store.takeLabel(projectId, count === 1 ? label : `${label}-${count}`)) return;
     }
@@ -246,13 +246,13 @@ export function createDeploymentModule(services: DeploymentServices) {
     tidy: () => void tidy(),
     /** Returns false if the request is for the service itself, and not for an app. */
     answer(request: IncomingMessage, response: ServerResponse): boolean {
-      const label = parseAppLabel(request.headers.host, port());
+      const label = getAppSubdomain(request.headers.host, port());
       if (label) void sites.answer(label, request, response);
       else requests.note(request);
       return label !== null;
     },
     upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): boolean {
-      const label = parseAppLabel(request.headers.host, port());
+      const label = getAppSubdomain(request.headers.host, port());
       if (label) void sites.upgrade(label, request, socket, head);
       return label !== null;
     },

@@ -1,10 +1,10 @@
 import type Database from 'libsql';
-import { createStatements } from '../statements';
+import { createSqlStatementFactory } from '../statements';
 import type { Deployment } from './deployment-store';
 
 /** Reads which values an app has now, and stores the names of environment variables that agents have added. */
 export function createEnvironmentStore(database: Database.Database) {
-  const { one, all, run } = createStatements(database);
+  const { one, all, run } = createSqlStatementFactory(database);
   const highest = one<{ version: number | null }>(
     'SELECT max(environment_version) AS version FROM deployments WHERE project_id = ?',
   );

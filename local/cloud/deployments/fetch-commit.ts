@@ -2,7 +2,7 @@ import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { hasGitCommandSucceeded, runGit } from '../../../base/node/git';
 import { removeTree } from '../../../base/node/remove-tree';
-import { createHostGitEnvironment, getHostGitPath } from '../git-host/host-git';
+import { createGitHostEnvironment, getCloudServiceGitPath } from '../git-host/host-git';
 
 const TIMEOUT_MS = 10 * 60_000;
 
@@ -17,7 +17,7 @@ export async function hasCommit(
 ): Promise<boolean> {
   const repositoryArguments = isBare ? [`--git-dir=${repository}`] : [];
   const args = [...repositoryArguments, 'cat-file', '-e', `${commit}^{commit}`];
-  return hasGitCommandSucceeded(runGit(args, repository, { gitPath: getHostGitPath() }));
+  return hasGitCommandSucceeded(runGit(args, repository, { gitPath: getCloudServiceGitPath() }));
 }
 
 /** Checks out a commit in a new folder, without any user's git hooks, filters and settings. */
@@ -30,8 +30,8 @@ export async function checkOutCommit(
   await removeTree(folder);
   await mkdir(folder, { recursive: true });
   const options = {
-    gitPath: getHostGitPath(),
-    env: createHostGitEnvironment(join(folder, '.git', 'no-hooks')),
+    gitPath: getCloudServiceGitPath(),
+    env: createGitHostEnvironment(join(folder, '.git', 'no-hooks')),
     timeoutMs: TIMEOUT_MS,
     signal,
   };

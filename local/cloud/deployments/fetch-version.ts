@@ -3,14 +3,14 @@ import { copyFile, readFile, realpath } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import {
   hasGitEntry,
-  listWithGit,
   parseWorktrees,
   returnOnGitError,
   runCommand,
   runGit,
+  runGitListCommand,
 } from '../../../base/node/git';
 import { pathExists } from '../../../base/node/path-exists';
-import { getHostGitPath } from '../git-host/host-git';
+import { getCloudServiceGitPath } from '../git-host/host-git';
 import { checkOutCommit, hasCommit } from './fetch-commit';
 
 const LFS_POINTER = 'version https://git-lfs.github.com/spec/v1';
@@ -31,7 +31,7 @@ async function withWorktrees(folders: readonly string[]): Promise<string[]> {
 async function listPointers(version: string): Promise<string[]> {
   const search = async (text: string, ...files: string[]) => {
     const args = ['grep', '-l', '-z', '--fixed-strings', text, '--', ...files];
-    const result = await runCommand(getHostGitPath(), args, version);
+    const result = await runCommand(getCloudServiceGitPath(), args, version);
     const { code, stdout, stderr, spawnError } = result;
     // Exit code 1 means that nothing was found.
     if (spawnError || code > 1) throw new Error(stderr.trim() || 'git grep failed.');
@@ -72,7 +72,7 @@ async function copyLargeFiles(version: string, checkouts: readonly string[]): Pr
 }
 
 async function listSubmodules(checkout: string): Promise<{ path: string; commit: string }[]> {
-  const entries = await listWithGit(['ls-tree', '-r', '-z', 'HEAD'], checkout);
+  const entries = await runGitListCommand(['ls-tree', '-r', '-z', 'HEAD'], checkout);
   return entries.flatMap((entry) => {
     const { path, commit } = SUBMODULE.exec(entry)?.groups ?? {};
     return path && commit ? [{ path, commit }] : [];

@@ -187,7 +187,7 @@ describe('The check of the first page', { timeout: 60_000 }, () => {
     expect(existsSync(join(homedir(), 'Downloads'))).toBe(false);
   });
 
-  it('sends no packets to other ports of this computer for video calls', async () => {
+  it('does not let the page send WebRTC packets to other ports of this computer', async () => {
     const packets: Buffer[] = [];
     const server = createSocket('udp4', (packet) => packets.push(packet)).bind(0, '127.0.0.1');
     onTestFinished(() => void server.close());

@@ -37,7 +37,7 @@ const UNBUILT = /resolve module specifier|MIME type of "(?!text\/html)/;
 export async function prepareFirstPageCheck(host: string, profileFolder: string) {
   const address = new URL(`http://${host}/`);
   const door = createServer();
-  const ignoreRequests = () => void door.removeAllListeners('request');
+  const stopAnsweringRequests = () => void door.removeAllListeners('request');
   // Refuses WebSockets. Some servers would open a WebSocket even if the upgrade was forwarded as an ordinary request.
   door.on('upgrade', (_request, socket) => socket.destroy());
   await once(door.listen(0, LOOPBACK_ADDRESS), 'listening');
@@ -78,7 +78,7 @@ export async function prepareFirstPageCheck(host: string, profileFolder: string)
         return `All pages redirect to ${target}, but the app’s address is ${address.origin}. Correct the address in the app’s configuration.`;
       }
 
-      const look = async () => visitPage(await opening, address, ignoreRequests);
+      const look = async () => visitPage(await opening, address, stopAnsweringRequests);
       const visit = await inTime(look).catch(() => null);
       const { status, pathname } = visit ?? { status: response.status, pathname: '/' };
       if (status >= 500) throw new Error(`The first page returns error ${status}.`);

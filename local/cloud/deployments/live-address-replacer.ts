@@ -21,7 +21,7 @@ const findPorts = (text: string, pattern: RegExp) =>
  * Returns a function that replaces the address of the app's development server by its live address. It keeps the
  * addresses of other programs on this computer.
  */
-export async function createLiveAddressReplacer(folder: string, liveAddress: string) {
+export async function createDevelopmentAddressReplacer(folder: string, liveAddress: string) {
   const files = getProjectFiles(folder);
   const packages = await readMonorepoPackages(files);
   const manifests = [await readPackageManifest(files), ...packages.map((part) => part.manifest)];

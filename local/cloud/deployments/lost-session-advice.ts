@@ -1,5 +1,5 @@
 import { runCommand } from '../../../base/node/git';
-import { getHostGitPath } from '../git-host/host-git';
+import { getCloudServiceGitPath } from '../git-host/host-git';
 
 const SECURE_COOKIE = 'secure *[:=] *(true|[^,;}]*prod)';
 
@@ -11,7 +11,7 @@ const SECURE_COOKIE = 'secure *[:=] *(true|[^,;}]*prod)';
 export async function adviseOnLostSessions(folder: string): Promise<string | null> {
   const forms = ['--all-match', '-e', 'express-session', '-e', SECURE_COOKIE];
   const args = ['grep', '-lIE', ...forms, '--', '*.js', '*.mjs', '*.cjs', '*.ts'];
-  const { code, stdout } = await runCommand(getHostGitPath(), args, folder);
+  const { code, stdout } = await runCommand(getCloudServiceGitPath(), args, folder);
   const [file] = stdout.split('\n');
   if (code !== 0 || !file) return null;
   return `Visitors can’t stay signed in, because the session cookies in ${file} require HTTPS, and the app uses HTTP. Set secure: "auto" there.`;

@@ -1,5 +1,5 @@
 import { runCommand } from '../../../base/node/git';
-import { getHostGitPath } from '../git-host/host-git';
+import { getCloudServiceGitPath } from '../git-host/host-git';
 import { SERVICE_VARIABLES } from './declared-variables';
 
 const IS_MISSING =
@@ -16,7 +16,11 @@ const READ = String.raw`(process|import\.meta)\.env(\.|\[.)[A-Z][A-Z0-9_]+`;
 
 async function findNamesInCode(folder: string): Promise<string[]> {
   const args = ['grep', '--no-index', '--exclude-standard', '-hoIE', READ, '--', '.'];
-  const { stdout } = await runCommand(getHostGitPath(), [...args, ':!*node_modules*'], folder);
+  const { stdout } = await runCommand(
+    getCloudServiceGitPath(),
+    [...args, ':!*node_modules*'],
+    folder,
+  );
   return stdout.split('\n').flatMap((line) => /[A-Z][A-Z\d_]+$/.exec(line)?.[0] ?? []);
 }
 

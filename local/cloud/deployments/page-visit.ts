@@ -35,7 +35,11 @@ export async function openTab({ connection }: BrowserProcess): Promise<ProtocolS
 }
 
 /** Loads a page, clicks its buttons, and reports what a visitor would notice. */
-export async function visitPage(tab: ProtocolSession, address: URL, ignoreRequests: () => void) {
+export async function visitPage(
+  tab: ProtocolSession,
+  address: URL,
+  stopAnsweringRequests: () => void,
+) {
   const visit = {
     /** The path and status after all redirects. */
     pathname: '/',
@@ -90,7 +94,7 @@ export async function visitPage(tab: ProtocolSession, address: URL, ignoreReques
     await wait(50);
     state = (await evaluate(PAGE_STATE).catch(() => null))?.result.value ?? state;
   }
-  ignoreRequests();
+  stopAnsweringRequests();
   const result = { ...visit, isEmpty: isQuiet() && isEmpty(), errorText };
   await evaluate(CLICK_BUTTONS);
   await wait(CLICK_MS);

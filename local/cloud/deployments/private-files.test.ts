@@ -6,7 +6,7 @@ import { dirname, join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
 import { requestLikeBrowser } from './deployment-fixture';
 import { startVersion } from './site';
-import { createVersionCommands } from './version-commands';
+import { createVersionCommandStarter } from './version-commands';
 
 const SECRET = 'sesame';
 const API = `import express from 'express';
@@ -54,7 +54,7 @@ async function openSite(files: Record<string, string>) {
     writeFileSync(join(folder, path), text);
   }
   const { signal } = new AbortController();
-  const startCommand = createVersionCommands();
+  const startCommand = createVersionCommandStarter();
   const site = await startVersion({ folder, variables: {}, startCommand, signal, onOutput() {} });
   const door = createServer((request, response) => void site.answer(request, response));
   await new Promise<void>((resolve) => door.listen(0, '127.0.0.1', resolve));

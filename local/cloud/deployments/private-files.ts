@@ -42,7 +42,7 @@ const MODULE_ENDINGS = ['', '.js', '.mjs', '.cjs', '.ts', '.tsx', '.jsx', '/inde
 export const normalizeFileName = (path: string) => basename(path).normalize('NFKC').toLowerCase();
 
 /** Returns whether a name suggests a secret, or a file that belongs to a server. */
-export function hasPrivateName(name: string): boolean {
+export function isPrivateFileName(name: string): boolean {
   const path = name.replace(APPENDED, '');
   return HIDDEN_PATH.test(path) || SERVER_FILE.test(path) || isSensitiveEvenIfCommitted(path);
 }

@@ -2,7 +2,7 @@ import { mkdir, mkdtemp, readdir, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, vi } from 'vitest';
-import { createAppEnvironments } from './app-environments';
+import { createAppEnvironmentManager } from './app-environments';
 
 vi.mock('node:fs/promises', async (original) => {
   const real = await original<typeof import('node:fs/promises')>();
@@ -13,12 +13,12 @@ vi.mock('node:fs/promises', async (original) => {
   return { ...real, rm: removeUnlessLocked };
 });
 
-it('deletes the data of other apps even if one folder is locked', async () => {
+it('if the folder of a deleted project is locked, the data of other deleted projects is still removed', async () => {
   const complaint = vi.spyOn(console, 'error').mockReturnValue();
   const appData = await mkdtemp(join(tmpdir(), 'app-data-'));
   for (const name of ['locked', 'other']) await mkdir(join(appData, name));
-  const options = { appData } as Parameters<typeof createAppEnvironments>[0];
-  await createAppEnvironments(options).tidy(() => false);
+  const options = { appData } as Parameters<typeof createAppEnvironmentManager>[0];
+  await createAppEnvironmentManager(options).tidy(() => false);
   expect(await readdir(appData)).toEqual(['locked']);
   expect(complaint).toHaveBeenCalledOnce();
   await rm(appData, { recursive: true });

@@ -6,7 +6,7 @@ import { dirname, join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
 import { type Site, startVersion } from './site';
-import { createVersionCommands } from './version-commands';
+import { createVersionCommandStarter } from './version-commands';
 
 /** A server that sends any file in its folder to visitors, as with `express.static(__dirname)`. */
 const SERVER = `const { createServer } = require('node:http');
@@ -68,7 +68,7 @@ describe('an app whose server sends any file in its folder', () => {
     }
     mkdirSync(join(folder, 'app/data'));
     const { signal } = new AbortController();
-    const startCommand = createVersionCommands();
+    const startCommand = createVersionCommandStarter();
     site = await startVersion({ folder, variables: {}, startCommand, signal, onOutput() {} });
     door = createServer((asked, response) => void site.answer(asked, response));
     await new Promise<void>((resolve) => door.listen(0, '127.0.0.1', resolve));
@@ -133,7 +133,7 @@ describe('an app whose server sends any file in its folder', () => {
     expect(await ask('/data/guests.json?while-changing')).toEqual([404, 'Not found.\n']);
   });
 
-  it('responds at other addresses that contain the name of a private file', async () => {
+  it('still responds at an address that contains the name of a private file but leads to something else', async () => {
     expect(await ask('/api/guests.db')).toEqual([200, 'an export']);
   });
 

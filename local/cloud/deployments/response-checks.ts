@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { unescape as decodePercents } from 'node:querystring';
 import { buffer } from 'node:stream/consumers';
 import type { PrivateFileCheck } from './private-files';
-import { HIDDEN_PATH, hasPrivateName, listFiles, normalizeFileName } from './private-files';
+import { HIDDEN_PATH, isPrivateFileName, listFiles, normalizeFileName } from './private-files';
 
 /**
  * Checks an app's response. Returns the part that was read for the check, or null if the response reveals a private
@@ -29,7 +29,10 @@ function decode(url: string): string {
 }
 
 /** Finds responses in which an app sends its private files, because many servers send any file in their folder. */
-export function createResponseChecks(root: string, { isPrivate, serverParts }: PrivateFileCheck) {
+export function createPrivateFileLeakDetector(
+  root: string,
+  { isPrivate, serverParts }: PrivateFileCheck,
+) {
   /**
    * Returns the beginnings of the private files to which an address may lead. Contains an empty string if every
    * response must be withheld.
@@ -67,7 +70,8 @@ export function createResponseChecks(root: string, { isPrivate, serverParts }: P
     const address = decode(url);
     const { files, names } = await serverParts;
     const parts = [address, ...address.split(/[^\p{L}\p{N}_.-]+/u)];
-    if (!parts.some(hasPrivateName) && !names.some((name) => address.includes(name))) return null;
+    if (!parts.some(isPrivateFileName) && !names.some((name) => address.includes(name)))
+      return null;
     const [, path = ''] = /^\/([^?\\%]+)(?:\?[^/\\%]*)?$/.exec(url) ?? [];
     const matchingFiles = [...files].filter((file) => `/${file}`.endsWith(`/${path}`));
     const arePrivate = await Promise.all(matchingFiles.map(isPrivate));

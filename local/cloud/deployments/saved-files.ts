@@ -1,10 +1,10 @@
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isNotFoundError } from '../../../base/node/file-status';
-import { listWithGit, returnOnGitError } from '../../../base/node/git';
+import { returnOnGitError, runGitListCommand } from '../../../base/node/git';
 import { findApp } from '../../../base/node/project/find-app';
 import { getProjectFiles } from '../../../base/node/project/project-files';
-import { createHostGitEnvironment, getHostGitPath } from '../git-host/host-git';
+import { createGitHostEnvironment, getCloudServiceGitPath } from '../git-host/host-git';
 import {
   type BuiltFiles,
   CACHE_FOLDERS,
@@ -52,11 +52,12 @@ async function listFiles(versionFolder: string): Promise<string[]> {
 
 /** Returns the files that haven't changed since they were committed. */
 async function findUnchangedFiles(versionFolder: string): Promise<Set<string>> {
-  const env = createHostGitEnvironment(join(versionFolder, '.git', 'no-hooks'));
+  const env = createGitHostEnvironment(join(versionFolder, '.git', 'no-hooks'));
   const list = (...args: string[]) =>
-    listWithGit([...args, '-z'], versionFolder, { gitPath: getHostGitPath(), env }).catch(
-      returnOnGitError([]),
-    );
+    runGitListCommand([...args, '-z'], versionFolder, {
+      gitPath: getCloudServiceGitPath(),
+      env,
+    }).catch(returnOnGitError([]));
   const [allFiles, changedFiles] = await Promise.all([
     list('ls-files'),
     list('diff', '--name-only', '--no-ext-diff', '--no-textconv', '--ignore-submodules', 'HEAD'),
@@ -88,7 +89,7 @@ async function findWrittenFiles(
  * Finds the files that an app has created or changed in its version's folder, including ignored ones. If the origin of
  * a file is unclear, it is included, because keeping a useless file is better than losing data.
  */
-export async function findSavedFiles(versionFolder: string): Promise<string[]> {
+export async function findFilesSavedByApp(versionFolder: string): Promise<string[]> {
   const app = await findApp(
     getProjectFiles(versionFolder),
     await getFilesOfBuild(versionFolder),

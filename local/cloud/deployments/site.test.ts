@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
 import { startVersion } from './site';
-import { createVersionCommands } from './version-commands';
+import { createVersionCommandStarter } from './version-commands';
 
 const listen = (port: string) => `require('node:http').createServer().listen(${port}, '127.0.0.1')`;
 
@@ -28,7 +28,7 @@ it.each([
   writeFileSync(join(folder, 'package.json'), '{"scripts":{"start":"node server.js"}}');
   writeFileSync(join(folder, 'server.js'), server);
   const { signal } = new AbortController();
-  const startCommand = createVersionCommands();
+  const startCommand = createVersionCommandStarter();
   const started = { folder, variables: {}, startCommand, signal, onOutput() {} };
   await expect(startVersion({ ...started, lostAfterMs: 0 })).rejects.toThrow(reason);
 });
@@ -42,7 +42,7 @@ it('stops waiting for an idle app, but not for one whose child process is workin
       writeFileSync(join(folder, name), text);
     }
     const { signal } = new AbortController();
-    const startCommand = createVersionCommands();
+    const startCommand = createVersionCommandStarter();
     const started = { folder, variables: {}, startCommand, signal, onOutput() {} };
     return startVersion({ ...started, lostAfterMs: 2000 });
   };
@@ -63,7 +63,7 @@ it("waits for the app's own port if the app starts another server first", async 
   const late = `${listen('0')}; setTimeout(() => ${listen('process.env.PORT')}, 3000)`;
   writeFileSync(join(folder, 'server.js'), late);
   const { signal } = new AbortController();
-  const startCommand = createVersionCommands();
+  const startCommand = createVersionCommandStarter();
   const site = await startVersion({ folder, variables: {}, startCommand, signal, onOutput() {} });
   await site.end();
 });
@@ -78,7 +78,7 @@ it('refuses an app whose start script runs the development server of Next.js thr
   );
   writeFileSync(join(folder, 'next'), listen('process.env.PORT'));
   const { signal } = new AbortController();
-  const startCommand = createVersionCommands();
+  const startCommand = createVersionCommandStarter();
   const started = { folder, variables: {}, startCommand, signal, onOutput() {} };
   await expect(startVersion(started)).rejects.toThrow('Change it to “next start”.');
 });
@@ -86,7 +86,7 @@ it('refuses an app whose start script runs the development server of Next.js thr
 it.each([
   ['with next dev if it has no build', 'next dev', []],
   ['with next start if it has a build', 'next start -H "$HOST"', ['BUILD_ID']],
-])('restarts a live Next.js version %s', async (_case, command, built) => {
+])('restarts the live version of a Next.js app %s', async (_case, command, built) => {
   const folder = mkdtempSync(join(tmpdir(), 'next-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   writeFileSync(join(folder, 'package.json'), '{"scripts":{"start":"next dev"}}');
@@ -100,7 +100,7 @@ it.each([
   const site = await startVersion({
     folder,
     variables: {},
-    startCommand: createVersionCommands(),
+    startCommand: createVersionCommandStarter(),
     signal: new AbortController().signal,
     onOutput: (text) => {
       output += text;

@@ -5,17 +5,17 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { findFreePort } from '../../../base/node/free-port';
 import { pathExists } from '../../../base/node/path-exists';
 import { findApp } from '../../../base/node/project/find-app';
-import { getProgramEnvironment } from '../../../base/node/project/project-commands';
+import { getEnvironmentForProjectScripts } from '../../../base/node/project/project-commands';
 import { getProjectFiles, type ProjectFiles } from '../../../base/node/project/project-files';
 import { explainHowToPublish } from '../../../base/node/project/publishing-instructions';
-import { isOwnProgram } from '../program-owner';
+import { isProgramOnPortTrusted } from '../program-owner';
 import { getFilesOfBuild, readOrFindBuiltFiles } from './built-files';
 import { FailedStartDetector } from './failed-start-detector';
 import { createPrivateFileCheck } from './private-files';
 import { getPortsOfProcessTree } from './process-tree-ports';
 import { assertNotNextDevServer } from './refuse-next-dev';
 import { forwardRequest, forwardUpgrade, LOOPBACK_ADDRESS } from './request-forwarding';
-import { createResponseChecks } from './response-checks';
+import { createPrivateFileLeakDetector } from './response-checks';
 import { respondWithFile } from './static-pages';
 import type { OnOutput, StartCommand } from './version-commands';
 
@@ -65,7 +65,7 @@ async function startApp(script: string, built: ProjectFiles, options: SiteStart)
     },
     env: {
       ...options.variables,
-      ...getProgramEnvironment(folder),
+      ...getEnvironmentForProjectScripts(folder),
       NODE_ENV: 'production',
       HOST: LOOPBACK_ADDRESS,
       PORT: String(port),
@@ -79,7 +79,7 @@ async function startApp(script: string, built: ProjectFiles, options: SiteStart)
   const deadline = performance.now() + START_MS;
   try {
     for (;;) {
-      const isOwn = await isOwnProgram(port, { pid: app.pid, signal });
+      const isOwn = await isProgramOnPortTrusted(port, { pid: app.pid, signal });
       if (isOwn) break;
       if (isOwn === false) {
         throw new Error(
@@ -102,7 +102,10 @@ async function startApp(script: string, built: ProjectFiles, options: SiteStart)
     await app.end();
     throw error;
   }
-  const checkFor = createResponseChecks(folder, createPrivateFileCheck(folder, built, script));
+  const checkFor = createPrivateFileLeakDetector(
+    folder,
+    createPrivateFileCheck(folder, built, script),
+  );
   return {
     otherPorts: async () =>
       (await getPortsOfProcessTree(app.pid)).filter((other) => other !== port),

@@ -1,12 +1,12 @@
 import { tmpdir } from 'node:os';
 import { expect, it, vi } from 'vitest';
 import * as processes from '../../../base/node/processes';
-import { createVersionCommands } from './version-commands';
+import { createVersionCommandStarter } from './version-commands';
 
 it('returns the exit code of a command even if the processes cannot be listed', async () => {
   vi.spyOn(console, 'error').mockReturnValue();
   vi.spyOn(processes, 'listProcesses').mockRejectedValue(new Error('ps took too long'));
-  const start = createVersionCommands();
+  const start = createVersionCommandStarter();
   const { ended, end } = start({ script: 'exit 3', folder: tmpdir(), onOutput() {} });
   await expect(ended).resolves.toBe(3);
   await end();

@@ -17,7 +17,7 @@ const ID_VARIABLE = 'VOSTREL_VERSION';
 /**
  * Returns a function that runs commands of published versions. All of them end with this process, even if it crashes.
  */
-export function createVersionCommands() {
+export function createVersionCommandStarter() {
   const owner = randomUUID();
   const guard = new CommandGuard(`${ID_VARIABLE}=${owner}/`);
 
@@ -26,7 +26,7 @@ export function createVersionCommands() {
     const { child, ended, end } = startCommandGroup(script, {
       shell: '/bin/sh',
       folder,
-      guard,
+      commandGuard: guard,
       mark: `${ID_VARIABLE}=${id}`,
       env: { ...createVersionEnvironment(env ?? {}), [ID_VARIABLE]: id },
     });
@@ -38,4 +38,4 @@ export function createVersionCommands() {
   };
 }
 
-export type StartCommand = ReturnType<typeof createVersionCommands>;
+export type StartCommand = ReturnType<typeof createVersionCommandStarter>;

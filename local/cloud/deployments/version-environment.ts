@@ -1,4 +1,4 @@
-import { getNodeOptionsWithVisitorGuard } from '../../../base/node/visitor-guard';
+import { getNodeOptionsThatRefuseOtherUsers } from '../../../base/node/visitor-guard';
 
 /**
  * Variables that apps inherit from Vostrel: the language, and what is needed to install packages and run programs. The
@@ -17,7 +17,7 @@ export const createVersionEnvironment = (
   NO_COLOR: '1',
   ...ownVariables,
   // If “localhost” has an IPv4 and an IPv6 address, the app listens on the IPv4 address, where Vostrel expects it.
-  NODE_OPTIONS: getNodeOptionsWithVisitorGuard(
+  NODE_OPTIONS: getNodeOptionsThatRefuseOtherUsers(
     '--dns-result-order=ipv4first',
     ownVariables.NODE_OPTIONS,
   ),

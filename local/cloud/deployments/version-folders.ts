@@ -4,7 +4,7 @@ import { pathExists } from '../../../base/node/path-exists';
 import { readBuildRecord, recordFilesOfOlderVersion } from './built-files';
 import type { Deployment, DeploymentStore } from './deployment-store';
 import { removeFoldersOfDeletedProjects, tryRemoveFolder } from './remove-folder';
-import { findSavedFiles, getTopLevelNames } from './saved-files';
+import { findFilesSavedByApp, getTopLevelNames } from './saved-files';
 
 interface VersionFolderOptions {
   store: Pick<DeploymentStore, 'read'>;
@@ -17,7 +17,7 @@ interface VersionFolderOptions {
 const DATE_LENGTH = '2000-01-01'.length;
 
 /** Manages the folders of published versions. When a version is deleted, the files that its app has stored are kept. */
-export function createVersionFolders({ store, versions, savedFiles }: VersionFolderOptions) {
+export function createVersionFolderManager({ store, versions, savedFiles }: VersionFolderOptions) {
   const folderOf = (id: string) => join(versions, id);
   /** The name begins with the date, so that users can find the newest folder. */
   const getSavedFilesFolder = ({ id, project_id, created_at }: Deployment) =>
@@ -29,7 +29,7 @@ export function createVersionFolders({ store, versions, savedFiles }: VersionFol
    * continues.
    */
   async function moveSavedFiles(run: Deployment): Promise<void> {
-    for (const path of await findSavedFiles(folderOf(run.id))) {
+    for (const path of await findFilesSavedByApp(folderOf(run.id))) {
       const savedPath = join(getSavedFilesFolder(run), path);
       await mkdir(dirname(savedPath), { recursive: true });
       await rename(join(folderOf(run.id), path), savedPath);
@@ -80,7 +80,7 @@ export function createVersionFolders({ store, versions, savedFiles }: VersionFol
 
     /** Returns the files and folders that an app has stored beside its code. The next version begins without them. */
     savedBy: async (run: Deployment): Promise<string[]> =>
-      getTopLevelNames(await findSavedFiles(folderOf(run.id))),
+      getTopLevelNames(await findFilesSavedByApp(folderOf(run.id))),
 
     /** Returns the folders with files that former versions of a project have stored, by the ID of the version. */
     async savedBefore(projectId: string): Promise<Map<string, string>> {
@@ -94,4 +94,4 @@ export function createVersionFolders({ store, versions, savedFiles }: VersionFol
   };
 }
 
-export type VersionFolders = ReturnType<typeof createVersionFolders>;
+export type VersionFolderManager = ReturnType<typeof createVersionFolderManager>;

@@ -5,8 +5,8 @@ import { devNull, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { json } from 'node:stream/consumers';
 import { promisify } from 'node:util';
-import { removeFolder } from '../../../base/node/remove-folder-fixture';
-import { createCheckoutFacts, type TestCaller } from '../test-service';
+import { removeFolderWithRetries } from '../../../base/node/remove-folder-fixture';
+import { createTestCheckout, type TestCaller } from '../test-service';
 
 const run = promisify(execFile);
 
@@ -40,7 +40,7 @@ export async function createHostedTestProject(caller: TestCaller, name: string, 
   const { id } = await caller.json<{ id: string }>('POST', '/projects', {
     name,
     project_origin: 'new',
-    checkout: createCheckoutFacts('laptop', name),
+    checkout: createTestCheckout('laptop', name),
     ...more,
   });
   const work = join(folder, 'work');
@@ -112,7 +112,7 @@ export async function createHostedTestProject(caller: TestCaller, name: string, 
       // biome-ignore lint/suspicious/noExplicitAny: each test checks the response itself
       return { status: answer.status, body: (await answer.json()) as any };
     },
-    remove: () => removeFolder(folder),
+    remove: () => removeFolderWithRetries(folder),
   };
 }
 

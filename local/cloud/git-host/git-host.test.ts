@@ -48,7 +48,7 @@ describe('Vostrel Git', () => {
     expect(await project.git('ls-remote', address, 'refs/vostrel/*')).toContain(commit);
   });
 
-  it('refuses to delete or rewrite a backup', async () => {
+  it('refuses pushes that delete or overwrite a project’s backups', async () => {
     const project = await open('protected');
     const address = project.address(await project.mint());
     const first = await project.commit('a.txt', 'first');

@@ -7,7 +7,7 @@ import { type CloudContext, CloudError, type CloudServiceModule } from '../servi
 import type { AccountStore } from '../sign-in/accounts';
 import { createGitServer } from './git-listener';
 import { createGitRequestHandler } from './git-requests';
-import { createGitTokens } from './git-tokens';
+import { createGitTokenIssuer } from './git-tokens';
 import { createRepositoryOpener, type HostedProjectServices } from './hosted-projects';
 import {
   createPullRequestRequestHandler,
@@ -16,7 +16,7 @@ import {
 import { createRepositoryStore, getRepositoriesFolder } from './repositories';
 import {
   commandSessionBody,
-  createRepositorySessions,
+  createRepositorySessionIssuer,
   type RepositorySessionServices,
   sessionBody,
 } from './repository-session';
@@ -40,7 +40,7 @@ export function createGitHostModule({
   ...services
 }: GitHostServices): CloudServiceModule & { address(): Promise<string> } {
   const { context } = services;
-  const tokens = createGitTokens(context);
+  const tokens = createGitTokenIssuer(context);
   const repositories = createRepositoryStore(getRepositoriesFolder(dataFolder));
   const openRepository = createRepositoryOpener({ ...services, repositories });
 
@@ -57,7 +57,7 @@ export function createGitHostModule({
   const pullRequests = createPullRequestRequestHandler({ ...services, repositories, address });
   const requests = createGitRequestHandler({ context, tokens, repositories, pullRequests });
   const listener = createGitServer({ requests, repositories, dataFolder, now: context.now });
-  const sessions = createRepositorySessions({ ...services, repositories, tokens, address });
+  const sessions = createRepositorySessionIssuer({ ...services, repositories, tokens, address });
 
   return {
     name: 'git-host',

@@ -1,8 +1,11 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
-import { describeErrorResponse } from '../error-response';
+import { getErrorStatusAndBody } from '../error-response';
 import { type CloudContext, CloudError } from '../service-module';
-import type { GitTokenHolder, GitTokens } from './git-tokens';
-import { parsePullRequestPath, readPullRequestAction } from './pull-requests/pull-request-endpoint';
+import type { GitTokenHolder, GitTokenIssuer } from './git-tokens';
+import {
+  getProjectIdFromPullRequestPath,
+  readPullRequestAction,
+} from './pull-requests/pull-request-endpoint';
 import type { PullRequests } from './pull-requests/pull-requests';
 import type { RepositoryStore } from './repositories';
 import { createGitHttpHandler, parseGitRequest } from './smart-http';
@@ -12,8 +15,8 @@ const noRepository = () => new CloudError(404, 'not_found', 'Repository not foun
 
 /** Responds with an error: as plain text for git, which shows it to the user, and as JSON for other clients. */
 function refuse(request: IncomingMessage, response: ServerResponse, error: unknown): void {
-  const { status, body } = describeErrorResponse(error);
-  const isPlain = !parsePullRequestPath(request.url ?? '');
+  const { status, body } = getErrorStatusAndBody(error);
+  const isPlain = !getProjectIdFromPullRequestPath(request.url ?? '');
   response.writeHead(status, {
     'Content-Type': isPlain ? 'text/plain' : 'application/json',
     'Cache-Control': 'no-store',
@@ -26,7 +29,7 @@ function refuse(request: IncomingMessage, response: ServerResponse, error: unkno
 
 interface GitRequestServices {
   context: CloudContext;
-  tokens: GitTokens;
+  tokens: GitTokenIssuer;
   repositories: RepositoryStore;
   pullRequests: PullRequests;
 }
@@ -73,7 +76,7 @@ export function createGitRequestHandler({
       throw new CloudError(403, 'origin_refused', 'Only git can use this address.');
     }
     const { method = '', url = '' } = request;
-    const pullRequestProjectId = method === 'POST' ? parsePullRequestPath(url) : null;
+    const pullRequestProjectId = method === 'POST' ? getProjectIdFromPullRequestPath(url) : null;
     if (pullRequestProjectId) {
       const holder = await authorize(request, pullRequestProjectId);
       const answer = await pullRequests.perform(

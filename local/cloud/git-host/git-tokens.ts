@@ -22,7 +22,7 @@ interface GitToken {
  * Creates and verifies git tokens. A token is valid for one user and one project. Whether the user may access the
  * project is checked each time.
  */
-export function createGitTokens({ now, keyFor, isSignedIn }: CloudContext) {
+export function createGitTokenIssuer({ now, keyFor, isSignedIn }: CloudContext) {
   const key = keyFor('git-tokens');
 
   return {
@@ -68,4 +68,4 @@ export function createGitTokens({ now, keyFor, isSignedIn }: CloudContext) {
   };
 }
 
-export type GitTokens = ReturnType<typeof createGitTokens>;
+export type GitTokenIssuer = ReturnType<typeof createGitTokenIssuer>;

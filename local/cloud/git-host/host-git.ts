@@ -2,10 +2,10 @@ import { devNull } from 'node:os';
 import { SETTING } from '../../../base/common/setting-names';
 import { getVostrelGitServerSettings, withGitSettings } from '../../../base/node/git';
 
-export const getHostGitPath = () => process.env[SETTING.gitPath] || 'git';
+export const getCloudServiceGitPath = () => process.env[SETTING.gitPath] || 'git';
 
 /** Returns the environment in which the git host runs git. It ignores the user's own git settings and variables. */
-export function createHostGitEnvironment(hooksFolder: string): NodeJS.ProcessEnv {
+export function createGitHostEnvironment(hooksFolder: string): NodeJS.ProcessEnv {
   const inherited = Object.entries(process.env).filter(
     ([name]) => !name.startsWith('GIT_') || name === 'GIT_EXEC_PATH',
   );

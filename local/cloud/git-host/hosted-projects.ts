@@ -1,4 +1,4 @@
-import type { AccessNotifier } from '../access-notifier';
+import type { AccessChangeNotifier } from '../access-notifier';
 import type { ProjectStore } from '../projects/project-store';
 import { type CloudContext, CloudError } from '../service-module';
 import type { RepositoryStore } from './repositories';
@@ -6,7 +6,7 @@ import type { RepositoryStore } from './repositories';
 export interface HostedProjectServices {
   context: Pick<CloudContext, 'projectRole'>;
   projects: ProjectStore;
-  access: AccessNotifier;
+  access: AccessChangeNotifier;
   repositories: RepositoryStore;
 }
 

@@ -2,8 +2,8 @@ import { join } from 'node:path';
 import { writeFileAtomically } from '../../../base/node/atomic-file';
 import {
   type GitRunOptions,
-  type MergeRepository,
-  removeStaleLocksIn,
+  type RepositoryForMerge,
+  removeStaleLocksInGitFolder,
   runCommand,
   runGit,
 } from '../../../base/node/git';
@@ -12,7 +12,7 @@ import {
   ensurePrivateDirectory,
   writePrivateFileAtomically,
 } from '../../../base/node/private-file';
-import { createHostGitEnvironment, getHostGitPath } from './host-git';
+import { createGitHostEnvironment, getCloudServiceGitPath } from './host-git';
 
 /**
  * The git hook for pushes. It refuses to rewrite or delete backups. It also makes the first pushed branch the default
@@ -42,22 +42,22 @@ export function createRepositoryStore(folder: string) {
 
   const exists = (projectId: string) => pathExists(join(pathOf(projectId), 'HEAD'));
   const hostGit = () => ({
-    gitPath: getHostGitPath(),
-    env: createHostGitEnvironment(hooks),
+    gitPath: getCloudServiceGitPath(),
+    env: createGitHostEnvironment(hooks),
   });
 
   return {
     folder,
     pathOf,
-    environment: () => createHostGitEnvironment(hooks),
+    environment: () => createGitHostEnvironment(hooks),
 
     /**
      * Returns the repository and the environment for a merge. `person` contains the author's name and email address.
      */
-    forMerge: (projectId: string, person: NodeJS.ProcessEnv = {}): MergeRepository => ({
-      gitPath: getHostGitPath(),
+    forMerge: (projectId: string, person: NodeJS.ProcessEnv = {}): RepositoryForMerge => ({
+      gitPath: getCloudServiceGitPath(),
       gitFolder: pathOf(projectId),
-      env: { ...createHostGitEnvironment(hooks), ...person },
+      env: { ...createGitHostEnvironment(hooks), ...person },
     }),
 
     /** Returns the common ancestor of two commits, or null if their histories are unrelated. */
@@ -86,7 +86,7 @@ export function createRepositoryStore(folder: string) {
     /** Creates a project's repository, or completes it if that was interrupted. */
     async prepare(projectId: string, projectName: string): Promise<void> {
       const path = pathOf(projectId);
-      if (await exists(projectId)) await removeStaleLocksIn(path);
+      if (await exists(projectId)) await removeStaleLocksInGitFolder(path);
       const init = ['init', '--quiet', '--bare', '--template=', '--initial-branch=main'];
       await runGit([`--git-dir=${path}`, ...init], folder, hostGit());
       // Stores the project's name, so that people can recognize the folder.

@@ -7,7 +7,7 @@ import type { ConversationStore } from '../conversations/conversation-store';
 import type { GetRepositoryCredential } from '../github/repository-credential';
 import type { ProjectStore } from '../projects/project-store';
 import { type Caller, type CloudContext, CloudError } from '../service-module';
-import type { GitTokens } from './git-tokens';
+import type { GitTokenIssuer } from './git-tokens';
 import type { RepositoryStore } from './repositories';
 
 const question = {
@@ -36,7 +36,7 @@ export interface RepositorySessionServices {
   conversations: Pick<ConversationStore, 'conversation'>;
   actors: Pick<ConversationActors, 'speaksForRuntime' | 'speaksForCommand'>;
   repositories: RepositoryStore;
-  tokens: GitTokens;
+  tokens: GitTokenIssuer;
   githubCredential: GetRepositoryCredential;
   /** Returns the address of the git host. */
   address(): Promise<string>;
@@ -48,7 +48,7 @@ const denied = () =>
   new CloudError(403, 'ACCESS_DENIED', 'You do not have access to this project.');
 
 /** Creates repository sessions. They give programs on a user's computer temporary access to a project's repository. */
-export function createRepositorySessions(services: RepositorySessionServices) {
+export function createRepositorySessionIssuer(services: RepositorySessionServices) {
   const { context, projects, conversations, actors, repositories, tokens } = services;
 
   const projectOf = ({ userId }: Caller, conversationId: string): string => {

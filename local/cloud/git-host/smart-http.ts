@@ -8,7 +8,7 @@ import {
   isProjectId,
 } from '../../../base/common/vostrel-git-addresses';
 import { flushAfterGitCommand } from '../../../base/node/git';
-import { getHostGitPath } from './host-git';
+import { getCloudServiceGitPath } from './host-git';
 import type { RepositoryStore } from './repositories';
 
 export type GitService = 'git-upload-pack' | 'git-receive-pack';
@@ -48,7 +48,7 @@ export function createGitHttpHandler(repositories: RepositoryStore) {
   async function start({ projectId, service, isAdvertisement }: GitRequest, protocol: unknown) {
     const path = repositories.pathOf(projectId);
     const child = spawn(
-      getHostGitPath(),
+      getCloudServiceGitPath(),
       [
         `--git-dir=${path}`,
         service.replace('git-', ''),

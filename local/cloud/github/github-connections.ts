@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { SharedFlights } from '../../../base/common/single-flight';
 import { decryptText, encryptText } from '../encrypted-text';
 import { type CloudContext, CloudError } from '../service-module';
-import { createStatements } from '../statements';
+import { createSqlStatementFactory } from '../statements';
 import type { GitHubApp } from './github-app';
 import type { GitHubClient, GitHubTokens, GitHubUser } from './github-client';
 
@@ -39,13 +39,13 @@ export const createGitHubConnectionRequiredError = () =>
   );
 
 /** Manages the accounts' connections with GitHub through the user's own GitHub App. */
-export function createGitHubConnections(
+export function createGitHubConnectionManager(
   { database, keyFor, now }: CloudContext,
   app: GitHubApp,
   github: Pick<GitHubClient, 'renew' | 'user'>,
 ) {
   const key = keyFor('github-tokens');
-  const { one, run } = createStatements(database);
+  const { one, run } = createSqlStatementFactory(database);
   const read = one<ConnectionRow>('SELECT * FROM github_connections WHERE account_id = ?');
   const write = run(
     `INSERT OR REPLACE INTO github_connections
@@ -147,4 +147,4 @@ export function createGitHubConnections(
   };
 }
 
-export type GitHubConnections = ReturnType<typeof createGitHubConnections>;
+export type GitHubConnectionManager = ReturnType<typeof createGitHubConnectionManager>;

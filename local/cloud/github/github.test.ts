@@ -5,7 +5,7 @@ import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest';
 import { GitHub, type User } from '../../../tests/github/github';
 import { connectTestRuntime } from '../test-clients';
 import {
-  createCheckoutFacts,
+  createTestCheckout,
   startTestService,
   type TestCaller,
   type TestService,
@@ -112,7 +112,7 @@ it.each([
   },
 );
 
-it('a code can still be used after GitHub was unavailable, even if the user had already entered it', async () => {
+it('the code for connecting a GitHub account still works after GitHub was unavailable, even if the user had already entered the code', async () => {
   const flow = await start();
   github.devices.set(flow.user_code, ada);
   for (const away of ['POST /login/oauth/access_token', 'GET /user']) {
@@ -154,7 +154,7 @@ it('a project’s repository is opened by its current name after it was renamed'
     name: 'shop',
     project_origin: 'imported',
     source_provider: 'github',
-    checkout: createCheckoutFacts('laptop', 'shop'),
+    checkout: createTestCheckout('laptop', 'shop'),
     repository: identity,
   });
   const path = '/agents/sidecar/runtimes/repository-session';

@@ -12,9 +12,12 @@ import {
 import { createExpiringStore } from '../sign-in/expiring-store';
 import type { GitHubApp } from './github-app';
 import { createGitHubClient, type GitHubTokens } from './github-client';
-import { createGitHubConnectionRequiredError, createGitHubConnections } from './github-connections';
 import {
-  createRepositoryCredentials,
+  createGitHubConnectionManager,
+  createGitHubConnectionRequiredError,
+} from './github-connections';
+import {
+  createRepositoryCredentialProvider,
   credentialBody,
   type GetRepositoryCredential,
 } from './repository-credential';
@@ -80,8 +83,8 @@ export function createGitHubModule(
 
 function connectApp(context: CloudContext, projects: GitHubServices['projects'], app: GitHubApp) {
   const github = createGitHubClient(app, context.now);
-  const connections = createGitHubConnections(context, app, github);
-  const credentialFor = createRepositoryCredentials(context, projects, connections, github);
+  const connections = createGitHubConnectionManager(context, app, github);
+  const credentialFor = createRepositoryCredentialProvider(context, projects, connections, github);
   return { app, github, connections, credentialFor };
 }
 

@@ -4,7 +4,10 @@ import type { ProjectStore } from '../projects/project-store';
 import { optional } from '../request-fields';
 import { type Caller, type CloudContext, CloudError } from '../service-module';
 import type { GitHubClient } from './github-client';
-import { createGitHubConnectionRequiredError, type GitHubConnections } from './github-connections';
+import {
+  createGitHubConnectionRequiredError,
+  type GitHubConnectionManager,
+} from './github-connections';
 
 const PART = '[A-Za-z0-9][A-Za-z0-9_.-]{0,99}';
 const fullName = z.string().regex(new RegExp(`^${PART}/${PART}$`));
@@ -36,10 +39,10 @@ const denied = (message: string) => new CloudError(403, 'ACCESS_DENIED', message
  * Returns a function that creates temporary credentials for one repository. Git and `gh` on the caller's computer use
  * them.
  */
-export function createRepositoryCredentials(
+export function createRepositoryCredentialProvider(
   context: CloudContext,
   projects: Pick<ProjectStore, 'project'>,
-  connections: Pick<GitHubConnections, 'credential'>,
+  connections: Pick<GitHubConnectionManager, 'credential'>,
   github: Pick<GitHubClient, 'repository'>,
 ) {
   function repositoryOf({ userId }: Caller, target: CredentialRequest['target']) {
@@ -86,4 +89,4 @@ export function createRepositoryCredentials(
   };
 }
 
-export type GetRepositoryCredential = ReturnType<typeof createRepositoryCredentials>;
+export type GetRepositoryCredential = ReturnType<typeof createRepositoryCredentialProvider>;

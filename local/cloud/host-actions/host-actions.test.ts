@@ -22,7 +22,7 @@ async function start(findProgram?: () => Promise<string>) {
   const folder = createTemporaryFolder();
   cleanUps.push(folder.remove);
   service = await startTestActorService(folder.path, {
-    areas: (context, fixture) => [
+    createModules: (context, fixture) => [
       createHostActionModule(context, {
         actors: {
           runtimeOf: (id) => fixture().actors.runtimeOf(id),

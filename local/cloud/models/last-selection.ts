@@ -1,5 +1,5 @@
 import type { CloudContext } from '../service-module';
-import { createStatements } from '../statements';
+import { createSqlStatementFactory } from '../statements';
 import { type ModelSelection, modelSelectionSchema } from './model-catalog';
 
 /** Returns the model that was last chosen in a conversation, or null if the user doesn't take part in it. */
@@ -7,7 +7,7 @@ export function createLastModelReader({
   database,
   conversationRole,
 }: Pick<CloudContext, 'database' | 'conversationRole'>) {
-  const read = createStatements(database).one<{ selection: string | null }>(
+  const read = createSqlStatementFactory(database).one<{ selection: string | null }>(
     `SELECT json_extract(record, '$.command.metadata.model_selection') AS selection
        FROM conversation_commands
        WHERE conversation_id = ? AND published = 1 AND selection IS NOT NULL

@@ -69,7 +69,7 @@ describe('credential readiness', () => {
     });
   });
 
-  it('marks the models that a key cannot use as unavailable', async () => {
+  it('marks models as unavailable if the user’s API key cannot use them', async () => {
     const { model_catalog } = await ask<{
       model_catalog: { model_id: string; provider: string; available: boolean }[];
     }>('/config/credentials/providers', {

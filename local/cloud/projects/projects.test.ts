@@ -3,7 +3,7 @@ import { eventually } from '../../../tests/eventually';
 import {
   collectMessages,
   connectRuntime,
-  createCheckoutFacts,
+  createTestCheckout,
   startTestService,
   type TestCaller,
   type TestService,
@@ -42,7 +42,7 @@ const repository = (full_name: string) => ({
 const open = (caller: TestCaller, device: string, name: string, more = {}) =>
   caller.json<Project>('POST', '/projects', {
     name,
-    checkout: createCheckoutFacts(device, name),
+    checkout: createTestCheckout(device, name),
     repository: null,
     ...more,
   });
@@ -65,7 +65,7 @@ async function join(project: Project) {
 }
 
 describe('a project', () => {
-  it('is opened again if its folder is already linked to it', async () => {
+  it('is opened, instead of a new one being created, if the user opens its folder again', async () => {
     const first = await open(host, 'laptop', 'shop', { project_origin: 'new' });
     expect(first.id).toMatch(/^proj_[0-9a-f]{12}$/);
     expect(first).toMatchObject({
@@ -75,7 +75,7 @@ describe('a project', () => {
       access_role: 'owner',
     });
     const again = await open(host, 'laptop', 'another name', {
-      checkout: createCheckoutFacts('laptop', 'shop'),
+      checkout: createTestCheckout('laptop', 'shop'),
       repository: repository('ann/shop'),
     });
     expect(again).toMatchObject({
@@ -116,7 +116,7 @@ describe('a project', () => {
     const { id } = await open(host, 'laptop', 'linking');
     const link = (folder: string) =>
       host.request('POST', `/chat/conversations/project-checkouts/${id}`, {
-        checkout: createCheckoutFacts('laptop', folder),
+        checkout: createTestCheckout('laptop', folder),
         repository: null,
       });
     const refused = await link('taken');
@@ -194,7 +194,7 @@ describe('a project', () => {
     const { id: binding } = await guest.json<{ id: string }>(
       'POST',
       `/chat/conversations/project-checkouts/${project.id}`,
-      { checkout: createCheckoutFacts('guest-laptop', 'leaving') },
+      { checkout: createTestCheckout('guest-laptop', 'leaving') },
     );
     const newChat = (caller: TestCaller, checkout_binding_id: string) =>
       caller.json<{ id: string }>('POST', '/chat/conversations', {

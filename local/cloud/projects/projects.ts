@@ -1,4 +1,4 @@
-import type { AccessNotifier } from '../access-notifier';
+import type { AccessChangeNotifier } from '../access-notifier';
 import type { ConversationActors } from '../conversation-actor';
 import type { ConversationStore } from '../conversations/conversation-store';
 import type { ConversationModule } from '../conversations/conversations';
@@ -15,7 +15,7 @@ export interface ProjectServices {
   accounts: AccountStore;
   projects: ProjectStore;
   conversations: ConversationStore;
-  access: AccessNotifier;
+  access: AccessChangeNotifier;
   chats: Pick<ConversationModule, 'deleteConversations' | 'handOver'>;
   actors: Pick<ConversationActors, 'followHosts' | 'runtimeSession'>;
   onRemoved(): void;

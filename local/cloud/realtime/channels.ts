@@ -1,4 +1,4 @@
-import { stringifyWithCache, wrapJsonText } from '../json-cache';
+import { createPlaceholderForJsonText, stringifyWithCache } from '../json-cache';
 import type { CloudContext } from '../service-module';
 import { ChannelLog } from './channel-log';
 import {
@@ -17,7 +17,7 @@ export interface Subscriber {
 }
 
 /** Manages the channels with their subscribers and latest messages. */
-export function createRealtimeChannels({ now }: Pick<CloudContext, 'now'>) {
+export function createRealtimeChannelManager({ now }: Pick<CloudContext, 'now'>) {
   const subscribers = new Map<string, Set<Subscriber>>();
   const logs = new Map<string, ChannelLog>();
   const sweep = setInterval(() => {
@@ -78,7 +78,9 @@ export function createRealtimeChannels({ now }: Pick<CloudContext, 'now'>) {
     publish(name: string, data: Record<string, unknown>): void {
       const log = logOf(name);
       const publication = stringifyWithCache({ offset: log.offset + 1, data });
-      const push = stringifyWithCache({ push: { channel: name, pub: wrapJsonText(publication) } });
+      const push = stringifyWithCache({
+        push: { channel: name, pub: createPlaceholderForJsonText(publication) },
+      });
       log.append(publication, now());
       for (const subscriber of subscribers.get(name) ?? []) subscriber.send(push);
     },
@@ -87,4 +89,4 @@ export function createRealtimeChannels({ now }: Pick<CloudContext, 'now'>) {
   };
 }
 
-export type Channels = ReturnType<typeof createRealtimeChannels>;
+export type RealtimeChannelManager = ReturnType<typeof createRealtimeChannelManager>;

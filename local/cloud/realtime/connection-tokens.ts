@@ -5,7 +5,7 @@ import { createProtocolError } from './protocol';
 const TOKEN_SECONDS = 600;
 
 /** Creates and reads the tokens that clients need to open a realtime connection and to keep it open. */
-export function createRealtimeTokens({ now, keyFor }: Pick<CloudContext, 'now' | 'keyFor'>) {
+export function createConnectionTokenIssuer({ now, keyFor }: Pick<CloudContext, 'now' | 'keyFor'>) {
   const key = keyFor('realtime-token');
   return {
     issue: (caller: Caller): Promise<string> =>
@@ -29,4 +29,4 @@ export function createRealtimeTokens({ now, keyFor }: Pick<CloudContext, 'now' |
   };
 }
 
-export type ConnectionTokens = ReturnType<typeof createRealtimeTokens>;
+export type ConnectionTokenIssuer = ReturnType<typeof createConnectionTokenIssuer>;

@@ -1,7 +1,7 @@
 import { EventEmitter } from 'node:events';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { WebSocket } from 'ws';
-import { createRealtimeChannels } from './channels';
+import { createRealtimeChannelManager } from './channels';
 import { serveRealtimeConnection } from './connection';
 
 beforeEach(() => {
@@ -13,7 +13,7 @@ afterEach(() => {
 
 it('a connection that closes while requests are being processed leaves no subscriptions or timers', async () => {
   const socket = Object.assign(new EventEmitter(), { readyState: 3, OPEN: 1, close: vi.fn() });
-  const channels = createRealtimeChannels({ now: Date.now });
+  const channels = createRealtimeChannelManager({ now: Date.now });
   const mayRead = vi.fn(() => true);
   const connection = serveRealtimeConnection(socket as unknown as WebSocket, {
     isSignedIn: () => true,

@@ -2,8 +2,8 @@ import { randomUUID } from 'node:crypto';
 import type { WebSocket } from 'ws';
 import { stringifyWithCache } from '../json-cache';
 import type { Caller, CloudContext } from '../service-module';
-import type { Channels, Subscriber } from './channels';
-import type { ConnectionTokens } from './connection-tokens';
+import type { RealtimeChannelManager, Subscriber } from './channels';
+import type { ConnectionTokenIssuer } from './connection-tokens';
 import { createPingTimer, PING_SECONDS } from './pings';
 import {
   CLOSE_REASONS,
@@ -29,8 +29,8 @@ export interface Connection extends Subscriber {
 
 export interface ConnectionServices {
   isSignedIn: CloudContext['isSignedIn'];
-  tokens: ConnectionTokens;
-  channels: Channels;
+  tokens: ConnectionTokenIssuer;
+  channels: RealtimeChannelManager;
   mayRead(userId: string, channel: string): boolean;
 }
 

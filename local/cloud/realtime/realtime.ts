@@ -1,8 +1,8 @@
 import { WebSocketServer } from 'ws';
 import type { CloudContext } from '../service-module';
-import { createRealtimeChannels } from './channels';
+import { createRealtimeChannelManager } from './channels';
 import { type Connection, serveRealtimeConnection } from './connection';
-import { createRealtimeTokens } from './connection-tokens';
+import { createConnectionTokenIssuer } from './connection-tokens';
 import type { Realtime } from './contract';
 
 const WEBSOCKET_PATH = '/connection/websocket';
@@ -13,8 +13,8 @@ export function createRealtimeServer(
 ): Realtime {
   const server = new WebSocketServer({ noServer: true, maxPayload: 1024 * 1024 });
   const connections = new Set<Connection>();
-  const channels = createRealtimeChannels(context);
-  const tokens = createRealtimeTokens(context);
+  const channels = createRealtimeChannelManager(context);
+  const tokens = createConnectionTokenIssuer(context);
 
   function mayRead(userId: string, name: string): boolean {
     if (name === CATALOG_CHANNEL || name === `chat:user:${userId}`) return true;

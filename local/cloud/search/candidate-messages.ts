@@ -1,6 +1,6 @@
 import type Database from 'libsql';
 import { unicodeFormsOf } from '../../../base/common/search-pattern';
-import { createStatements } from '../statements';
+import { createSqlStatementFactory } from '../statements';
 
 /**
  * The maximum number of trigrams in a query. These are enough to exclude most messages, and more would only make the
@@ -40,8 +40,8 @@ const casesOf = (letter: string) =>
  * Finds messages that may contain a text, newest first. The index knows which trigrams a message contains, but not
  * their order. So the caller still has to search the messages themselves.
  */
-export function createCandidateMessageFinder(database: Database.Database) {
-  const { all } = createStatements(database);
+export function createSearchCandidateFinder(database: Database.Database) {
+  const { all } = createSqlStatementFactory(database);
   const columns = `m.rowid AS place, conversation_id, user_message_id, assistant_message_id, prompt, answer,
      json_extract(record, '$.command.metadata.actor_origin') AS actor_origin`;
   // Running turns aren't in the index yet. The plus sign in `+m.rowid` keeps SQLite from scanning the whole table in

@@ -5,7 +5,7 @@ import type { ConversationRecordBuilder } from '../conversations/conversation-re
 import type { ConversationStore } from '../conversations/conversation-store';
 import { readBody } from '../request-body';
 import { type CloudContext, CloudError, type CloudServiceModule } from '../service-module';
-import { createCandidateMessageFinder, type Message } from './candidate-messages';
+import { createSearchCandidateFinder, type Message } from './candidate-messages';
 import { createMessagePattern, createSnippet } from './text-match';
 
 const MOST_HITS = 50;
@@ -35,7 +35,7 @@ export function createSearchModule(
   conversations: ConversationStore,
   records: ConversationRecordBuilder,
 ): CloudServiceModule {
-  const messages = createCandidateMessageFinder(context.database);
+  const messages = createSearchCandidateFinder(context.database);
 
   async function findMessages(readerId: string, words: string, pattern: RegExp): Promise<Found[]> {
     const canSee = ({ conversationId }: Found) =>

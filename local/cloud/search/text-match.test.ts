@@ -2,7 +2,7 @@ import { describe, expect, it } from 'vitest';
 import { createMessagePattern, createSnippet } from './text-match';
 
 describe('a snippet', () => {
-  it('highlights matches in code points, ignoring case and character width', () => {
+  it('counts the positions of highlights in code points, and ignores case and character width', () => {
     const marked = (text: string, words: string) => {
       const { snippet, highlights } = createSnippet(text, createMessagePattern(words));
       const points = [...snippet];

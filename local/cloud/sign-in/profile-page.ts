@@ -19,8 +19,8 @@ const ARROW = html`<svg width="16" height="16" viewBox="0 0 24 24" fill="none" s
 </svg>`;
 
 /** The page on which the user chooses a profile, or confirms another login method. Nothing happens without a click. */
-export const renderProfilePage = (
-  action: string,
+export const renderProfileChoicePage = (
+  formUrl: string,
   choices: ProfileChoice[],
   providerToLink: LoginProvider | null,
 ) =>
@@ -31,7 +31,7 @@ export const renderProfilePage = (
         ? `You can then also sign in to this account with ${PROVIDER_NAMES[providerToLink]}.`
         : 'Choose “Host” for your own work. Use “Collaborator” as a second person to try out working together. Both profiles exist only on this computer.'
     }</p>
-      <form method="post" action="${action}">
+      <form method="post" action="${formUrl}">
         ${choices.map(
           ({
             profile,
@@ -49,7 +49,7 @@ export const renderProfilePage = (
       </form>`,
   );
 
-export const renderExpiredPage = () =>
+export const renderExpiredSignInPage = () =>
   renderServicePage(
     'This sign-in has expired',
     html`<p>Return to Vostrel and sign in again. You can close this page.</p>`,

@@ -7,10 +7,14 @@ import { type CloudEnvironment, CloudError } from '../service-module';
 import { createServicePageHeaders } from '../service-page';
 import { type AccountStore, type LoginProvider, PROFILE_NAMES } from './accounts';
 import type { ExpiringStore } from './expiring-store';
-import { type ProfileChoice, renderExpiredPage, renderProfilePage } from './profile-page';
+import {
+  type ProfileChoice,
+  renderExpiredSignInPage,
+  renderProfileChoicePage,
+} from './profile-page';
 import { writeRefreshCookie } from './refresh-cookie';
 import type { SessionManager } from './sessions';
-import type { DesktopKeys, SignInTickets } from './tickets';
+import type { DesktopKeys, SignInTicketStore } from './tickets';
 
 /** A sign-in that was started and is waiting for the user to choose a profile. */
 export interface Login {
@@ -29,7 +33,7 @@ export interface SignInPageServices {
   accounts: AccountStore;
   sessions: SessionManager;
   logins: ExpiringStore<Login>;
-  tickets: SignInTickets;
+  tickets: SignInTicketStore;
 }
 
 /**
@@ -66,10 +70,10 @@ export function registerSignInPage(
   app.get('/auth/sign-in/:login', (c) => {
     const login = logins.read(c.req.param('login'));
     const headers = createServicePageHeaders(login?.returnTo.origin);
-    if (!login) return c.html(renderExpiredPage(), 410, headers);
+    if (!login) return c.html(renderExpiredSignInPage(), 410, headers);
     const choices = choicesFor(accounts, login.linkTo);
     const linking = login.linkTo ? login.provider : null;
-    return c.html(renderProfilePage(c.req.path, choices, linking), 200, headers);
+    return c.html(renderProfileChoicePage(c.req.path, choices, linking), 200, headers);
   });
 
   app.post('/auth/sign-in/:login', refuseOtherUsers, async (c) => {
@@ -84,7 +88,7 @@ export function registerSignInPage(
     const form = new URLSearchParams(c.get('body').toString());
     const login = logins.take(c.req.param('login'));
     if (!login || !(await isDesktopWaiting(login))) {
-      return c.html(renderExpiredPage(), 410, createServicePageHeaders());
+      return c.html(renderExpiredSignInPage(), 410, createServicePageHeaders());
     }
     const choices = choicesFor(accounts, login.linkTo);
     const choice = choices.find(({ profile }) => profile === form.get('profile'));

@@ -193,7 +193,7 @@ describe('signing in through the system browser', () => {
     expect((await post('/auth/oauth/link/start', {})).status).toBe(401);
   });
 
-  it('always requires a click in production', async () => {
+  it('cannot be skipped with the development sign-in in production', async () => {
     expect((await post('/auth/dev-login', { profile: 'host' })).status).toBe(401);
   });
 });

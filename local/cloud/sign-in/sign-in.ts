@@ -10,7 +10,7 @@ import { getOwnProfile, registerOwnProfileRoutes } from './own-profile';
 import { readRefreshCookie, writeRefreshCookie } from './refresh-cookie';
 import type { SessionManager, SessionTokens } from './sessions';
 import { type Login, registerSignInPage } from './sign-in-page';
-import { createSignInTickets } from './tickets';
+import { createSignInTicketStore } from './tickets';
 
 const LOGIN_MS = 10 * 60 * 1000;
 
@@ -73,7 +73,7 @@ export interface SignInOptions {
 export function createSignInModule(options: SignInOptions): CloudServiceModule {
   const { accounts, sessions, now } = options;
   const logins = createExpiringStore<Login>(LOGIN_MS, now);
-  const tickets = createSignInTickets(now);
+  const tickets = createSignInTicketStore(now);
 
   /**
    * Starts a sign-in, and returns the address of its page. If a web page starts it, `returnTo` is only a path, because

@@ -1,8 +1,8 @@
 import { expect, it } from 'vitest';
-import { createSignInTickets } from './tickets';
+import { createSignInTicketStore } from './tickets';
 
 it('a ticket cannot be redeemed with a wrong key of the same length', () => {
-  const tickets = createSignInTickets(Date.now);
+  const tickets = createSignInTicketStore(Date.now);
   const id = tickets.issue('ann', { clientSessionId: 'desktop-session-1', challenge: 'c' });
   expect(() => tickets.redeem(id, 'désktop-session-1', 'v')).toThrow('Sign in again.');
 });

@@ -21,7 +21,7 @@ interface Ticket extends DesktopKeys {
 /**
  * Manages tickets. With a ticket, a browser passes a finished sign-in to the desktop application that has started it.
  */
-export function createSignInTickets(now: () => number) {
+export function createSignInTicketStore(now: () => number) {
   const tickets = createExpiringStore<Ticket>(TICKET_MS, now);
 
   return {
@@ -43,4 +43,4 @@ export function createSignInTickets(now: () => number) {
   };
 }
 
-export type SignInTickets = ReturnType<typeof createSignInTickets>;
+export type SignInTicketStore = ReturnType<typeof createSignInTicketStore>;

@@ -83,7 +83,7 @@ describe('a database', () => {
     database.close();
   });
 
-  it('removes the rehearsal model from chats that had it only because no AI was connected', () => {
+  it('removes the model “Rehearsal (no AI)” from chats that used it only because no AI was connected', () => {
     const before = MIGRATION_STEPS.findIndex((step) => step.includes('vostrel_rehearsal'));
     const models = () => {
       const database = openDatabase(path);

@@ -50,7 +50,7 @@ async function refusal(answer: Response) {
 }
 
 describe('the tasks of a project', () => {
-  it('are numbered, and move to the end of a new column', async () => {
+  it('are numbered, and go to the end of the column to which they are moved', async () => {
     await newProject('order');
     const first = await add('  Read\nnotes ');
     expect(first).toMatchObject({
@@ -72,7 +72,7 @@ describe('the tasks of a project', () => {
     expect(new Set(tasks.map(({ position }) => position.length)).size).toBe(1);
   });
 
-  it('cannot be changed by a client with an outdated version, and every member is notified of changes', async () => {
+  it('cannot be changed by a client that has an outdated version of the task, and every member is notified of changes', async () => {
     await newProject('together');
     await addTestProjectMember(host, guest, projectId);
     const { heard, close } = await collectMessages(service, guest, `chat:user:${guest.id}`);

@@ -2,12 +2,12 @@ import { mkdir, mkdtemp, readdir, readFile, realpath, utimes, writeFile } from '
 import { tmpdir } from 'node:os';
 import { join, relative } from 'node:path';
 import { runGit } from '../../../../base/node/git/run-git-fixture';
-import { removeFolder } from '../../../../base/node/remove-folder-fixture';
+import { removeFolderWithRetries } from '../../../../base/node/remove-folder-fixture';
 
 /** Creates a folder that is removed after the test. */
 export async function makeFolder(onEnd: (end: () => Promise<void>) => void): Promise<string> {
   const folder = await realpath(await mkdtemp(join(tmpdir(), 'project-')));
-  onEnd(() => removeFolder(folder));
+  onEnd(() => removeFolderWithRetries(folder));
   return folder;
 }
 

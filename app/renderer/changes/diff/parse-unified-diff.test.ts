@@ -1,7 +1,7 @@
 import { mkdir, rename, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { describe, expect, it, onTestFinished } from 'vitest';
-import { runWithoutPauses } from '../../../../base/common/pausable-work';
+import { runSynchronously } from '../../../../base/common/pausable-work';
 import { runGit } from '../../../../base/node/git/run-git-fixture';
 import {
   commitFile,
@@ -64,12 +64,12 @@ describe('parsing a diff', () => {
 
   it('fails if the diff is about a different file, and returns no changes if it is empty', () => {
     const wanted = { path: 'b', status: 'modified' as const };
-    expect(runWithoutPauses(fileDiffFromText(' \n', wanted))).toMatchObject({
+    expect(runSynchronously(fileDiffFromText(' \n', wanted))).toMatchObject({
       ...wanted,
       patch: '',
       additions: 0,
     });
-    expect(() => runWithoutPauses(fileDiffFromText('diff --git a/a b/a\n', wanted))).toThrow(
+    expect(() => runSynchronously(fileDiffFromText('diff --git a/a b/a\n', wanted))).toThrow(
       'Git returned a diff for a different file.',
     );
   });
@@ -121,14 +121,14 @@ describe('parsing the output of git', () => {
     expect(conflict).toMatchObject({ newPath: 'é.txt', status: 'modified', additions: 0 });
     expect(conflict && linesOf(conflict)).toContain('meta|++<<<<<<< HEAD||');
     expect(other).toMatchObject({ newPath: 'readme.md', additions: 1 });
-    expect(runWithoutPauses(parseChangeSetFromDiff(diff, []))).toMatchObject({
+    expect(runSynchronously(parseChangeSetFromDiff(diff, []))).toMatchObject({
       conflicted: ['é.txt'],
       files: [{ path: 'readme.md' }],
     });
     const wanted = { path: 'é.txt', status: 'modified' as const };
-    expect(runWithoutPauses(fileDiffFromText(diff, wanted)).patch).toMatch(/^@@@ .*\+\+=======/s);
+    expect(runSynchronously(fileDiffFromText(diff, wanted)).patch).toMatch(/^@@@ .*\+\+=======/s);
     const staged = (await git('diff', '--cached')).toString();
-    expect(runWithoutPauses(fileDiffFromText(staged, wanted)).patch).toMatch(
+    expect(runSynchronously(fileDiffFromText(staged, wanted)).patch).toMatch(
       /^\* Unmerged path .*txt"?$/,
     );
   });

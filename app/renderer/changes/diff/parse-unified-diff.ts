@@ -1,6 +1,6 @@
 import {
   type PausableWork,
-  runWithoutPauses,
+  runSynchronously,
   splitIntoChunks,
 } from '../../../../base/common/pausable-work';
 import { type DiffHunk, type HunkLine, hunksInPieces } from '../../transcript/files/read-hunks';
@@ -99,7 +99,7 @@ export function* fileInPieces(section: string): PausableWork<DiffFile | null> {
 
 /** Parses a diff into its files, in the same order. */
 export const parseUnifiedDiff = (diff: string | null | undefined): DiffFile[] =>
-  splitDiffSections(diff ?? '').flatMap((section) => runWithoutPauses(fileInPieces(section)) ?? []);
+  splitDiffSections(diff ?? '').flatMap((section) => runSynchronously(fileInPieces(section)) ?? []);
 
 const LETTERS: Partial<Record<DiffFileStatus, string>> = {
   added: 'A',

@@ -1,5 +1,5 @@
 import { withDeadline } from '../../../../base/common/deadline';
-import { runWithPauses } from '../../../../base/common/pausable-work';
+import { runWithoutBlocking } from '../../../../base/common/pausable-work';
 import { type FileDiff, fileDiffFromText } from '../diff/changed-file';
 import type { ChangeSource } from '../source/change-source';
 import { layOutLongFile } from '../working-tree/diff-columns';
@@ -53,8 +53,8 @@ export function createFileDiffs() {
   async function read(source: ChangeSource, entry: WantedFile): Promise<FileDiff> {
     const answer = await source.readFile(entry.path, entry.mode, entry.oldPath);
     if (!answer.success) throw new Error(answer.error || 'Could not load this file diff.');
-    const file = await runWithPauses(fileDiffFromText(answer.diff, entry));
-    await runWithPauses(layOutLongFile(file.hunks));
+    const file = await runWithoutBlocking(fileDiffFromText(answer.diff, entry));
+    await runWithoutBlocking(layOutLongFile(file.hunks));
     return file;
   }
 

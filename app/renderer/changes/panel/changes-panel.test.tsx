@@ -2,7 +2,7 @@ import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { type ReactNode, useState } from 'react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { removeFolder } from '../../../../base/node/remove-folder-fixture';
+import { removeFolderWithRetries } from '../../../../base/node/remove-folder-fixture';
 import { hostPullRequests } from '../../pull-requests/host-pull-requests';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import { forgetAllTexts } from '../../services/kept-texts/kept-texts-fixture';
@@ -217,7 +217,7 @@ async function open(conversation: Conversation | null = null) {
         </PlatformProvider>
       </QueryClientProvider>,
     );
-  const lose = () => removeFolder(folder);
+  const lose = () => removeFolderWithRetries(folder);
   const change = (next: object) => act(() => tell({ ...view, ...next }));
   return { git, write, lose, show, runGitAction, change };
 }

@@ -1,6 +1,6 @@
 import {
   type PausableWork,
-  runWithoutPauses,
+  runSynchronously,
   splitIntoChunks,
 } from '../../../../base/common/pausable-work';
 import type { DiffHunk, HunkLine } from '../../transcript/files/read-hunks';
@@ -61,7 +61,7 @@ function* createColumns(
 }
 
 export const buildDiffColumns = (hunks: readonly DiffHunk[], viewMode: DiffViewMode): DiffColumns =>
-  runWithoutPauses(createColumns(hunks, viewMode));
+  runSynchronously(createColumns(hunks, viewMode));
 
 const known = new WeakMap<readonly DiffHunk[], Partial<Record<DiffViewMode, DiffColumns>>>();
 

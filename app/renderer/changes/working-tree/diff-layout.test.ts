@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import { runWithoutPauses } from '../../../../base/common/pausable-work';
+import { runSynchronously } from '../../../../base/common/pausable-work';
 import { digitsOf, digitsOfPatches, readHunks } from '../../transcript/files/read-hunks';
 import {
   cardsInSight,
@@ -44,7 +44,7 @@ it.each([
 const fileOf = (name: string, lines: readonly string[]): WorkingTreeDiffFile => {
   const patch = lines.map((line) => `+${line}\n`).join('');
   const text = `diff --git a/${name} b/${name}\n@@ -0,0 +1,${lines.length} @@\n${patch}`;
-  const [file] = runWithoutPauses(parseWorkingTreeDiff(text, [])).files;
+  const [file] = runSynchronously(parseWorkingTreeDiff(text, [])).files;
   if (!file) throw new Error('No file was read.');
   return file;
 };
@@ -104,7 +104,7 @@ describe('the layout of a long diff', () => {
   it('keeps the top line in place when the user switches between the unified and the split view', () => {
     const lines = Array.from({ length: 200 }, (_, line) => `-old ${line}\n+new ${line}`);
     const text = `diff --git a/x b/x\n@@ -1,200 +1,200 @@\n${lines.join('\n')}\n`;
-    const diff = runWithoutPauses(parseWorkingTreeDiff(text, []));
+    const diff = runSynchronously(parseWorkingTreeDiff(text, []));
     const [unified, split] = (['unified', 'split'] as const).map((viewMode) =>
       layoutCards(diff.files, viewMode, none),
     );
@@ -125,7 +125,7 @@ it('returns the selected text, even if its rows are not rendered', () => {
 
 it('counts matches without overlaps in all lines, and finds the position of the first one', () => {
   const files = [fileOf('a', ['One', 'two']), fileOf('b', ['Other', 'Line', 'two lines'])];
-  const { count, first } = runWithoutPauses(matchesInPieces(files, 'line'));
+  const { count, first } = runSynchronously(matchesInPieces(files, 'line'));
   expect(count).toBe(2);
   const topIn = (collapsed: string[]) =>
     first && topOfLine(layoutCards(files, 'unified', new Set(collapsed)), first);

@@ -1,5 +1,5 @@
 import { useEffect, useMemo, useState } from 'react';
-import { type PausableWork, runWithPauses } from '../../../../base/common/pausable-work';
+import { type PausableWork, runWithoutBlocking } from '../../../../base/common/pausable-work';
 
 interface WorkResult<Result> {
   /** The result. While new work is running, this is still the previous result. */
@@ -18,7 +18,7 @@ export function useInPieces<Result>(begin: () => PausableWork<Result>): WorkResu
     if (isDone) return;
     const canceling = new AbortController();
     const { signal } = canceling;
-    runWithPauses(begin(), signal).then(
+    runWithoutBlocking(begin(), signal).then(
       (result) => {
         if (!signal.aborted) setLate({ begin, result });
       },

@@ -1,8 +1,8 @@
 import { rename } from 'node:fs/promises';
 import { join } from 'node:path';
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
-import { runWithoutPauses } from '../../../../base/common/pausable-work';
-import { removeFolder } from '../../../../base/node/remove-folder-fixture';
+import { runSynchronously } from '../../../../base/common/pausable-work';
+import { removeFolderWithRetries } from '../../../../base/node/remove-folder-fixture';
 import { type ChangeSource, createChangeSource } from '../source/change-source';
 import { makeCheckout } from '../source/checkout-fixture';
 import { gatherChangeNews } from '../source/gather-change-news';
@@ -63,7 +63,7 @@ describe('the diff of a checkout', () => {
         ]),
       WAIT,
     );
-    await removeFolder(join(folder, 'notes'));
+    await removeFolderWithRetries(join(folder, 'notes'));
     await shows('modified readme.md +1');
   });
 
@@ -145,17 +145,17 @@ it('splits a diff into files, updates single ones, and joins them again', () => 
   const section = (name: string, line = 'x') =>
     `diff --git a/${name} b/${name}\n--- a/${name}\n+++ b/${name}\n@@ -0,0 +1 @@\n+${line}\n`;
   const text = section('a') + section('b');
-  const diff = runWithoutPauses(parseWorkingTreeDiff(text, ['b']));
+  const diff = runSynchronously(parseWorkingTreeDiff(text, ['b']));
   expect(joinWorkingTreeDiff(diff)).toBe(text);
   expect(diff.files.map(({ status }) => status)).toEqual(['modified', 'untracked']);
-  expect(runWithoutPauses(parseWorkingTreeDiff('', []))).toEqual({ files: [], rawFallback: '' });
-  expect(runWithoutPauses(parseWorkingTreeDiff('odd', []))).toEqual({
+  expect(runSynchronously(parseWorkingTreeDiff('', []))).toEqual({ files: [], rawFallback: '' });
+  expect(runSynchronously(parseWorkingTreeDiff('odd', []))).toEqual({
     files: [],
     rawFallback: 'odd',
   });
 
-  const [b = null] = runWithoutPauses(parseWorkingTreeDiff(section('b'), ['b'])).files;
-  const [c = null] = runWithoutPauses(parseWorkingTreeDiff(section('c'), [])).files;
+  const [b = null] = runSynchronously(parseWorkingTreeDiff(section('b'), ['b'])).files;
+  const [c = null] = runSynchronously(parseWorkingTreeDiff(section('c'), [])).files;
   const same = [
     { key: 'b', entry: b },
     { key: 'gone', entry: null },
@@ -167,7 +167,7 @@ it('splits a diff into files, updates single ones, and joins them again', () => 
   ]);
   expect(merged.files.map(({ key }) => key)).toEqual(['b', 'c']);
   expect(merged.files[0]).toBe(diff.files[1]);
-  const again = runWithoutPauses(
+  const again = runSynchronously(
     parseWorkingTreeDiff(section('a', 'y') + section('b'), ['b'], diff),
   );
   expect(again.files.map((file) => diff.files.includes(file))).toEqual([false, true]);

@@ -1,6 +1,6 @@
 import { mapWithConcurrency } from '../../../../base/common/map-with-concurrency';
 import { messageOf } from '../../../../base/common/message-of';
-import { runWithPauses } from '../../../../base/common/pausable-work';
+import { runWithoutBlocking } from '../../../../base/common/pausable-work';
 import { normaliseWatchPath } from '../../../features/project-source/contract/project-watch';
 import { createSnapshotStore } from '../../services/snapshot-store';
 import type { ChangeSource } from '../source/change-source';
@@ -43,7 +43,7 @@ async function readFileUpdate(
     return status.status === 'untracked' ? undefined : { key, entry: null };
   }
   const isUntracked = answer.untracked || status.status === 'untracked';
-  const { files } = await runWithPauses(
+  const { files } = await runWithoutBlocking(
     parseWorkingTreeDiff(answer.diff, isUntracked ? [key] : []),
   );
   const [entry, ...others] = files;
@@ -77,7 +77,7 @@ export function createWorkingTreeLoader(source: ChangeSource | null, mode: DiffS
     if (reading !== lastFullReading) return;
     if (answer.success) {
       const { diff: held } = store.getSnapshot();
-      const diff = await runWithPauses(
+      const diff = await runWithoutBlocking(
         parseWorkingTreeDiff(answer.diff, answer.untrackedPaths, held),
       );
       if (reading !== lastFullReading) return;

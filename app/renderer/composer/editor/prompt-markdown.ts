@@ -1,7 +1,7 @@
 import type { AnyExtension, JSONContent } from '@tiptap/core';
 import { MarkdownManager } from '@tiptap/markdown';
 import markedCjkFriendly from 'marked-cjk-friendly';
-import { simplifyLinkTargets } from '../../../../base/common/sent-prompt-text';
+import { removeAngleBracketsFromLinkTargets } from '../../../../base/common/sent-prompt-text';
 import {
   insertAfterUrls,
   MARKED_UNSPACED,
@@ -31,7 +31,8 @@ const WORD_END = new RegExp(`(?:${WORD_LETTER}|[_/)\\]])$`, 'u');
 const LINE: JSONContent = { type: 'paragraph' };
 
 /** What differs only in these says the same. */
-const comparable = (markdown: string) => simplifyLinkTargets(withoutLiteralStarts(markdown));
+const comparable = (markdown: string) =>
+  removeAngleBracketsFromLinkTargets(withoutLiteralStarts(markdown));
 
 export const withLineFeeds = (text: string): string => text.replace(/\r\n?/g, '\n');
 

@@ -1,6 +1,6 @@
 import { mergeAttributes, Node } from '@tiptap/core';
 import { ReactNodeViewRenderer } from '@tiptap/react';
-import { simplifyLinkTargets } from '../../../../base/common/sent-prompt-text';
+import { removeAngleBracketsFromLinkTargets } from '../../../../base/common/sent-prompt-text';
 import { classifySmartLink } from '../../services/links/smart-link';
 import { PromptLinkChip } from './prompt-link-chip';
 import { isBareAddress, labelled, referenceOf } from './reference-of';
@@ -9,7 +9,7 @@ import { isBareAddress, labelled, referenceOf } from './reference-of';
 
 /** With a title, for example, it would be written otherwise. */
 const isWhole = (raw: string, written: string) =>
-  simplifyLinkTargets(raw) === simplifyLinkTargets(written);
+  removeAngleBracketsFromLinkTargets(raw) === removeAngleBracketsFromLinkTargets(written);
 
 const referenceNode = (name: string, marker: string) =>
   Node.create({

@@ -1,5 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query';
-import { type PausableWork, runWithPauses } from '../../../../base/common/pausable-work';
+import { type PausableWork, runWithoutBlocking } from '../../../../base/common/pausable-work';
 import { beforeLeaving } from '../../services/before-leaving';
 import type {
   ActorCommandRecord,
@@ -61,7 +61,7 @@ export function createOfflineCopies(client: QueryClient) {
   /** Serializes the conversation with pauses before writing it, because it may be long. */
   async function writeWithPauses(conversationId: string): Promise<void> {
     const bootstrap = readConversationBootstrap(client, conversationId);
-    if (bootstrap) await runWithPauses(serializeRecordsStepwise(bootstrap.projection));
+    if (bootstrap) await runWithoutBlocking(serializeRecordsStepwise(bootstrap.projection));
     // Skips this if the copy was already written during a pause.
     if (timers.has(conversationId)) write(conversationId);
   }

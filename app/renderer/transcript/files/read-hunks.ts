@@ -1,5 +1,5 @@
 import { formatCharacterCode } from '../../../../base/common/invisible-characters';
-import { type PausableWork, runWithoutPauses } from '../../../../base/common/pausable-work';
+import { type PausableWork, runSynchronously } from '../../../../base/common/pausable-work';
 
 export interface HunkLine {
   /** "meta" is what git says about the lines, and every line of a merge conflict. */
@@ -102,7 +102,7 @@ export function* hunksInPieces(patch: string): PausableWork<DiffHunk[]> {
   return hunks;
 }
 
-export const readHunks = (patch: string): DiffHunk[] => runWithoutPauses(hunksInPieces(patch));
+export const readHunks = (patch: string): DiffHunk[] => runSynchronously(hunksInPieces(patch));
 
 /** How wide the numbers get, before and after the change. */
 export function digitsOf(hunks: readonly Pick<DiffHunk, 'header'>[]): number {

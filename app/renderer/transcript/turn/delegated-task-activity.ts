@@ -1,4 +1,4 @@
-import { shortenText } from '../../../../base/common/truncate-text';
+import { shortenTextWithEllipsis } from '../../../../base/common/truncate-text';
 import type { ToolCall } from '../../conversation/rows/timeline-block';
 import { toolCallArguments } from './tool-call-arguments';
 
@@ -19,7 +19,7 @@ const LONGEST_TASK = 80;
 
 function firstLineOf(task: string): string {
   const line = task.split(/\r?\n/).find((text) => text.trim());
-  return shortenText(line?.trim() ?? '', LONGEST_TASK);
+  return shortenTextWithEllipsis(line?.trim() ?? '', LONGEST_TASK);
 }
 
 const capitalized = (text: string) => text.charAt(0).toUpperCase() + text.slice(1);

@@ -7,7 +7,7 @@ import type { MemoryEntry } from './memory-entries';
 import {
   countCharacters,
   createTranscriptPieces,
-  findFirstUnreadEntry,
+  findIndexOfFirstEntryUnreadByModel,
   findStartOfNewestSteps,
   removeOldResults,
   removeOversizedResults,
@@ -115,7 +115,7 @@ export class ContextCompactor {
     const { memory, onCompacted } = this.#options;
     const countTokens = (entries: readonly MemoryEntry[]) => this.#tokens(countCharacters(entries));
     const window = this.#window;
-    const firstUnread = findFirstUnreadEntry(memory.entries);
+    const firstUnread = findIndexOfFirstEntryUnreadByModel(memory.entries);
     const unreadEntries = memory.entries.slice(firstUnread);
     let readEntries = memory.entries.slice(0, firstUnread);
 

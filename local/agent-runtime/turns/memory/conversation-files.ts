@@ -1,5 +1,5 @@
 import type { MemoryEntry } from './memory-entries';
-import { findFirstUnreadEntry } from './shorten-conversation';
+import { findIndexOfFirstEntryUnreadByModel } from './shorten-conversation';
 
 /**
  * The limits for the pictures and documents in a conversation. Every request contains all of them, and providers accept
@@ -80,7 +80,7 @@ export function removeOldestFiles(entries: readonly MemoryEntry[]): MemoryEntry[
 
   // Removes half of the files at once, because each removal invalidates the provider's cache for the conversation.
   let end = 0;
-  for (const sizes of fileSizes.slice(0, findFirstUnreadEntry(entries))) {
+  for (const sizes of fileSizes.slice(0, findIndexOfFirstEntryUnreadByModel(entries))) {
     const isHalfFree = fileCount <= MOST_FILES / 2 && characters <= MOST_CHARACTERS / 2;
     if (isHalfFree) break;
     fileCount -= sizes.length;

@@ -8,7 +8,7 @@ import {
   writePrivateFileAtomically,
 } from '../../../../base/node/private-file';
 import type { PastTurn } from '../../../runtime-link';
-import type { CheckoutState } from '../checkout-state';
+import type { CheckoutDescription } from '../checkout-state';
 import {
   createModelMessages,
   findFinalAnswer,
@@ -81,7 +81,7 @@ export class ConversationMemory {
   }
 
   /** The state of the chat's checkout, as far as the model knows it. */
-  get checkout(): CheckoutState {
+  get checkout(): CheckoutDescription {
     return Object.assign({}, ...this.#entries.map((one) => one.type === 'heard' && one.checkout));
   }
 

@@ -8,13 +8,13 @@ import {
 import { z } from 'zod';
 import { removeTrailingReasoning } from '../../models/remove-reasoning';
 import { PLAN_TOOL } from '../../tools/planning-tools';
-import type { CheckoutState } from '../checkout-state';
+import type { CheckoutDescription } from '../checkout-state';
 
 export interface RecordedPrompt {
   command_id: string;
   message: UserModelMessage;
   /** The new information about the chat's checkout that the message contains. */
-  checkout?: CheckoutState | undefined;
+  checkout?: CheckoutDescription | undefined;
 }
 
 /** An entry in the runtime's record of a conversation. The entries are in chronological order. */

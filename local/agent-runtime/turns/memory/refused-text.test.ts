@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import type { MemoryEntry } from './memory-entries';
-import { removeRefusedText } from './refused-text';
+import { removeTextRefusedByProvider } from './refused-text';
 
 const heard = (text: string): MemoryEntry => ({
   type: 'heard',
@@ -28,16 +28,16 @@ it('each time the provider refuses the conversation, one more turn is removed fr
   let entries = [told('one'), heard('two'), said('Yes, two.'), heard('three')];
   const refused: string[] = [];
   for (const next of ['four', 'four', 'four']) {
-    entries = removeRefusedText(entries);
+    entries = removeTextRefusedByProvider(entries);
     refused.push(wordsLeftIn(entries));
     entries = [...entries, heard(next)];
   }
   expect(refused).toEqual(['one two', 'one', '']);
 
-  entries = removeRefusedText([told('one'), said('Yes.'), heard('two')]);
-  entries = removeRefusedText([...entries, said('Well.'), heard('three')]);
+  entries = removeTextRefusedByProvider([told('one'), said('Yes.'), heard('two')]);
+  entries = removeTextRefusedByProvider([...entries, said('Well.'), heard('three')]);
   expect(wordsLeftIn(entries)).toBe('one');
 
   entries = [{ type: 'summary', command_ids: [], text: 'one', plan: 'two' }, heard('three')];
-  expect(wordsLeftIn(removeRefusedText(removeRefusedText(entries)))).toBe('');
+  expect(wordsLeftIn(removeTextRefusedByProvider(removeTextRefusedByProvider(entries)))).toBe('');
 });

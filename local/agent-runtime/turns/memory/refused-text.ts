@@ -1,5 +1,5 @@
 import type { MemoryEntry } from './memory-entries';
-import { findFirstUnreadEntry } from './shorten-conversation';
+import { findIndexOfFirstEntryUnreadByModel } from './shorten-conversation';
 
 const LEFT_OUT =
   '[Left out: the model’s provider stopped the answer to this by its own rules. Do without it.]';
@@ -36,8 +36,8 @@ function removeText(entry: MemoryEntry, isCallKept: boolean): MemoryEntry[] {
  * Removes the newest entries after a provider has refused a request because of its content. Each further call removes
  * one more turn.
  */
-export function removeRefusedText(entries: readonly MemoryEntry[]): MemoryEntry[] {
-  const firstUnread = findFirstUnreadEntry(entries);
+export function removeTextRefusedByProvider(entries: readonly MemoryEntry[]): MemoryEntry[] {
+  const firstUnread = findIndexOfFirstEntryUnreadByModel(entries);
   const isFirstRefusal = !entries.slice(firstUnread).some(isLeftOut);
   const previousTurn = entries
     .slice(0, firstUnread)

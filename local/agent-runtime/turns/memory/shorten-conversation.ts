@@ -27,7 +27,7 @@ function withText(result: ToolResultPart, value: string): MemoryEntry {
 }
 
 /** Returns the index of the first entry that the model hasn't read yet. It follows the model's last output. */
-export function findFirstUnreadEntry(entries: readonly MemoryEntry[]): number {
+export function findIndexOfFirstEntryUnreadByModel(entries: readonly MemoryEntry[]): number {
   return entries.findLastIndex(({ type }) => ['said', 'told', 'summary'].includes(type)) + 1;
 }
 
@@ -38,7 +38,7 @@ export function removeOldResults(
   entries: readonly MemoryEntry[],
   charactersToFree: number,
 ): MemoryEntry[] {
-  const firstUnread = findFirstUnreadEntry(entries);
+  const firstUnread = findIndexOfFirstEntryUnreadByModel(entries);
   let remainingCharacters = charactersToFree;
   return entries.map((entry, index) => {
     const mustKeep = index >= firstUnread || remainingCharacters <= 0;
@@ -56,7 +56,7 @@ export function removeOversizedResults(
   entries: readonly MemoryEntry[],
   maxCharacters: number,
 ): MemoryEntry[] {
-  const firstUnread = findFirstUnreadEntry(entries);
+  const firstUnread = findIndexOfFirstEntryUnreadByModel(entries);
   let remainingCharacters = maxCharacters;
   let hasKeptResult = false;
   return entries.map((entry, index) => {

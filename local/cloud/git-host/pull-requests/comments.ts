@@ -8,7 +8,7 @@ import type { PullRequestRequest } from './request-schema';
 
 const MAX_SHOWN_COMMENTS = 50;
 
-export function createPullRequestComments(
+export function createPullRequestCommentManager(
   context: Pick<CloudContext, 'projectRole' | 'publish'>,
   accounts: AccountStore,
   projects: Pick<ProjectStore, 'members'>,

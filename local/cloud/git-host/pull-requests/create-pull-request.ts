@@ -3,14 +3,14 @@ import type { Caller } from '../../service-module';
 import type { RepositoryStore } from '../repositories';
 import { createInvalidRequestError } from './pull-request-errors';
 import type { PullRequestReader } from './pull-request-reader';
-import { getBranchRef, type PullRequestRefs, type References } from './pull-request-refs';
+import { getBranchRef, type PullRequestRefStore, type References } from './pull-request-refs';
 import type { PullRequestStore } from './pull-request-store';
 import type { PullRequestRequest } from './request-schema';
 
 interface PullRequestCreatorOptions {
   repositories: Pick<RepositoryStore, 'git'>;
   store: PullRequestStore;
-  refs: PullRequestRefs;
+  refs: PullRequestRefStore;
   reader: PullRequestReader;
 }
 

@@ -9,7 +9,7 @@ import {
   createHeadMovedError,
 } from './pull-request-errors';
 import type { CurrentPullRequest } from './pull-request-reader';
-import { getBranchRef, type ProposedCommits, type PullRequestRefs } from './pull-request-refs';
+import { getBranchRef, type ProposedCommits, type PullRequestRefStore } from './pull-request-refs';
 import type { PullRequest, PullRequestStore } from './pull-request-store';
 import { getLoginName, getNameAndEmail } from './records';
 
@@ -25,7 +25,7 @@ export interface PullRequestMergerOptions {
   accounts: AccountStore;
   repositories: RepositoryStore;
   store: PullRequestStore;
-  refs: Pick<PullRequestRefs, 'references' | 'of'>;
+  refs: Pick<PullRequestRefStore, 'references' | 'of'>;
 }
 
 export function createPullRequestMerger({

@@ -12,7 +12,7 @@ const LARGEST_BODY = 4 * 1024 * 1024;
  * Returns the ID of the project if an address is the git host's endpoint for pull requests. Returns null for any other
  * address.
  */
-export function parsePullRequestPath(path: string): string | null {
+export function getProjectIdFromPullRequestPath(path: string): string | null {
   const match = /^\/(?<repository>[^/]+\/(?<projectId>[^/]+))\/pull-requests$/.exec(path);
   const { repository, projectId } = match?.groups ?? {};
   if (!isProjectId(projectId)) return null;

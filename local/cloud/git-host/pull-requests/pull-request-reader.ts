@@ -1,7 +1,7 @@
 import { GitUnanswered } from '../../../../base/node/git';
 import { isDiskFullError } from '../../error-response';
 import { CloudError } from '../../service-module';
-import type { ProposedCommits, PullRequestRefs, References } from './pull-request-refs';
+import type { ProposedCommits, PullRequestRefStore, References } from './pull-request-refs';
 import type { PullRequest, PullRequestStore } from './pull-request-store';
 
 /** A pull request with its current state and commits. */
@@ -22,7 +22,7 @@ const matchesState = (wanted: PullRequestFilter['state'], state: PullRequest['st
   wanted === 'all' || wanted === state || (wanted === 'ended' && state !== 'open');
 
 /** Reads pull requests. First updates those whose state has changed through pushes. */
-export function createPullRequestReader(store: PullRequestStore, refs: PullRequestRefs) {
+export function createPullRequestReader(store: PullRequestStore, refs: PullRequestRefStore) {
   async function updateAfterPushes(
     stored: PullRequest,
     references: References,

@@ -25,7 +25,7 @@ export interface ProposedCommits {
 export type PushOutcome = 'open' | 'merged' | 'reached' | 'closed';
 
 /** Stores refs to the commits of pull requests, so that git keeps them after their branches were deleted. */
-export function createPullRequestRefs({ git }: Pick<RepositoryStore, 'git'>) {
+export function createPullRequestRefStore({ git }: Pick<RepositoryStore, 'git'>) {
   /** The commits of each open pull request at the last check. If they haven't changed, its state is still the same. */
   const checkedCommits = new Map<string, string>();
 
@@ -105,4 +105,4 @@ export function createPullRequestRefs({ git }: Pick<RepositoryStore, 'git'>) {
   };
 }
 
-export type PullRequestRefs = ReturnType<typeof createPullRequestRefs>;
+export type PullRequestRefStore = ReturnType<typeof createPullRequestRefStore>;

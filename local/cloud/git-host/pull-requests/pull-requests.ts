@@ -5,14 +5,14 @@ import { validate } from '../../request-body';
 import { type Caller, type CloudContext, CloudError } from '../../service-module';
 import type { AccountStore } from '../../sign-in/accounts';
 import type { RepositoryStore } from '../repositories';
-import { createPullRequestComments } from './comments';
+import { createPullRequestCommentManager } from './comments';
 import { createPullRequestCreator } from './create-pull-request';
 import { createPullRequestMerger } from './merge-pull-request';
 import { createPageFromAll } from './pagination';
 import { createPullRequestDiffReader } from './pull-request-diff';
 import { createDiskFullError } from './pull-request-errors';
 import { type CurrentPullRequest, createPullRequestReader } from './pull-request-reader';
-import { createPullRequestRefs } from './pull-request-refs';
+import { createPullRequestRefStore } from './pull-request-refs';
 import { createPullRequestStore, type PullRequest } from './pull-request-store';
 import { createPullRequestRecord } from './records';
 import { OWNER_ACTIONS, pullRequestRequest } from './request-schema';
@@ -31,12 +31,12 @@ export interface PullRequestServices {
 export function createPullRequestRequestHandler(services: PullRequestServices) {
   const { context, accounts, repositories } = services;
   const store = createPullRequestStore(context.database, context.now, services.onPullRequest);
-  const refs = createPullRequestRefs(repositories);
+  const refs = createPullRequestRefStore(repositories);
   const diffReader = createPullRequestDiffReader(repositories);
   const reader = createPullRequestReader(store, refs);
   const merger = createPullRequestMerger({ ...services, store, refs });
   const createPullRequest = createPullRequestCreator({ repositories, store, refs, reader });
-  const comments = createPullRequestComments(context, accounts, services.projects, store);
+  const comments = createPullRequestCommentManager(context, accounts, services.projects, store);
   const requestQueue = new KeyedQueue();
 
   const summary = async ({ pullRequest, commits }: CurrentPullRequest) =>

@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { checkPortReady } from '../../../../../base/node/check-port-ready';
 import { readFileStatus } from '../../../../../base/node/file-status';
-import { findGitFolder, listWithGit } from '../../../../../base/node/git';
+import { findGitFolder, runGitListCommand } from '../../../../../base/node/git';
 import { portOf } from '../../../../shared/loopback-url';
 import type { GuestContents, GuestDebugger } from '../../../../shell';
 import { GUEST_WORLD } from '../../contract/page-tools';
@@ -88,7 +88,7 @@ async function withDebugger<Result>(
 /** Returns whether a file that git doesn't ignore was changed, or another commit checked out, since this time. */
 async function hasNewFiles(folder: string, since: number): Promise<boolean> {
   const query = ['ls-files', '--modified', '--others', '--exclude-standard', '-z'];
-  const files = await listWithGit(query, folder).catch(() => null);
+  const files = await runGitListCommand(query, folder).catch(() => null);
   const gitFolder = findGitFolder(folder);
   if (!files || !gitFolder) return true;
   const paths = [...files.map((file) => join(folder, file)), join(gitFolder, 'logs', 'HEAD')];

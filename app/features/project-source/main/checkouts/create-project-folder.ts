@@ -1,7 +1,7 @@
 import { lstat, mkdir, readdir, rmdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import {
-  findConfiguredPrograms,
+  findProgramsRunByGitSettings,
   hasGitEntry,
   returnOnGitError,
   runGit,
@@ -29,7 +29,7 @@ async function hasNoContent(folder: string): Promise<boolean> {
   if (!(await lstat(folder)).isDirectory() || !(await isEmptyFolder(folder))) return false;
   const gitFolder = join(folder, '.git');
   if (!hasGitEntry(folder)) return true;
-  if ((await findConfiguredPrograms(folder)).length > 0) return false;
+  if ((await findProgramsRunByGitSettings(folder)).length > 0) return false;
   if (!(await lstat(gitFolder)).isDirectory()) return false;
   if ((await readdir(gitFolder)).length === 0) {
     await rmdir(gitFolder);

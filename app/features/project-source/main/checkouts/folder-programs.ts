@@ -2,7 +2,7 @@ import {
   formatCharacterCode,
   showInvisibleCharacters,
 } from '../../../../../base/common/invisible-characters';
-import { type ConfiguredProgram, findConfiguredPrograms } from '../../../../../base/node/git';
+import { type ConfiguredProgram, findProgramsRunByGitSettings } from '../../../../../base/node/git';
 import type { CheckoutServices } from './checkout-services';
 import type { ProjectOrigins } from './project-origins';
 
@@ -40,7 +40,7 @@ export async function mayLookInto(
   origins: ProjectOrigins,
 ): Promise<boolean> {
   const { credentialHelper, dialogs, getMainWindow, roots } = services;
-  const all = await findConfiguredPrograms(folder);
+  const all = await findProgramsRunByGitSettings(folder);
   const programs = all.filter(({ value }) => value !== credentialHelper);
   if (programs.length === 0 || origins.areAllowed(folder, programs)) return true;
   await roots.areKnown();

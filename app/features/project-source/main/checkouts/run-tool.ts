@@ -1,4 +1,8 @@
-import { describeRunFailure, resolvedGitPath, runGitProcess } from '../../../../../base/node/git';
+import {
+  describeRunFailure,
+  resolvedGitPath,
+  runProgramThatUsesGit,
+} from '../../../../../base/node/git';
 import type { RunResult } from '../../../../../base/node/run-program';
 
 export interface ToolOptions {
@@ -30,7 +34,7 @@ export async function runTool(
   args: readonly string[],
   options: ToolOptions,
 ): Promise<string> {
-  const result = await runGitProcess(program, args, resolvedGitPath, options);
+  const result = await runProgramThatUsesGit(program, args, resolvedGitPath, options);
   if (result.code !== 0) throw new ToolFailure(program, result);
   return result.stdout.toString().trim();
 }

@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { writeFileAtomicallySync } from '../../../../../base/node/atomic-file';
 import {
-  claimPrivateFolder,
+  createOrVerifyPrivateFolder,
   ensurePrivateDirectory,
   readFileIfPresent,
   writePrivateFileAtomically,
@@ -43,7 +43,7 @@ export function createCertificateTrust(homeFolder: string, env: NodeJS.ProcessEn
   const updateCombinedFile = () => {
     if (!usersFile) return;
     try {
-      claimPrivateFolder(folder);
+      createOrVerifyPrivateFolder(folder);
       const text = `${readOrNothing(usersFile)}\n${readOrNothing(own)}`;
       if (readOrNothing(combinedFile) !== text) writeFileAtomicallySync(combinedFile, text, 0o600);
       env[USERS_VARIABLE] = usersFile;

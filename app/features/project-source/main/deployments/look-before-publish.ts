@@ -1,4 +1,4 @@
-import { type PausableWork, runWithPauses } from '../../../../../base/common/pausable-work';
+import { type PausableWork, runWithoutBlocking } from '../../../../../base/common/pausable-work';
 import { findProgram } from '../../../../../base/node/find-program';
 import {
   GIT_LIST_MAX_OUTPUT_BYTES,
@@ -6,11 +6,11 @@ import {
   hasGitEntry,
   isChatWorktree,
   isIgnoredByGit,
-  listWithGit,
   returnOnGitError,
   runGit,
+  runGitListCommand,
 } from '../../../../../base/node/git';
-import { checkPublishability } from '../../../../../base/node/project/find-app';
+import { findEvidenceOfPublishability } from '../../../../../base/node/project/find-app';
 import { readProjectCommands } from '../../../../../base/node/project/project-commands';
 import { getProjectFiles, type ProjectFiles } from '../../../../../base/node/project/project-files';
 import { explainHowToPublish } from '../../../../../base/node/project/publishing-instructions';
@@ -47,7 +47,7 @@ function filesOfBranch(folder: string, branch: string): ProjectFiles {
         maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES,
       }).catch(returnOnGitError(null)),
     names: (path) =>
-      listWithGit(['ls-tree', '-z', '--name-only', nameOf(path)], folder).catch(
+      runGitListCommand(['ls-tree', '-z', '--name-only', nameOf(path)], folder).catch(
         returnOnGitError([]),
       ),
     has: (path) => hasGitCommandSucceeded(runGit(['cat-file', '-e', nameOf(path)], folder)),
@@ -61,12 +61,12 @@ function filesOfBranch(folder: string, branch: string): ProjectFiles {
 export async function assertMakesApp(workspace: string): Promise<boolean> {
   const work = filesOfWorkspace(workspace);
   let files = work;
-  let kind = await checkPublishability(files);
+  let kind = await findEvidenceOfPublishability(files);
   if (kind !== 'files' && hasGitEntry(workspace)) {
     const trunk = await detectDefaultBranch(workspace);
     if (trunk && trunk !== (await checkedOutBranch(workspace))) {
       const merged = filesOfBranch(workspace, trunk);
-      const mergedKind = await checkPublishability(merged);
+      const mergedKind = await findEvidenceOfPublishability(merged);
       if (!kind || mergedKind === 'files') [files, kind] = [merged, mergedKind];
     }
   }
@@ -109,7 +109,7 @@ function* namesWithFolders(files: Iterable<string>): PausableWork<ReadonlySet<st
  * he has already excluded.
  */
 async function sortOwnFilesFirst(workspace: string, all: readonly string[], isSent: IsSent) {
-  const own = await runWithPauses(namesWithFolders((await findUserFiles(workspace)).keys()));
+  const own = await runWithoutBlocking(namesWithFolders((await findUserFiles(workspace)).keys()));
   const leftOut = await listLeftOutFiles(workspace, isSent);
   const changes = all.filter((path) => !leftOut.has(path));
   return [...changes.filter((path) => own.has(path)), ...changes.filter((path) => !own.has(path))];
@@ -128,7 +128,7 @@ async function findTakenAlong(
   if (!start) return null;
   const known = ['--not', `refs/heads/${trunk}`, `--remotes=*/${trunk}`, '--'];
   const list = ['log', '--no-merges', '--ignore-missing', '--format=%s', '-z', start, ...known];
-  const subjects = await listWithGit(list, workspace);
+  const subjects = await runGitListCommand(list, workspace);
   if (subjects.length === 0) return null;
   return { branch, subjects: subjects.slice(0, MOST_NAMES), count: subjects.length };
 }

@@ -1,6 +1,6 @@
 import {
   GIT_HOOK_TIMEOUT_MS,
-  getMergeRepository,
+  getRepositoryForMerge,
   hasGitCommandSucceeded,
   isolatedFromInheritedRepository,
   mergeTrees,
@@ -75,7 +75,7 @@ class Merging {
       GIT_COMMITTER_EMAIL: email,
     };
     const commits = { base: ours, head: theirs, known };
-    const merged = await mergeTrees(await getMergeRepository(root, env), commits);
+    const merged = await mergeTrees(await getRepositoryForMerge(root, env), commits);
     if ('conflicts' in merged) return null;
     const parents = ['-p', ours, '-p', theirs];
     return runGit(['commit-tree', merged.tree, ...parents, '-m', message], root, { env });

@@ -4,8 +4,8 @@ import { messageOf } from '../../../../../base/common/message-of';
 import { hasText } from '../../../../../base/common/non-empty-text';
 import {
   findCheckoutProblem,
+  getAndClearExcludedFilesMessage,
   isChatWorktree,
-  takeExcludedFilesMessage,
   withProjectGitLock,
 } from '../../../../../base/node/git';
 import { createIpcFailure, DISK_FULL, reportsFullLocalDisk } from '../../../../shared/ipc-failure';
@@ -105,7 +105,7 @@ async function publish(
     const notices = [
       leftOut,
       workspace !== project.root && tellOfMerge('', folder).trim(),
-      takeExcludedFilesMessage(workspace),
+      getAndClearExcludedFilesMessage(workspace),
       tellOfHookChanges(workspace),
       submodules,
     ];

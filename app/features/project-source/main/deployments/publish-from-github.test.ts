@@ -2,7 +2,7 @@ import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it as test, vi } from 'vitest';
 import { runGit } from '../../../../../base/node/git/run-git-fixture';
-import { removeFolder } from '../../../../../base/node/remove-folder-fixture';
+import { removeFolderWithRetries } from '../../../../../base/node/remove-folder-fixture';
 import { requestLikeBrowser } from '../../../../../local/cloud/deployments/deployment-fixture';
 import {
   startTestService,
@@ -35,7 +35,7 @@ afterAll(async () => {
   await service.close();
   await github.stop();
   vi.unstubAllEnvs();
-  await removeFolder(home);
+  await removeFolderWithRetries(home);
 });
 
 it("publishing to GitHub merges the chat's branch into the repository's main branch", async () => {

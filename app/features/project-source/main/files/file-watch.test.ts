@@ -2,7 +2,7 @@ import { mkdirSync, rmSync } from 'node:fs';
 import { mkdir, rename, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
-import { removeFolder } from '../../../../../base/node/remove-folder-fixture';
+import { removeFolderWithRetries } from '../../../../../base/node/remove-folder-fixture';
 import { fileWatchChannels } from '../../../../shared/channels/files';
 import { createFakeShell, type FakeShell } from '../../../../shell/fake';
 import { makeFolder } from '../project-fixture';
@@ -62,7 +62,7 @@ it('a file watch reports that it has stopped if the folder is deleted', async ()
   await mkdir(join(project, 'src'));
   await writeFile(join(project, 'src/c'), 'c');
   await watch('src/c');
-  await removeFolder(join(project, 'src'));
+  await removeFolderWithRetries(join(project, 'src'));
   const stopped = expect.objectContaining({ subscriptionId: 'file-watch-1', kind: 'stopped' });
   await vi.waitFor(() => expect(heard()).toContainEqual(stopped));
   // A new folder in its place can be watched again.

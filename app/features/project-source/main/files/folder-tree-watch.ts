@@ -1,6 +1,6 @@
 import { lstat, readdir } from 'node:fs/promises';
 import { dirname, join, sep } from 'node:path';
-import { runWithPauses } from '../../../../../base/common/pausable-work';
+import { runWithoutBlocking } from '../../../../../base/common/pausable-work';
 import type { Unsubscribe } from '../../../../shell';
 import { type FolderListener, watchFolder } from './folder-watch';
 
@@ -142,7 +142,7 @@ export async function watchFolderTree(
       // Files may have been created in a new folder before its watch existed. The folder is therefore reported only
       // after everything in it is watched.
       if (folders.length > 0) await walk(folders, await findLeftOut(folders));
-      await runWithPauses(reportChanges(paths));
+      await runWithoutBlocking(reportChanges(paths));
     }
     isChecking = false;
   };

@@ -3,7 +3,7 @@ import { basename, join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it as test, vi } from 'vitest';
 import { setNetworkEnvironmentProvider } from '../../../../../base/node/git';
 import { runGit } from '../../../../../base/node/git/run-git-fixture';
-import { removeFolder } from '../../../../../base/node/remove-folder-fixture';
+import { removeFolderWithRetries } from '../../../../../base/node/remove-folder-fixture';
 import { startTestService, type TestService } from '../../../../../local/cloud/test-service';
 import { GitHub, hasGh, type User } from '../../../../../tests/github/github';
 import { resolveProjectCheckoutRegistration } from '../checkouts/checkout-registration';
@@ -67,7 +67,7 @@ beforeEach(async () => {
 afterEach(async () => {
   vi.restoreAllMocks();
   vi.unstubAllEnvs();
-  await removeFolder(desktop.home);
+  await removeFolderWithRetries(desktop.home);
 });
 afterAll(async () => {
   await cloud.close();

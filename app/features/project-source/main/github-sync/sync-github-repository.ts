@@ -3,11 +3,11 @@ import { messageOf } from '../../../../../base/common/message-of';
 import { isSameRepositoryName } from '../../../../../base/common/repository-name';
 import {
   GIT_HOOK_TIMEOUT_MS,
+  getAndClearExcludedFilesMessage,
   isChatWorktree,
   resolvedGitPath,
   returnOnGitError,
   runGit,
-  takeExcludedFilesMessage,
   withProjectGitLock,
 } from '../../../../../base/node/git';
 import { readGitHubOrigin } from '../../../../../base/node/github-repository-name';
@@ -328,7 +328,7 @@ async function sync(root: string, options: GitHubSyncOptions): Promise<SyncedRep
   assertCurrent();
   await pushToGitHub(root, target, { commands, gitPath, repositoryId: repository?.id });
   assertCurrent();
-  const commitNotices = [takeExcludedFilesMessage(root), tellOfHookChanges(root)];
+  const commitNotices = [getAndClearExcludedFilesMessage(root), tellOfHookChanges(root)];
   const notices = [leftOut, ...commitNotices, await tellWhatOthersLack(root)];
   const notice = notices.filter(Boolean).join(' ');
   return {

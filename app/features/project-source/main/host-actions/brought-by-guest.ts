@@ -1,6 +1,6 @@
 import type { HostActionRequest } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import {
-  getMergeRepository,
+  getRepositoryForMerge,
   mergeTrees,
   returnOnGitError,
   runGit,
@@ -72,6 +72,6 @@ export const findMerged = (
     const base = await freshlyFetchedTrunkCommit(folder, remote, baseBranch);
     const shared = ['merge-base', `refs/heads/${baseBranch}`, base];
     const before = (await runGit(shared, folder).catch(returnOnGitError(''))) || base;
-    const merged = await mergeTrees(await getMergeRepository(folder), { base, head: commit });
+    const merged = await mergeTrees(await getRepositoryForMerge(folder), { base, head: commit });
     return { commit, folder, before, after: 'tree' in merged ? merged.tree : commit };
   });

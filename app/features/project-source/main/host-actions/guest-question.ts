@@ -1,7 +1,11 @@
 import type { HostActionRequest } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import { IGNORE_CHANGE_WARNING } from '../../../../../base/common/collaborator-permissions';
 import { RULES_FILE } from '../../../../../base/common/rules-file';
-import { getCheckoutRoot, isCollaboratorWorktree, listWithGit } from '../../../../../base/node/git';
+import {
+  getCheckoutRoot,
+  isCollaboratorWorktree,
+  runGitListCommand,
+} from '../../../../../base/node/git';
 import type { GitRevertMode } from '../../contract/diffs';
 import type { AllowedRoot } from '../files/allowed-roots';
 import { checkedOutBranch, validateBranchName } from '../workspace/branch-names';
@@ -89,7 +93,7 @@ async function canRevealIgnoredFiles(
     mode === 'untracked'
       ? ['ls-files', '--others', '--exclude-standard', '-z']
       : ['diff', '--name-only', '--no-renames', '-z', 'HEAD'];
-  const names = await listWithGit(
+  const names = await runGitListCommand(
     ['--literal-pathspecs', ...list, '--', path],
     getCheckoutRoot(root),
   );

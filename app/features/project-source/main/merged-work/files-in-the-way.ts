@@ -1,5 +1,9 @@
 import { lstat } from 'node:fs/promises';
-import { getParentFolders, listWithGit, returnOnGitError } from '../../../../../base/node/git';
+import {
+  getParentFolders,
+  returnOnGitError,
+  runGitListCommand,
+} from '../../../../../base/node/git';
 import { pathIn, readablePath } from '../workspace/checkpoints/checkpoint-git';
 import { readOpenVersions } from '../workspace/worktrees/file-versions';
 
@@ -11,7 +15,7 @@ const PATHS_AT_ONCE = 1000;
  * without a warning, and refuse the merge because of the others.
  */
 async function listFilesInTheWay(root: string, commit: string): Promise<string[]> {
-  const list = (...args: string[]) => listWithGit(args, root, { encoding: 'latin1' });
+  const list = (...args: string[]) => runGitListCommand(args, root, { encoding: 'latin1' });
   const flags = ['-r', '--name-only', '--no-renames', '--diff-filter=A', '-z'];
   const files = new Set(
     await list('diff-tree', ...flags, 'HEAD', commit, '--').catch(returnOnGitError([])),

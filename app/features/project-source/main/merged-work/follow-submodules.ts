@@ -2,8 +2,8 @@ import { join } from 'node:path';
 import {
   assertNoUncommittedWorkWouldBeLost,
   hasGitEntry,
-  listWithGit,
   runGit,
+  runGitListCommand,
 } from '../../../../../base/node/git';
 import { readHead } from '../workspace/worktrees/take-over-state';
 import { fastForward } from './follow-branch';
@@ -14,7 +14,7 @@ import { fastForward } from './follow-branch';
  */
 async function listChangedSubmodules(root: string, from: string) {
   const range = ['--raw', '--no-renames', '--no-abbrev', '--ignore-submodules=none', '-z'];
-  const fields = await listWithGit(['diff-tree', '-r', ...range, from, 'HEAD', '--'], root);
+  const fields = await runGitListCommand(['diff-tree', '-r', ...range, from, 'HEAD', '--'], root);
   return fields.flatMap((field, index) => {
     const [, mode, before = '', commit = ''] = field.startsWith(':') ? field.split(' ') : [];
     return mode === '160000' ? [{ name: fields[index + 1] ?? '', before, commit }] : [];

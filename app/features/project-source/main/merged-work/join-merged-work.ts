@@ -1,7 +1,7 @@
 import { succeeds } from '../../../../../base/common/succeeds';
 import {
   GIT_HOOK_TIMEOUT_MS,
-  getMergeRepository,
+  getRepositoryForMerge,
   hasGitCommandSucceeded,
   isLastSquashMergeNewerThanMergeBase,
   mergeTrees,
@@ -39,7 +39,10 @@ async function mergeMainBranch(
   const trunk = isHere ? trunkCommit : await freshlyFetchedTrunkCommit(root, remote, name);
   if ((await contains(tip, trunk)) || (await contains(trunk, known))) return;
 
-  const [commits, repository] = [{ base: trunk, head: tip, known }, await getMergeRepository(root)];
+  const [commits, repository] = [
+    { base: trunk, head: tip, known },
+    await getRepositoryForMerge(root),
+  ];
   if (!(await isLastSquashMergeNewerThanMergeBase(repository, commits))) return;
   const merged = await mergeTrees(repository, commits);
   if ('conflicts' in merged) return;

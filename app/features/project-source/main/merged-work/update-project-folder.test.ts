@@ -2,11 +2,11 @@ import { existsSync } from 'node:fs';
 import { chmod, mkdir, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
 import { delimiter, join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
-import { useGitStartScript } from '../../../../../base/node/git/git-start-script-fixture';
+import { installGitWrapperForThisProcess } from '../../../../../base/node/git/git-start-script-fixture';
 import { runGit } from '../../../../../base/node/git/run-git-fixture';
 import {
   backdateIndexLock,
-  startUnfinishedCommit,
+  startCommitThatWaitsForMessage,
 } from '../../../../../base/node/git/unfinished-commit-fixture';
 import type { HostedProject } from '../../../../../local/cloud/git-host/git-host-fixture';
 import { type HostedChat, openHostedChat } from '../host-actions/hosted-chat-fixture';
@@ -114,7 +114,7 @@ it("updateProjectFolder fails if git was told to ignore a file's changes, and na
 
 it('the project folder is updated later if a commit is in progress there', async () => {
   await noteDueUpdate(chat, 'main');
-  const kill = await startUnfinishedCommit(folder);
+  const kill = await startCommitThatWaitsForMessage(folder);
   const told = tellOfMerge('Merged PR #7.', await update());
   await kill();
   await backdateIndexLock(folder);
@@ -272,7 +272,7 @@ it('the project folder is updated later if git is killed while it compares commi
   const script = `#!/bin/sh\n[ "$1" = merge-base ] && [ -e '${isHeld}' ] && kill -9 $$\nexec git "$@"\n`;
   await writeFile(tool, script, { mode: 0o755 });
   await writeFile(isHeld, '');
-  await useGitStartScript(project.folder, tool);
+  await installGitWrapperForThisProcess(project.folder, tool);
   expect(tellOfMerge('Merged PR #7.', await update())).toBe(
     'Merged PR #7. Your project folder was not updated: git gave no answer there. It follows when your next chat begins.',
   );

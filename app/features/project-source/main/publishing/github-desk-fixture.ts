@@ -2,7 +2,7 @@ import { appendFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { vi } from 'vitest';
 import { setNetworkEnvironmentProvider } from '../../../../../base/node/git';
-import { removeFolder } from '../../../../../base/node/remove-folder-fixture';
+import { removeFolderWithRetries } from '../../../../../base/node/remove-folder-fixture';
 import { startTestService } from '../../../../../local/cloud/test-service';
 import { GitHub } from '../../../../../tests/github/github';
 import type { GitHubCommands } from '../custody/github/github-commands';
@@ -27,7 +27,7 @@ export async function openGitHubDesk(
     await service.close();
     await github.stop();
     vi.unstubAllEnvs();
-    await removeFolder(home);
+    await removeFolderWithRetries(home);
   };
   /** Returns the options for publishing the projects in these folders. */
   const publisherOptions = (folders: readonly string[]): DeploymentPublisherOptions => ({

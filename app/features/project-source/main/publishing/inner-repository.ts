@@ -10,11 +10,11 @@ import {
   findGitFolder,
   type GitRunOptions,
   hasGitEntry,
-  listWithGit,
   parseGitSettings,
   resolveCommonGitFolder,
   returnOnGitError,
   runGit,
+  runGitListCommand,
 } from '../../../../../base/node/git';
 import { isFolder } from '../../../../../base/node/is-folder';
 import { readFileIfPresent } from '../../../../../base/node/private-file';
@@ -48,7 +48,7 @@ export const isInSubmodule = async (root: string, path: string): Promise<boolean
 /** Lists paths that are newly staged as links to another repository's commit, and not as files. */
 async function listNewGitlinks(root: string, run: GitRunOptions): Promise<string[]> {
   const list = ['diff', '--cached', '--raw', '--no-renames', '--diff-filter=AT', '-z'];
-  const records = await listWithGit(list, root, run);
+  const records = await runGitListCommand(list, root, run);
   return records.filter((_, index) => index % 2 === 1 && / 160000 /.test(records[index - 1] ?? ''));
 }
 
@@ -125,7 +125,7 @@ export async function findInnerRepository(
   const submodules = gitlinks.length > 0 ? await listSubmodules(root, run) : [];
   const untracked = stagedOnly
     ? []
-    : await listWithGit(['ls-files', '--others', '--exclude-standard', '-z'], root, run);
+    : await runGitListCommand(['ls-files', '--others', '--exclude-standard', '-z'], root, run);
   const unlistedGitlinks = gitlinks.filter((path) => !submodules.includes(path));
   const untrackedRepositories = untracked
     .filter((path) => path.endsWith('/'))

@@ -1,7 +1,7 @@
 import {
   type GitRunOptions,
   isPrivateEnvFile,
-  listWithGit,
+  runGitListCommand,
   splitAtNul,
 } from '../../../../../base/node/git';
 import { listCarriedSubmodules } from './open-submodule';
@@ -26,7 +26,7 @@ export async function listNeverCommitted(
   const [carried, leftOut] = await Promise.all([
     listCarriedSubmodules(root, gitStatus, run),
     secrets.length > 0
-      ? listWithGit(['--literal-pathspecs', ...ignored, ...secrets], root, run)
+      ? runGitListCommand(['--literal-pathspecs', ...ignored, ...secrets], root, run)
       : [],
   ]);
   return [...carried, ...leftOut];

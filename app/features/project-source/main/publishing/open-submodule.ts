@@ -4,9 +4,9 @@ import { writeFileAtomically } from '../../../../../base/node/atomic-file';
 import {
   findGitFolder,
   type GitRunOptions,
-  listWithGit,
   resolveCommonGitFolder,
   resolvedGitPath,
+  runGitListCommand,
   splitAtNul,
 } from '../../../../../base/node/git';
 import { listOpenVersions } from './commit-snapshot';
@@ -67,7 +67,7 @@ export async function listCarriedSubmodules(
 
 async function findOpenSubmodule(root: string, run: GitRunOptions): Promise<string | null> {
   const status = ['--no-optional-locks', 'status', '--porcelain=v2', '--no-renames', '-z'];
-  for (const record of await listWithGit(status, root, run)) {
+  for (const record of await runGitListCommand(status, root, run)) {
     const [, , , name] = CHANGED_SUBMODULE.exec(record) ?? [];
     if (name && !(await hasOnlyCarried(join(root, name), run))) return name;
   }

@@ -1,7 +1,7 @@
 import {
   type PausableWork,
-  runWithoutPauses,
-  runWithPauses,
+  runSynchronously,
+  runWithoutBlocking,
   splitIntoChunks,
 } from '../../../../../base/common/pausable-work';
 import {
@@ -69,7 +69,7 @@ function* publishStateInPieces(
 }
 
 export const parsePorcelainV2Status = (output: string): GitPublishState =>
-  runWithoutPauses(publishStateInPieces(output, NOTHING));
+  runSynchronously(publishStateInPieces(output, NOTHING));
 
 /** The time limit for reading the state that a panel shows. */
 const PANEL_TIMEOUT_MS = 10_000;
@@ -108,7 +108,7 @@ export async function readGitPublishState(
       maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES,
     },
   );
-  const state = await runWithPauses(publishStateInPieces(output, NOTHING), signal);
+  const state = await runWithoutBlocking(publishStateInPieces(output, NOTHING), signal);
   if (!state.hasChanges) return state;
   const run = { gitPath, signal, timeoutMs };
   const mayBeSecret = (path: string) => path.endsWith('/') || isPrivateEnvFile(path);
@@ -117,7 +117,9 @@ export async function readGitPublishState(
     listNeverCommitted(getCheckoutRoot(checkout), output, run),
   ]);
   const leftOut = new Set([...secrets, ...others]);
-  return leftOut.size > 0 ? runWithPauses(publishStateInPieces(output, leftOut), signal) : state;
+  return leftOut.size > 0
+    ? runWithoutBlocking(publishStateInPieces(output, leftOut), signal)
+    : state;
 }
 
 /**

@@ -7,9 +7,9 @@ import {
   getProjectFolderOfWorktree,
   hasGitEntry,
   isChatWorktree,
-  listWithGit,
   returnOnGitError,
   runGit,
+  runGitListCommand,
 } from '../../../../../base/node/git';
 import { listSubmodules } from './inner-repository';
 import { nameCommits } from './name-commits';
@@ -34,7 +34,7 @@ async function nameOwnCommits(root: string, path: string, commit: string): Promi
   const own = await runGit(['rev-parse', 'HEAD'], join(getProjectFolderOfWorktree(root), path));
   const common = await runGit(['merge-base', commit, own], join(root, path));
   const list = ['log', '-z', '--format=%s', common, '--not', '--remotes'];
-  const subjects = await listWithGit(list, join(root, path));
+  const subjects = await runGitListCommand(list, join(root, path));
   const named = nameCommits(subjects.map((subject) => ({ subject })));
   return named && `, with your ${named}`;
 }

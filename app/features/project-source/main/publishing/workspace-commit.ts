@@ -7,10 +7,10 @@ import {
   GIT_LIST_MAX_OUTPUT_BYTES,
   type GitRunOptions,
   isPrivateEnvFile,
-  listWithGit,
   readCurrentBranch,
   returnOnGitError,
   runGit,
+  runGitListCommand,
   updateOutdatedSubmodules,
 } from '../../../../../base/node/git';
 import type { GitCommitOptions } from './commit';
@@ -71,7 +71,7 @@ export class WorkspaceCommit {
     (await readCurrentBranch(this.checkout))?.commit ?? git('rev-parse', '--revs-only', 'HEAD');
 
   private listPaths = (...args: string[]) =>
-    listWithGit([...args, '-z'], this.checkout, { ...this.options, ...LONG_LISTS });
+    runGitListCommand([...args, '-z'], this.checkout, { ...this.options, ...LONG_LISTS });
 
   private listStaged = () => this.listPaths('diff', '--cached', '--no-renames', '--name-only');
 

@@ -1,15 +1,15 @@
 import {
-  getMergeRepository,
-  listWithGit,
+  getRepositoryForMerge,
   type MergedCommits,
   mergeTrees,
   returnOnGitError,
   runGit,
+  runGitListCommand,
 } from '../../../../../base/node/git';
 
 /** Returns whether `base` already contains all changes of `head`, for example after a squash merge. */
 export async function hasWorkOf(folder: string, commits: MergedCommits): Promise<boolean> {
-  const merged = await mergeTrees(await getMergeRepository(folder), commits);
+  const merged = await mergeTrees(await getRepositoryForMerge(folder), commits);
   if ('conflicts' in merged) return false;
   return merged.tree === (await runGit(['rev-parse', `${commits.base}^{tree}`], folder));
 }
@@ -21,7 +21,7 @@ const MOST_COMMITS = 100;
 export async function hasHadWorkOf(folder: string, { base, head }: MergedCommits) {
   if (await hasWorkOf(folder, { base, head })) return true;
   const changed = ['diff', '--name-only', '--no-renames', '-z', `${base}...${head}`];
-  const files = await listWithGit(changed, folder).catch(returnOnGitError([]));
+  const files = await runGitListCommand(changed, folder).catch(returnOnGitError([]));
   const paths = files.slice(0, MOST_FILES).map((name) => `:(top,literal)${name}`);
   const range = ['--first-parent', `--max-count=${MOST_COMMITS}`, base, `^${head}`];
   const list = files.length > 0 ? await runGit(['rev-list', ...range, '--', ...paths], folder) : '';

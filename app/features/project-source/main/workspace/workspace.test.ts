@@ -4,7 +4,7 @@ import { delimiter, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { createTemporarySuffix } from '../../../../../base/node/atomic-file';
 import { runGit } from '../../../../../base/node/git/run-git-fixture';
-import { removeFolder } from '../../../../../base/node/remove-folder-fixture';
+import { removeFolderWithRetries } from '../../../../../base/node/remove-folder-fixture';
 import { createFakeShell, type FakeShell } from '../../../../shell/fake';
 import { PROJECT_SOURCE_IPC } from '../../contract';
 import { commitFile, makeFolder, makeRepository } from '../project-fixture';
@@ -176,7 +176,7 @@ describe('project watch', () => {
     await hears('.git/refs/remotes');
     await runGit(['update-ref', 'refs/remotes/origin/main', 'HEAD'], worktree);
     await hears('.git/refs/remotes/origin/main');
-    await removeFolder(worktree);
+    await removeFolderWithRetries(worktree);
     const id = answer.success ? answer.subscriptionId : '';
     for (let time = 0; time < 2; time += 1) {
       expect(await shell.call(PROJECT_SOURCE_IPC.projectWatchUnsubscribe, id)).toEqual({

@@ -13,7 +13,7 @@ export async function exclusive<Result>(
   const release = await acquireProcessLock(
     join(await commonGitFolder(workspace), 'vostrel-handoff.lock'),
     {
-      patienceMs: 0,
+      timeoutMs: 0,
       busy: 'Another handoff is using this repository. Wait for it to finish. If it was interrupted, remove .git/vostrel-handoff.lock only after confirming no handoff is running.',
       stuck: 'The handoff lock of this repository could not be released. Restart Vostrel.',
     },

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { vi } from 'vitest';
 import { runGit } from '../../../../../base/node/git/run-git-fixture';
-import { removeFolder } from '../../../../../base/node/remove-folder-fixture';
+import { removeFolderWithRetries } from '../../../../../base/node/remove-folder-fixture';
 import { startTestService } from '../../../../../local/cloud/test-service';
 import { GitHub } from '../../../../../tests/github/github';
 import { copyOfFirst } from '../../../project-source/main/project-fixture';
@@ -67,7 +67,7 @@ export async function openHome(): Promise<{ home: string; close(): Promise<void>
     home,
     async close() {
       vi.unstubAllEnvs();
-      await removeFolder(home);
+      await removeFolderWithRetries(home);
     },
   };
 }

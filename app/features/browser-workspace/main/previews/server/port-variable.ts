@@ -1,5 +1,5 @@
 import { recordOrEmpty } from '../../../../../../base/common/is-record';
-import { addCalledScripts } from '../../../../../../base/node/project/called-scripts';
+import { appendScriptsCalledByCommand } from '../../../../../../base/node/project/called-scripts';
 import { readPackageManifest } from '../../../../../../base/node/project/package-manager';
 import { getProjectFiles } from '../../../../../../base/node/project/project-files';
 import { portOf } from '../../../../../shared/loopback-url';
@@ -15,7 +15,8 @@ export async function withPortVariable(config: PreviewConfig): Promise<PreviewCo
   const { cwd, command, args, env, expectedUrl, shell } = config;
   const line = shell?.enabled ? shell.command : [command, ...args].join(' ');
   const { scripts } = (await readPackageManifest(getProjectFiles(cwd))) ?? {};
-  if (!PORT_VARIABLE.test(addCalledScripts(line, recordOrEmpty(scripts)))) return config;
+  if (!PORT_VARIABLE.test(appendScriptsCalledByCommand(line, recordOrEmpty(scripts))))
+    return config;
   return { ...config, env: { PORT: String(portOf(new URL(expectedUrl))), ...env } };
 }
 

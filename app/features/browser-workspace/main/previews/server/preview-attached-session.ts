@@ -1,8 +1,8 @@
 import { realpath } from 'node:fs/promises';
 import type {
-  OperatingSystem,
   PreviewListener,
   PreviewProcessIdentity,
+  ProcessFunctions,
 } from '../../../../../../base/node/system/operating-system';
 import { portOf } from '../../../../../shared/loopback-url';
 import type { PreviewConfig } from '../../../contract/previews';
@@ -83,7 +83,7 @@ async function findOwnUrl(
  */
 export class AttachedPreviews {
   constructor(
-    private readonly system: OperatingSystem,
+    private readonly system: ProcessFunctions,
     private readonly env: LaunchEnvironment,
     private readonly probe: typeof checkHttpReady,
   ) {}

@@ -2,8 +2,8 @@ import { lookup } from 'node:dns/promises';
 import { isIP, isIPv6, type LookupFunction } from 'node:net';
 import { removeIpv6Brackets } from '../../../../../../base/common/ipv6-brackets';
 import type {
-  OperatingSystem,
   PreviewListener,
+  ProcessFunctions,
 } from '../../../../../../base/node/system/operating-system';
 import { portOf } from '../../../../../shared/loopback-url';
 
@@ -92,7 +92,7 @@ export async function addressOfOwn(
  * program uses the port instead.
  */
 export async function findOwnPage(
-  system: OperatingSystem,
+  system: ProcessFunctions,
   url: URL,
   processId: number | undefined,
 ): Promise<{ own: string | null; isTaken: boolean }> {

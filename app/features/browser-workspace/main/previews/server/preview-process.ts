@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { setImmediate as turnOfTheLoop } from 'node:timers/promises';
 import { succeeds } from '../../../../../../base/common/succeeds';
 import { isFolder } from '../../../../../../base/node/is-folder';
-import { getNodeOptionsWithVisitorGuard } from '../../../../../../base/node/visitor-guard';
+import { getNodeOptionsThatRefuseOtherUsers } from '../../../../../../base/node/visitor-guard';
 import type { PreviewConfig } from '../../../contract/previews';
 import { expandPort } from './port-variable';
 import { LogStream } from './preview-logs';
@@ -38,7 +38,9 @@ function spawnPreviewProcess(
   const { NODE_OPTIONS: inheritedOptions } = variables;
   // Keeps an empty string: without the variable, the server would use the options from the project's environment files.
   const nodeOptions =
-    inheritedOptions === '' ? inheritedOptions : getNodeOptionsWithVisitorGuard(inheritedOptions);
+    inheritedOptions === ''
+      ? inheritedOptions
+      : getNodeOptionsThatRefuseOtherUsers(inheritedOptions);
   const options = {
     cwd,
     env: { ...variables, NODE_OPTIONS: nodeOptions || undefined },

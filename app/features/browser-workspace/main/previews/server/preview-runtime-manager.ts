@@ -1,6 +1,6 @@
 import { CommandGuard } from '../../../../../../base/node/command-guard';
 import { createProcessFunctions } from '../../../../../../base/node/system/create-operating-system';
-import type { OperatingSystem } from '../../../../../../base/node/system/operating-system';
+import type { ProcessFunctions } from '../../../../../../base/node/system/operating-system';
 import type { PreviewConfig, PreviewRuntimeRecord } from '../../../contract/previews';
 import { AttachedPreviews } from './preview-attached-session';
 import { PreviewLogs } from './preview-logs';
@@ -15,7 +15,7 @@ interface PreviewRuntimeManagerOptions {
   onStateChanged(workspaceId: string, state: PreviewRuntimeRecord): void;
   env?: NodeJS.ProcessEnv;
   processTreeTerminationGraceMs?: number;
-  system?: OperatingSystem;
+  system?: ProcessFunctions;
 }
 
 /** Manages the development servers of all workspaces. Each workspace has one. */

@@ -3,8 +3,8 @@ import { KeyedQueue } from '../../../../../../base/common/keyed-queue';
 import { messageOf } from '../../../../../../base/common/message-of';
 import type { CommandGuard } from '../../../../../../base/node/command-guard';
 import type {
-  OperatingSystem,
   PreviewListener,
+  ProcessFunctions,
 } from '../../../../../../base/node/system/operating-system';
 import { portOf, replacePort, sameLoopbackOrigin } from '../../../../../shared/loopback-url';
 import {
@@ -27,7 +27,7 @@ import { reportedPreviewUrl } from './preview-reported-url';
 import { readinessTimeoutOf, waitForReady } from './wait-for-ready';
 
 export interface PreviewServerTools {
-  system: OperatingSystem;
+  system: ProcessFunctions;
   attached: AttachedPreviews;
   logs: PreviewLogs;
   /** Ends the servers if the application crashes or is killed. */

@@ -2,7 +2,7 @@ import type { ChildProcess } from 'node:child_process';
 import { checkPortReady } from '../../../../../../base/node/check-port-ready';
 import {
   hasExited,
-  type OperatingSystem,
+  type ProcessFunctions,
 } from '../../../../../../base/node/system/operating-system';
 import { portOf, replacePort } from '../../../../../shared/loopback-url';
 import {
@@ -44,7 +44,7 @@ async function isResponding(
  * last reason why the page wasn't ready.
  */
 export async function waitForReady(
-  system: OperatingSystem,
+  system: ProcessFunctions,
   child: ChildProcess,
   config: PreviewConfig,
   cancelled: AbortSignal,

@@ -3,7 +3,7 @@ import { appendFile, mkdtemp, readdir, readFile, writeFile } from 'node:fs/promi
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it as test, vi } from 'vitest';
-import { removeFolder } from '../../../../../../base/node/remove-folder-fixture';
+import { removeFolderWithRetries } from '../../../../../../base/node/remove-folder-fixture';
 import { readGitHubApp } from '../../../../../../local/cloud/github/github-app';
 import { connectTestRuntime } from '../../../../../../local/cloud/test-clients';
 import {
@@ -65,7 +65,7 @@ beforeEach(async () => {
 afterEach(async () => {
   vi.unstubAllEnvs();
   await Promise.all([ann, bob].map((who) => who.request('DELETE', '/github/connection')));
-  await removeFolder(home);
+  await removeFolderWithRetries(home);
 });
 afterAll(async () => {
   await service.close();

@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { findFreePort } from '../../../../../../base/node/free-port';
 import { runGit } from '../../../../../../base/node/git/run-git-fixture';
-import { removeFolder } from '../../../../../../base/node/remove-folder-fixture';
+import { removeFolderWithRetries } from '../../../../../../base/node/remove-folder-fixture';
 import { eventually } from '../../../../../../tests/eventually';
 import { createFakeShell, type FakeShell } from '../../../../../shell/fake';
 import { PROJECT_SOURCE_IPC } from '../../../contract';
@@ -512,7 +512,7 @@ describe('git action view', () => {
     await rename(join(project, '.git'), join(folder, 'git'));
     expect(await look()).toMatchObject({ snapshot: { notARepo: true, git: null } });
     expect(await act('commit')).toMatchObject({ error: 'Not a Git repository.' });
-    await removeFolder(project);
+    await removeFolderWithRetries(project);
     expect(await look()).toMatchObject({
       snapshot: { errorCode: 'WORKTREE_MISSING', git: worktree },
     });

@@ -1,5 +1,5 @@
 import { isRecord } from '../../../../../../base/common/is-record';
-import { findUnfinishedOperation, isExplainedGitError } from '../../../../../../base/node/git';
+import { findUnfinishedOperation, isGitErrorExplanation } from '../../../../../../base/node/git';
 import type { GitActionView } from '../../../contract/git-actions';
 import type { ConversationGitMetadata } from '../../../contract/git-context';
 import type { PullRequestInfo, PullRequestLookup } from '../../../contract/pull-requests';
@@ -122,7 +122,7 @@ export function explainOperation(checkout: string): string {
 
 /** Returns why nothing can be committed. Explains the reason only if the user can do something about it. */
 function explainDisabledCommit(projectPath: string, error = ''): string {
-  if (isExplainedGitError(error)) return error;
+  if (isGitErrorExplanation(error)) return error;
   if (error !== NO_LOCAL_BRANCH) return STATUS_UNAVAILABLE;
   return explainOperation(projectPath) || NO_BRANCH;
 }

@@ -5,11 +5,11 @@ import {
   describeExcludedFiles,
   findCheckoutProblem,
   GIT_HOOK_TIMEOUT_MS,
+  getAndClearExcludedFilesMessage,
   getCheckoutRoot,
   hasGitEntry,
   isChatWorktree,
   runGit,
-  takeExcludedFilesMessage,
   withProjectGitLock,
 } from '../../../../../../base/node/git';
 import {
@@ -251,7 +251,10 @@ class GitActionRun {
       const refusal = await this.commit(state);
       if (refusal) return refusal;
       if (!isPush) {
-        const notes = [takeExcludedFilesMessage(this.checkout), tellOfHookChanges(this.checkout)];
+        const notes = [
+          getAndClearExcludedFilesMessage(this.checkout),
+          tellOfHookChanges(this.checkout),
+        ];
         return done(sentences('Committed changes successfully.', ...notes));
       }
       return this.push(state, 'Committed and pushed successfully.');
@@ -400,7 +403,7 @@ class GitActionRun {
   /** Returns notes for the user about files that weren't committed or that others can't fetch. */
   private tellWhatStays = async () =>
     sentences(
-      takeExcludedFilesMessage(this.checkout),
+      getAndClearExcludedFilesMessage(this.checkout),
       tellOfHookChanges(this.checkout),
       await tellWhatOthersLack(this.checkout),
     );

@@ -1,7 +1,7 @@
 import { createReadStream } from 'node:fs';
 import { lstat } from 'node:fs/promises';
 import { join } from 'node:path';
-import { runWithPauses, splitIntoChunks } from '../../../../../../base/common/pausable-work';
+import { runWithoutBlocking, splitIntoChunks } from '../../../../../../base/common/pausable-work';
 import {
   isSensitiveEvenIfCommitted,
   isSensitiveProjectPath,
@@ -221,7 +221,7 @@ export async function stageProject(
     listTrackedButIgnored(staging),
   ]);
   const tracked = await filterExistingPaths(staging.project, listed ?? staleEntries);
-  const found = await runWithPauses(findExcludedPaths([...newPaths, ...tracked]));
+  const found = await runWithoutBlocking(findExcludedPaths([...newPaths, ...tracked]));
   const leftOut = await removeCommittedFiles(staging, found);
   const isLeftOut = new Set(leftOut.map(({ path }) => path));
 
@@ -246,7 +246,7 @@ export async function stageProject(
 
   const forbidden = await removeCommittedFiles(
     staging,
-    await runWithPauses(findForbiddenEntries(changes)),
+    await runWithoutBlocking(findForbiddenEntries(changes)),
   );
   await unstage(
     staging,

@@ -1,7 +1,7 @@
 import { createHash, type Hash } from 'node:crypto';
 import { lstatSync } from 'node:fs';
 import { join } from 'node:path';
-import { type PausableWork, runWithPauses } from '../../../../../../base/common/pausable-work';
+import { type PausableWork, runWithoutBlocking } from '../../../../../../base/common/pausable-work';
 import { splitAtNul } from '../../../../../../base/node/git';
 import type { GitDiffFileEntry, GitDiffList, GitFileStatus } from '../../../contract/diffs';
 import { listNeverCommitted } from '../../publishing/never-committed';
@@ -117,6 +117,6 @@ export async function readChangeList(
   const staged = { files: inIndex.files, version: inIndex.hash.digest('hex') };
   if (mode === 'staged') return staged;
   const { files, hash } = createList('unstaged');
-  await runWithPauses(addTimes(hash, topLevel, files));
+  await runWithoutBlocking(addTimes(hash, topLevel, files));
   return { files, version: hash.digest('hex'), staged };
 }

@@ -1,6 +1,6 @@
 import { messageOf } from '../../../../../../base/common/message-of';
 import { canonicalPathKey } from '../../../../../../base/node/canonical-path';
-import { findCheckoutProblem, isExplainedGitError } from '../../../../../../base/node/git';
+import { findCheckoutProblem, isGitErrorExplanation } from '../../../../../../base/node/git';
 import type { ConversationGitMetadata } from '../../../contract/git-context';
 import { NO_LOCAL_BRANCH } from '../git-context';
 import { checkoutOf } from './git-metadata';
@@ -244,7 +244,7 @@ export class GitContextService {
       } catch (thrown) {
         const error = messageOf(thrown);
         // Removes the cached snapshot, because the user must see this error.
-        if (error === NO_LOCAL_BRANCH || isExplainedGitError(error)) entry.snapshot = null;
+        if (error === NO_LOCAL_BRANCH || isGitErrorExplanation(error)) entry.snapshot = null;
         const canStandIn =
           allowCachedFallback && entry.snapshot && !findCheckoutProblem(projectPath);
         return canStandIn && entry.snapshot

@@ -2,9 +2,9 @@ import type { PullRequestPromptContext } from 'vostrel-sidecar-runtime/services/
 import { withDeadline } from '../../../../../../base/common/deadline';
 import { messageOf } from '../../../../../../base/common/message-of';
 import {
+  getAndClearRepairNoteForUser,
   repairAfterPowerCut,
-  restageLeftoverFiles,
-  takeRepairNoteForUser,
+  restageFilesAfterKilledProcess,
 } from '../../../../../../base/node/git';
 import { createIpcFailure } from '../../../../../shared/ipc-failure';
 import type { UnpushedBase } from '../../../contract/git-actions';
@@ -140,9 +140,9 @@ export async function observeCheckout(
   const project = validateRegisteredProject(projectPath, isProjectRootRegistered, true);
   if (!project.success) throw new Error(project.error);
   await repairAfterPowerCut(projectPath);
-  const repairNote = takeRepairNoteForUser(projectPath);
+  const repairNote = getAndClearRepairNoteForUser(projectPath);
   if (repairNote) tellUser?.(repairNote);
-  await restageLeftoverFiles(projectPath);
+  await restageFilesAfterKilledProcess(projectPath);
   if (known) {
     onProgress({ key, projectPath, git: known.git });
     const state = await readGitPublishState(projectPath);

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import {
   type PausableWork,
-  runWithPauses,
+  runWithoutBlocking,
   splitLazily,
 } from '../../../../../../base/common/pausable-work';
 import { GIT_LIST_MAX_OUTPUT_BYTES, runGit } from '../../../../../../base/node/git';
@@ -59,7 +59,9 @@ function* parseChanges(patch: string): PausableWork<Changes> {
 async function readChanges(checkout: string, ...command: string[]): Promise<Changes> {
   const whole = { maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES, preserveOutput: true };
   const options = { ...whole, encoding: 'latin1' as const };
-  return runWithPauses(parseChanges(await runGit([...SETTINGS, ...command], checkout, options)));
+  return runWithoutBlocking(
+    parseChanges(await runGit([...SETTINGS, ...command], checkout, options)),
+  );
 }
 
 async function readCommits(checkout: string, ids: readonly string[], paths: Iterable<string> = []) {
@@ -110,7 +112,7 @@ export async function findCommitsMissingFrom(
       await readChanges(checkout, ...LOG, ...range, '--', ...paths),
       await readCommits(checkout, otherCommits),
     ];
-    return await runWithPauses(findMissingCommits(changes, others));
+    return await runWithoutBlocking(findMissingCommits(changes, others));
   } catch {
     // If git can't compare the commits, the user is asked about all of them.
     return [...commits];
@@ -144,7 +146,7 @@ async function digestFiles({ worktree, names, commits }: FileChanges) {
   const changes = commits
     ? await readCommits(worktree, commits, paths)
     : await readChanges(worktree, 'diff-index', ...PATCH, 'HEAD', '--', ...paths);
-  return runWithPauses(createDigests(changes));
+  return runWithoutBlocking(createDigests(changes));
 }
 
 /** Returns digests of all added and removed lines. */

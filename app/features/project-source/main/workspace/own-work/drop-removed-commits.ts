@@ -1,12 +1,12 @@
 import { join } from 'node:path';
 import {
-  ensureSubmoduleCommit,
+  fetchSubmoduleCommitIfMissing,
   findUnfinishedOperation,
   GIT_HOOK_TIMEOUT_MS,
   hasGitEntry,
-  listWithGit,
   returnOnGitError,
   runGit,
+  runGitListCommand,
   VOSTREL_AUTHOR_OPTIONS,
 } from '../../../../../../base/node/git';
 import { createIpcFailure, type IpcFailure } from '../../../../../shared/ipc-failure';
@@ -27,7 +27,7 @@ export const getRebaseCommand = (branch: string, lastRemoved: string): string =>
 /** Lists the submodules that differ between two commits. Throws an error if one of them can't be updated. */
 async function listChangedSubmodules(worktree: string, from: string, to: string) {
   const list = ['diff-tree', '-r', ...RAW_LIST, from, to, '--'];
-  const fields = await listWithGit(list, worktree, { encoding: 'latin1' });
+  const fields = await runGitListCommand(list, worktree, { encoding: 'latin1' });
   const names: string[] = [];
   for (const [index, field] of fields.entries()) {
     const [mode, newMode, , commit = ''] = field.split(' ');
@@ -38,7 +38,9 @@ async function listChangedSubmodules(worktree: string, from: string, to: string)
     const status = ['status', '--porcelain', '--ignore-submodules=none', '--', path];
     const uncommittedChanges = await runGit(['--literal-pathspecs', ...status], worktree);
     const lacksCommit =
-      newMode === '160000' && hasGitEntry(folder) && !(await ensureSubmoduleCommit(folder, commit));
+      newMode === '160000' &&
+      hasGitEntry(folder) &&
+      !(await fetchSubmoduleCommitIfMissing(folder, commit));
     if (uncommittedChanges || lacksCommit) throw new Error(`The submodule ${path} can't go along.`);
     names.push(name);
   }

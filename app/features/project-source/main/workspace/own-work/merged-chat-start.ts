@@ -1,5 +1,5 @@
 import {
-  getMergeRepository,
+  getRepositoryForMerge,
   hasGitCommandSucceeded,
   isChatWorktree,
   mergeTrees,
@@ -20,6 +20,6 @@ export async function findMergedChatStart(
     return null;
   if (!(await hasHadWorkOf(checkout, { base, head: first }))) return null;
   const commits = { base, head: await git('rev-parse', 'HEAD'), known: first };
-  const merged = await mergeTrees(await getMergeRepository(checkout), commits);
+  const merged = await mergeTrees(await getRepositoryForMerge(checkout), commits);
   return { last: first, ...('tree' in merged && { range: [base, merged.tree] }) };
 }

@@ -1,5 +1,5 @@
 import { mapWithConcurrency } from '../../../../../../base/common/map-with-concurrency';
-import { type PausableWork, runWithPauses } from '../../../../../../base/common/pausable-work';
+import { type PausableWork, runWithoutBlocking } from '../../../../../../base/common/pausable-work';
 import { isChatWorktree, returnOnGitError, runGit } from '../../../../../../base/node/git';
 import { readablePath } from '../checkpoints/checkpoint-git';
 import { listOf } from '../worktrees/carry-changes';
@@ -180,7 +180,7 @@ async function findOwn(
   const undoneLines = await digestChangedLines({ worktree, names, commits: undone });
   const ownLines = new Set([...(await readCarriedLines(recordOwner)), ...undoneLines]);
   const ownContents = await findContentsWithKnownLines(ownLines, { worktree, names, commits });
-  return runWithPauses(selectOwnFiles(files, carried, committed, undoneChanges, ownContents));
+  return runWithoutBlocking(selectOwnFiles(files, carried, committed, undoneChanges, ownContents));
 }
 
 /** Returns the names of all uncommitted files, and whether each one is new. */
@@ -204,7 +204,7 @@ export async function findUserFiles(worktree: string): Promise<ReadonlyMap<strin
   if (!isChatWorktree(worktree)) return new Map();
   const own = await findOwn(worktree, async (carried) => {
     const entries = await listOf(worktree, '--no-optional-locks', ...STATUS);
-    const files = await runWithPauses(parseStatus(entries, carried));
+    const files = await runWithoutBlocking(parseStatus(entries, carried));
     // Staged versions don't matter, because a commit of all changes contains the files as they are in the folder.
     const versions = await readOpenVersions(worktree, [...files.keys()]);
     const isNew = (name: string) => files.get(name) === true;
@@ -278,7 +278,7 @@ export async function createPushedFileCheck(worktree: string) {
   ]);
   const commits = await listCommits(worktree, ...refs, ...(first ? [`^${first}`] : []));
   const changes = await listChanges(worktree, commits);
-  const [keys, newest] = await runWithPauses(indexChanges(changes));
+  const [keys, newest] = await runWithoutBlocking(indexChanges(changes));
   return ({ name, version, origin, isAdded, isReworked }: UserFile, isCommitted: boolean) => {
     // A commit of an older version of a new file would conflict with the newer one that was pushed.
     const isOutdated = isAdded && !isReworked && (newest.get(name) ?? version) !== version;

@@ -4,11 +4,11 @@ import { availableParallelism } from 'node:os';
 import { dirname, join } from 'node:path';
 import { setImmediate as letOthersGoOn } from 'node:timers/promises';
 import { mapWithConcurrency } from '../../../../../../base/common/map-with-concurrency';
-import { type PausableWork, runWithPauses } from '../../../../../../base/common/pausable-work';
+import { type PausableWork, runWithoutBlocking } from '../../../../../../base/common/pausable-work';
 import { succeeds } from '../../../../../../base/common/succeeds';
 import { isNotFoundError, readFileStatusSync } from '../../../../../../base/node/file-status';
 import {
-  ensureSubmoduleCommit,
+  fetchSubmoduleCommitIfMissing,
   findGitFolder,
   findUnfinishedOperation,
   GIT_HOOK_TIMEOUT_MS,
@@ -209,7 +209,7 @@ async function hasBeenUsed(
 async function isOnlyBehind(project: string, entry: IndexEntry, folder: string): Promise<boolean> {
   if ((await listOf(folder, 'status', '--porcelain', '-z')).length > 0) return false;
   const isAncestor = ['merge-base', '--is-ancestor', 'HEAD', entry.commit];
-  if (await ensureSubmoduleCommit(folder, entry.commit)) {
+  if (await fetchSubmoduleCommitIfMissing(folder, entry.commit)) {
     if (await succeeds(run('git', isAncestor, folder))) return true;
   }
   return hasBeenUsed(project, entry, folder);
@@ -294,7 +294,7 @@ export async function listOpenFiles(checkout: string): Promise<OpenFiles> {
     listUnfinished(checkout),
   ]);
   return {
-    ...(await runWithPauses(sortOpenFiles(status, unfinished))),
+    ...(await runWithoutBlocking(sortOpenFiles(status, unfinished))),
     submodules: index.filter(({ isSubmodule, isConflicted }) => isSubmodule && !isConflicted),
   };
 }

@@ -1,5 +1,5 @@
-import { type PausableWork, runWithPauses } from '../../../../../../base/common/pausable-work';
-import { listWithGit } from '../../../../../../base/node/git';
+import { type PausableWork, runWithoutBlocking } from '../../../../../../base/common/pausable-work';
+import { runGitListCommand } from '../../../../../../base/node/git';
 import { readablePath } from '../checkpoints/checkpoint-git';
 import { RAW_LIST } from './file-versions';
 
@@ -60,7 +60,7 @@ export async function listChanges(
   const filters = contents.map((content) => `--find-object=${content}`);
   const list = ['--literal-pathspecs', ...LIST, ...filters, '--', ...names.map(readablePath)];
   const input = `${commits.join('\n')}\n`;
-  return runWithPauses(
-    parseChanges(await listWithGit(list, worktree, { input, encoding: 'latin1' })),
+  return runWithoutBlocking(
+    parseChanges(await runGitListCommand(list, worktree, { input, encoding: 'latin1' })),
   );
 }

@@ -5,7 +5,7 @@ import { join, posix, sep } from 'node:path';
 import { setImmediate as letOthersGoOn } from 'node:timers/promises';
 import {
   type PausableWork,
-  runWithPauses,
+  runWithoutBlocking,
   splitIntoChunks,
   splitLazily,
 } from '../../../../../../base/common/pausable-work';
@@ -56,7 +56,7 @@ function* parseRawDiff(output: string): PausableWork<FileVersions> {
 }
 
 export const parseRawList = (output: string): Promise<FileVersions> =>
-  runWithPauses(parseRawDiff(output));
+  runWithoutBlocking(parseRawDiff(output));
 
 /** Returns the files for which `isIncluded` returns true. Runs in short steps, because there may be very many files. */
 function* selectFiles<File>(
@@ -74,7 +74,7 @@ function* selectFiles<File>(
 export const filterFiles = <File>(
   files: ReadonlyMap<string, File>,
   isIncluded: (name: string, file: File) => boolean,
-): Promise<ReadonlyMap<string, File>> => runWithPauses(selectFiles(files, isIncluded));
+): Promise<ReadonlyMap<string, File>> => runWithoutBlocking(selectFiles(files, isIncluded));
 
 function* encodePaths(names: readonly string[]): PausableWork<Uint8Array> {
   const parts: Uint8Array[] = [];
@@ -93,7 +93,7 @@ export type Git = (args: readonly string[], names?: readonly string[]) => Promis
 export const gitIn =
   (folder: string, options: CheckpointGitOptions = { timeoutMs: GIT_HOOK_TIMEOUT_MS }): Git =>
   async (args, names) => {
-    const stdin = names && (await runWithPauses(encodePaths(names)));
+    const stdin = names && (await runWithoutBlocking(encodePaths(names)));
     const answer = await answerOf(runCheckpointGit(args, folder, { ...options, stdin }));
     // Lets this process handle other events before a long output is processed.
     await letOthersGoOn();
@@ -146,7 +146,7 @@ export async function listAsFound(
   names: readonly string[],
   flags: readonly string[] = [],
 ): Promise<void> {
-  const areGone = await runWithPauses(findGone(folder, names));
+  const areGone = await runWithoutBlocking(findGone(folder, names));
   const gone = names.filter((_, place) => areGone[place]);
   if (gone.length > 0) await git(['update-index', '--force-remove', '-z', '--stdin'], gone);
   // After a file was replaced by a folder, its own path must come before those of the files in the folder.

@@ -1,7 +1,7 @@
 import { mkdtemp, rm } from 'node:fs/promises';
 import { devNull, tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { getCheckoutRoot, saveStagedFiles } from '../../../../../../base/node/git';
+import { getCheckoutRoot, saveStagedFilesForRestaging } from '../../../../../../base/node/git';
 import { findMissingIdentity } from '../../publishing/commit';
 import { BASELINE_KEY, NOBODY } from '../../starters/starter-baseline';
 import { answerOf, runCheckpointGit } from '../checkpoints/checkpoint-git';
@@ -18,7 +18,7 @@ export async function makeFirstCommit(project: string): Promise<void> {
   const read = async (...args: string[]) => (await answerOf(git(args))).trim();
   const isBegun = (await git(['rev-parse', '--verify', '--quiet', 'HEAD'])).code === 0;
   if (isBegun) return;
-  const stageAgain = await saveStagedFiles(getCheckoutRoot(project), []);
+  const stageAgain = await saveStagedFilesForRestaging(getCheckoutRoot(project), []);
   const workFolder = await mkdtemp(join(tmpdir(), 'first-commit-'));
   const staging = { project, inProject: git, inStore: git, excludesFile: devNull, workFolder };
   await stageProject(staging, null).finally(() => rm(workFolder, { recursive: true, force: true }));

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { withoutGitHooks } from '../../../../../../base/node/git';
 import { runGit } from '../../../../../../base/node/git/run-git-fixture';
-import { removeFolder } from '../../../../../../base/node/remove-folder-fixture';
+import { removeFolderWithRetries } from '../../../../../../base/node/remove-folder-fixture';
 import { commitFile, makeFolder, makeRepository, setGitIdentity } from '../../project-fixture';
 import { findCheckout } from './checkout';
 import { createOrRepairWorktree } from './create-worktree';
@@ -84,7 +84,7 @@ it("a new worktree gets the project's submodules, but no other nested repositori
   const add = ['-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add'];
   await git(...add, library, 'lib/inner');
   await git('commit', '-qm', 'Library');
-  await removeFolder(library);
+  await removeFolderWithRetries(library);
   await mkdir(join(project, 'unlisted'));
   await makeRepository(join(project, 'unlisted'));
   await writeFile(join(project, 'lib/inner/half-done.txt'), 'mine');
@@ -105,7 +105,7 @@ it("a new worktree gets the project's submodules, but no other nested repositori
 
   await commitFile(inner, 'work.txt', 'done');
   const commit = await runGit(['rev-parse', 'HEAD'], inner);
-  await removeFolder(worktree);
+  await removeFolderWithRetries(worktree);
   expect(await runGit(['cat-file', '-t', commit], join(project, 'lib/inner'))).toBe('commit');
   const again = await begin({ carryFrom: undefined });
   expect(await readdir(join(again, 'lib/inner'))).toContain('readme.md');

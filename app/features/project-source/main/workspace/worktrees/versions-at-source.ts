@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { type PausableWork, runWithPauses } from '../../../../../../base/common/pausable-work';
+import { type PausableWork, runWithoutBlocking } from '../../../../../../base/common/pausable-work';
 import { readFileStatusSync } from '../../../../../../base/node/file-status';
 import { pathIn } from '../checkpoints/checkpoint-git';
 import { type Arrival, type FileVersions, readOpenVersions } from './file-versions';
@@ -41,7 +41,7 @@ export async function readVersionsAtSource(
   { commit, whenThere, gone }: Arrival,
 ): Promise<FileVersions | null> {
   const readCurrentState = () =>
-    runWithPauses(readState(sourceCheckout, names, { commit, gone })).catch(() => null);
+    runWithoutBlocking(readState(sourceCheckout, names, { commit, gone })).catch(() => null);
   const state = await readCurrentState();
   if (!state) return null;
   const reading = readings.get(state) ?? {

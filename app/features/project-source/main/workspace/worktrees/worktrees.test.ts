@@ -11,15 +11,15 @@ import {
 } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
-import { useGitStartScript } from '../../../../../../base/node/git/git-start-script-fixture';
+import { installGitWrapperForThisProcess } from '../../../../../../base/node/git/git-start-script-fixture';
 import { runGit } from '../../../../../../base/node/git/run-git-fixture';
 import { removeStaleLocks } from '../../../../../../base/node/git/stale-locks';
 import {
   backdateIndexLock,
-  startUnfinishedCommit,
+  startCommitThatWaitsForMessage,
 } from '../../../../../../base/node/git/unfinished-commit-fixture';
 import { pathExists } from '../../../../../../base/node/path-exists';
-import { removeFolder } from '../../../../../../base/node/remove-folder-fixture';
+import { removeFolderWithRetries } from '../../../../../../base/node/remove-folder-fixture';
 import { createFakeShell } from '../../../../../shell/fake';
 import { PROJECT_SOURCE_IPC } from '../../../contract';
 import type { ConversationRecord } from '../../../contract/conversation-record';
@@ -52,7 +52,7 @@ const write = (name: string, text = name) => writeFile(join(project, name), text
 beforeAll(async () => {
   vi.spyOn(console, 'info').mockImplementation(() => {});
   tools = await makeFolder(afterAll);
-  await useGitStartScript(tools);
+  await installGitWrapperForThisProcess(tools);
 });
 
 beforeEach(async () => {
@@ -185,8 +185,8 @@ describe('createOrRepairWorktree', () => {
     // A limit for the size of files makes git fail in the same way as a full disk.
     const script = `#!/bin/sh\ntrap '' XFSZ\nulimit -f 200\nexec git "$@"\n`;
     await writeFile(limited, script, { mode: 0o755 });
-    await useGitStartScript(folder, limited);
-    onTestFinished(() => useGitStartScript(tools));
+    await installGitWrapperForThisProcess(folder, limited);
+    onTestFinished(() => installGitWrapperForThisProcess(tools));
     await expect(create()).rejects.toThrow('The disk is full. Free some space, then try again.');
     await expectNothingMade();
   });
@@ -332,7 +332,7 @@ describe('a conversation', () => {
     await symlink(outside, join(project, 'was-link'));
     await git('add', '.');
     await git('-c', 'user.name=A', '-c', 'user.email=a@b', 'commit', '-qm', 'a');
-    await removeFolder(join(project, 'was-folder'));
+    await removeFolderWithRetries(join(project, 'was-folder'));
     await symlink(outside, join(project, 'was-folder'));
     await rm(join(project, 'was-link'));
     await mkdir(join(project, 'was-link'));
@@ -393,7 +393,7 @@ describe('a conversation', () => {
     const carried = await readCarriedChanges(worktree);
     expect([...carried.keys()]).toEqual(['mine.txt']);
     await commitFile(worktree, 'work.txt', 'done');
-    await removeFolder(worktree);
+    await removeFolderWithRetries(worktree);
     const branch = String(stored.metadata?.git?.branch);
     expect(await shell.call(ipc.gitContext, worktree)).toMatchObject({ code: 'WORKTREE_MISSING' });
     const again = await move({ repair: true, branch });
@@ -516,7 +516,7 @@ describe('a conversation', () => {
     });
     expect(await readFile(join(project, '.env'), 'utf8')).toBe('KEY=mine');
 
-    const kill = await startUnfinishedCommit(project);
+    const kill = await startCommitThatWaitsForMessage(project);
     expect(await switchTo({ branch: 'main' })).toMatchObject({
       error: expect.stringMatching(/^“git .* commit .*” \(process \d+\) is actively writing/),
     });
