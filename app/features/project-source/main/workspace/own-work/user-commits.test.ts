@@ -411,3 +411,26 @@ it('the user is asked about an uncommitted file that the agent has included in a
   await inShell('git add -A; git commit -qm Merged');
   expect(await filesOf()).toEqual(['begun.txt']);
 });
+
+it.each(['this chat', 'another chat'])(
+  'the user is asked about their new commits even if %s has committed the same changes before',
+  async (which) => {
+    const other = join(chat, '../other');
+    await inProject('worktree', 'add', '-q', '-b', 'vostrel/other', other);
+    const worktree = which === 'this chat' ? chat : other;
+    for (const folder of [project, worktree])
+      await writeFile(join(folder, 'prices.txt'), 'Private\n');
+    const carried = { files: ['prices.txt'], added: ['prices.txt'], submodules: [] };
+    await saveCarriedChanges(project, worktree, carried, { commit: 'HEAD' });
+    // The agent squashes the user's commits together with the uncommitted file.
+    await runGit(['reset', '-q', '--soft', 'origin/main'], worktree);
+    await runGit(['add', '-A'], worktree);
+    await runGit(['commit', '-qm', 'All'], worktree);
+    await inChat('reset', '-q', '--hard', 'origin/main');
+    await inProject('reset', '-q', '--soft', 'origin/main');
+    await inProject('commit', '-qm', 'Squashed by the user', '--date=2026-02-02T12:00Z');
+    await commitFile(project, 'prices.txt', 'Private\n');
+    await inChat('merge', '-q', '--no-edit', 'main');
+    expect(await find()).toEqual(['prices.txt', 'Squashed by the user']);
+  },
+);

@@ -40,7 +40,7 @@ export interface UserCommits {
 
 /** The maximum number of unpushed commits that are listed. */
 const MAX_UNSENT = 5000;
-/** The maximum number of the chats' commits that the user's own commits are compared with. */
+/** The maximum number of the chat's commits that the user's own commits are compared with. */
 const MAX_CHAT_COMMITS = 1000;
 
 const splitLines = (text: string): string[] => text.split('\n').filter(Boolean);
@@ -199,9 +199,16 @@ export async function findUserCommits(checkout: string, isPush = false): Promise
   const starter = isHostEmpty ? await findStarterCommit(checkout) : '';
   const open = commits.filter((one) => one.parents.length < 2 && one.id !== starter && isOwn(one));
   const sentRefs = isHostEmpty ? [] : getRemoteRefs(host);
-  // The user may have committed changes that they copied from a chat. These don't count as the user's own.
+  const openSet = new Set(open);
+  const others = commits.filter((commit) => !openSet.has(commit));
+  // The user may have committed a copy of this chat's work, which doesn't count as the user's own. Commits of the chat
+  // that contain the user's files aren't compared, because the user may have committed these files as well.
   const later = getIds(open.filter((commit) => !isInitial(commit)));
-  const madeIds = [...new Set(getIds(made))].slice(0, MAX_CHAT_COMMITS);
+  const ofThisChat = later.length > 0 ? made.filter(({ chat }) => chat === checkout) : [];
+  const compared = ofThisChat.slice(0, MAX_CHAT_COMMITS);
+  const searched = checks ? [...others, ...compared] : [];
+  const files = await findUserFilesInCommits(checkout, searched, made);
+  const madeIds = getIds(compared).filter((id) => !files.get(id)?.length);
   const missing = new Set([
     ...(await findCommitsMissingFrom(checkout, getIds(open.filter(isInitial)), sentRefs)),
     ...(await findCommitsMissingFrom(checkout, later, sentRefs, madeIds)),
@@ -215,9 +222,6 @@ export async function findUserCommits(checkout: string, isPush = false): Promise
   const userBranch = findUserBranch(checkout, nothing.branch, host);
   const initial = own.filter(isInitial);
   const { removed, ...place } = await findRemoved(checkout, userBranch, initial, unsent, checks);
-  const openSet = new Set(open);
-  const others = commits.filter((commit) => !openSet.has(commit));
-  const files = await findUserFilesInCommits(checkout, others, made);
   const withFiles = others.flatMap((commit) => {
     const ownFiles = files.get(commit.id) ?? [];
     return ownFiles.length > 0 ? [{ ...toOwn(commit), files: ownFiles }] : [];
