@@ -5,7 +5,7 @@ import {
   readPublicationBranchChanges,
 } from '../../publishing/publication-drafts';
 import { type GitReader, withAllowedProject } from '../diffs/allowed-git';
-import { findMergedChatStart } from '../own-work/merged-chat-start';
+import { findMergedChatStart } from './merged-chat-start';
 
 /** Returns the ref that represents the base branch: its upstream, a branch of a remote, or the local branch. */
 async function resolveComparisonBaseRef(git: GitReader, base: string): Promise<string> {

@@ -7,7 +7,7 @@ import {
 } from '../../../../../../base/node/git';
 import type { KnownWork } from '../../publishing/publication-drafts';
 import { hasHadWorkOf } from '../has-work-of';
-import { readChatStartCommit } from './chat-records';
+import { readChatStartCommit } from '../own-work/chat-records';
 
 /** Finds the work that a chat began with, if the base branch has it as other commits, for example after a rebase. */
 export async function findMergedChatStart(
