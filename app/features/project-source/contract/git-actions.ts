@@ -84,6 +84,12 @@ export interface OwnFilesQuestion {
   reworkedFiles?: string[];
 }
 
+/**
+ * The maximum number of names in a list of files or commits that the user has to decide about. Laying out many more would
+ * block the window.
+ */
+export const MAX_NAMES_IN_QUESTION = 1000;
+
 /** Describes the files that the user has to decide about. `listNames` formats a list of their names. */
 export function describeOwnFiles(
   { ownFiles = [], reworkedFiles = [] }: OwnFilesQuestion,

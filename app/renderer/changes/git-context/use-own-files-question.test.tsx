@@ -39,6 +39,12 @@ it.each([
   await vi.waitFor(() => expect(heard).toHaveBeenCalledExactlyOnceWith(said));
 });
 
+it("lists all of the user's own files, even if there are hundreds", () => {
+  const ownFiles = Array.from({ length: 300 }, (_, place) => `${place}.md`);
+  ask({ ownFiles });
+  screen.getByText((text) => text.includes(`: ${ownFiles.join(', ')}.`));
+});
+
 it("doesn't offer to leave out files of the project folder, and returns null if the component is removed", async () => {
   const { heard, unmount } = ask({ isProjectFolder: true });
   screen.getByText(/in your project folder: logo\.png, notes-mine\.md\.$/);

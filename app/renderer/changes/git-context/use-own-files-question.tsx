@@ -1,15 +1,13 @@
 import { useEffect, useRef, useState } from 'react';
 import {
   describeOwnFiles,
+  MAX_NAMES_IN_QUESTION,
   type OwnFilesAnswer,
   type OwnFilesQuestion,
 } from '../../../features/project-source/contract/git-actions';
 import type { FolderQuestion } from '../../../features/project-source/contract/github';
 import { ConfirmDialog } from '../../kit';
 import { useLastShown } from '../../kit/use-last-shown';
-
-/** The number of file names that are listed. More would be hard to read. */
-const MAX_NAMES = 60;
 
 type AskedFiles = { ownFiles: string[] } & OwnFilesQuestion & FolderQuestion;
 
@@ -19,8 +17,8 @@ type Question = AskedFiles & {
 };
 
 function listNames(names: readonly string[]): string {
-  const others = names.length - MAX_NAMES;
-  const shown = names.slice(0, MAX_NAMES).join(', ');
+  const others = names.length - MAX_NAMES_IN_QUESTION;
+  const shown = names.slice(0, MAX_NAMES_IN_QUESTION).join(', ');
   return others > 0 ? `${shown} and ${others} more` : shown;
 }
 

@@ -14,6 +14,7 @@ import { findEvidenceOfPublishability } from '../../../../../base/node/project/f
 import { readProjectCommands } from '../../../../../base/node/project/project-commands';
 import { getProjectFiles, type ProjectFiles } from '../../../../../base/node/project/project-files';
 import { explainHowToPublish } from '../../../../../base/node/project/publishing-instructions';
+import { MAX_NAMES_IN_QUESTION } from '../../contract/git-actions';
 import type { PublishOutlook } from '../../contract/publishing';
 import { PublishPreparationError } from '../publishing/github-publish-state';
 import { readStateForCommit } from '../publishing/publish-state';
@@ -29,6 +30,7 @@ import {
 } from '../workspace/own-work/user-consent';
 import { findUserFiles } from '../workspace/own-work/user-files';
 
+/** The maximum number of changed files that are named if they stay on this computer. */
 const MOST_NAMES = 8;
 
 /** Returns the files of a folder, without those that git ignores. */
@@ -130,7 +132,7 @@ async function findTakenAlong(
   const list = ['log', '--no-merges', '--ignore-missing', '--format=%s', '-z', start, ...known];
   const subjects = await runGitListCommand(list, workspace);
   if (subjects.length === 0) return null;
-  return { branch, subjects: subjects.slice(0, MOST_NAMES), count: subjects.length };
+  return { branch, subjects: subjects.slice(0, MAX_NAMES_IN_QUESTION), count: subjects.length };
 }
 
 /**
@@ -183,7 +185,7 @@ function combineCommits(
   const rest = merged && merged.count >= own.length ? merged : null;
   const count = withFiles.length + (rest?.count ?? own.length);
   if (count === 0) return null;
-  const subjects = [...withFiles, ...(rest?.subjects ?? own)].slice(0, MOST_NAMES);
+  const subjects = [...withFiles, ...(rest?.subjects ?? own)].slice(0, MAX_NAMES_IN_QUESTION);
   return { branch: rest?.branch ?? branch, subjects, count };
 }
 
@@ -203,9 +205,10 @@ export async function lookBeforePublish(
   ]);
   const changes =
     uncommitted && (await sortOwnFilesFirst(workspace, uncommitted, async () => isSentThere));
+  const maximum = isSentThere ? MAX_NAMES_IN_QUESTION : MOST_NAMES;
   return {
     isApp,
-    changes: changes && { names: changes.slice(0, MOST_NAMES), count: changes.length },
+    changes: changes && { names: changes.slice(0, maximum), count: changes.length },
     isSent: isSentThere,
     ...merge,
     takesAlong: combineCommits(sent, merge.takesAlong),

@@ -324,6 +324,11 @@ it("the preview of publishing lists the user's own files and commits", async () 
     isSent: true,
     takesAlong: { branch: 'spike', subjects: ['All (with your todo.txt)', 'Try a cart'], count: 2 },
   });
+
+  // All changes are named if they are sent to GitHub.
+  const names = Array.from({ length: 20 }, (_, place) => `${place + 10}.html`);
+  for (const name of names) await writeFile(join(chat, name), 'New');
+  expect(await outlookOfPublish(chat, 'spike', sending)).toMatchObject({ changes: { names } });
 });
 
 it('publishing can be repeated after an interruption at any step', async () => {

@@ -1,7 +1,7 @@
-/** The maximum number of commits that a sentence names. */
+/** The maximum number of names in a notice. */
 export const MOST_NAMED = 3;
 
-export function nameCommits(commits: readonly { subject: string }[]): string {
-  const named = commits.slice(0, MOST_NAMED).map(({ subject }) => `“${subject}”`);
-  return `${named.join(', ')}${commits.length > MOST_NAMED ? ' and more' : ''}`;
+export function nameCommits(commits: readonly { subject: string }[], maximum = MOST_NAMED): string {
+  const named = commits.slice(0, maximum).map(({ subject }) => `“${subject}”`);
+  return `${named.join(', ')}${commits.length > maximum ? ' and more' : ''}`;
 }

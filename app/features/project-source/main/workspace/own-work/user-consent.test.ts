@@ -130,6 +130,18 @@ it('a commit that the agent creates while the user is asked about others isn’t
   expect(await inProject('ls-remote', 'origin', 'chat')).toBe('');
 });
 
+it('before a push, the user sees the names of all their files, even if many commits contain them', async () => {
+  const copies = Array.from({ length: 300 }, (_, place) => `copy-${place}.md`);
+  for (const name of copies) await writeFile(join(chat, name), 'half done logo.png');
+  for (const path of [...OWN, '.']) {
+    await inChat('add', path);
+    await inChat('commit', '-qm', 'Work');
+  }
+  const refusal = await checkUserCommitsBeforePush(chat, { isSent: hasOtherHost });
+  const isHidden = (name: string) => !refusal?.error.includes(name);
+  expect([...OWN, ...copies].filter(isHidden)).toEqual([]);
+});
+
 it('the user’s own files can be left out of a commit without changing the project folder', async () => {
   const before = await inProject('status', '--porcelain');
   await work();

@@ -4,6 +4,7 @@ import { readGitHubOrigin } from '../../../../../../base/node/github-repository-
 import { createIpcFailure, type IpcFailure } from '../../../../../shared/ipc-failure';
 import {
   describeOwnFiles,
+  MAX_NAMES_IN_QUESTION,
   type OwnFilesAnswer,
   type OwnFilesQuestion,
 } from '../../../contract/git-actions';
@@ -71,10 +72,10 @@ export async function findFilesToAskAbout(checkout: string, isSent: IsSent, stag
   return new Map(Array.from(asked, ([name, file]) => [readablePath(name), file]));
 }
 
-function formatNames(allNames: readonly string[]): string {
+function formatNames(allNames: readonly string[], maximum = MOST_NAMED): string {
   const names = [...new Set(allNames)];
-  const otherCount = names.length - MOST_NAMED;
-  const shown = names.slice(0, MOST_NAMED).map(readablePath).join(', ');
+  const otherCount = names.length - maximum;
+  const shown = names.slice(0, maximum).map(readablePath).join(', ');
   return otherCount > 0 ? `${shown} and ${otherCount} more` : shown;
 }
 
@@ -166,8 +167,11 @@ export const approveCommits = (...commitIds: string[]) => {
 const namedCommits = new Set<string>();
 
 /** Returns a commit's subject. If a chat has created the commit, also names the user's own files in it. */
-const describeCommit = ({ subject, files }: UserCommit): string =>
-  files ? `${subject} (with your ${formatNames(files.map(({ name }) => name))})` : subject;
+function describeCommit({ subject, files }: UserCommit): string {
+  if (!files) return subject;
+  const names = files.map(({ name }) => name);
+  return `${subject} (with your ${formatNames(names, MAX_NAMES_IN_QUESTION)})`;
+}
 
 /** Finds the user's own commits that can't be pushed before the user agrees, and whether the user was already asked. */
 export async function findCommitsToAskAbout(checkout: string, isSent: IsSent, isPush = false) {
@@ -226,7 +230,7 @@ export async function checkUserCommitsBeforePush(
   const { repository } = await readGitHubOrigin(checkout);
   const origin = repository || !(await hasOtherHost(checkout)) ? 'GitHub' : 'origin';
   const host = otherRemote ?? origin;
-  const named = `${nameCommits(commits)}. Nothing was sent.`;
+  const named = `${nameCommits(commits, MAX_NAMES_IN_QUESTION)}. Nothing was sent.`;
   if (commits.every(({ files }) => files)) {
     return createIpcFailure(
       `Files that came from your project folder were committed to this chat's branch: ${named} To keep them here, have the agent commit its work again without them.`,
