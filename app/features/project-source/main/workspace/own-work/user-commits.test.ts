@@ -179,6 +179,12 @@ it('the user isn’t asked about commits of another chat on whose branch a chat 
   await inChat('commit', '-q', '--amend', '-m', 'Work');
   const { branch, commits } = await findUserCommits(next);
   expect([branch, commits.map(({ subject }) => subject)]).toEqual(['main', ['lines', 'mine.txt']]);
+  // The user isn't asked about a squash of both chats' commits either.
+  await inProject('push', '-q', 'origin', 'main');
+  await inProject('merge', '-q', '--squash', 'vostrel/next');
+  await inProject('commit', '-qm', 'Squashed', '--date=2026-02-02T12:00Z');
+  await runGit(['merge', '-q', '--no-edit', 'main'], next);
+  expect((await findUserCommits(next)).commits).toEqual([]);
 });
 
 it('the user’s commits aren’t marked as removed while another branch or a detached HEAD has them', async () => {

@@ -205,10 +205,10 @@ export async function findUserCommits(checkout: string, isPush = false): Promise
   // that contain the user's files aren't compared, because the user may have committed these files as well.
   const later = getIds(open.filter((commit) => !isInitial(commit)));
   const ofThisChat = later.length > 0 ? made.filter(({ chat }) => chat === checkout) : [];
-  const compared = ofThisChat.slice(0, MAX_CHAT_COMMITS);
-  const searched = checks ? [...others, ...compared] : [];
-  const files = await findUserFilesInCommits(checkout, searched, made);
-  const madeIds = getIds(compared).filter((id) => !files.get(id)?.length);
+  const chatCommits = checks ? [...ofThisChat, ...others] : [];
+  const files = await findUserFilesInCommits(checkout, chatCommits, made);
+  const compared = [...files].flatMap(([id, ownFiles]) => (ownFiles.length === 0 ? id : []));
+  const madeIds = compared.slice(0, MAX_CHAT_COMMITS);
   const missing = new Set([
     ...(await findCommitsMissingFrom(checkout, getIds(open.filter(isInitial)), sentRefs)),
     ...(await findCommitsMissingFrom(checkout, later, sentRefs, madeIds)),
