@@ -133,7 +133,7 @@ it("publishing a chat's changes also updates the project folder", async () => {
     runId: expect.stringMatching(/^dep_/),
     deployment: expect.objectContaining({ status: 'queued' }),
     notice: expect.stringMatching(
-      /^The merge has taken the place of what you had begun in index\.html; git restore --source=\w{10} index\.html brings your version back\. “\.env” was left out, as secrets may be in it\. To commit such a file yourself, use git add -f\.$/,
+      /^The merge has taken the place of what you had begun in index\.html; git restore --source=\w{10} index\.html brings your version back\. “\.env” was left out because it may contain secrets\. To commit such a file yourself, use git add -f\.$/,
     ),
   });
   expect(await shop.livePage()).toBe('Two');
