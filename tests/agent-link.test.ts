@@ -285,7 +285,7 @@ it('tells the agent with each prompt on which branch it works, and what has chan
   expect(read).toMatch(
     /State of the checkout when the prompt was sent:\\nBranch: main\\nCommit: \w{10}\\nUncommitted files: 1 untracked\\n/,
   );
-  expect(read).toContain('Earlier work of this chat: on the computer of a former member');
+  expect(read).toContain('Earlier work of this chat: on the computer of a former collaborator');
   await submitPrompt({ ...prompt, clientMessageId: 'm2', message: 'And now?' });
   await eventually(() => expect(providers.requests).toHaveLength(2));
   expect(providers.requests[1]?.body.match(/State of the checkout/g)).toHaveLength(1);

@@ -87,7 +87,7 @@ it("leaving out a submodule's changes fetches a missing commit, or names the com
   await inProject('-C', 'lib', 'update-ref', '-d', 'refs/remotes/origin/main');
   await inProject('-C', 'lib', 'reflog', 'expire', '--expire=now', '--all');
   await inProject('-C', 'lib', 'prune', '--expire=now');
-  await expect(remove()).rejects.toThrow(/lib can't be put back.* Run git -C \S+lib' fetch/);
+  await expect(remove()).rejects.toThrow(/lib can't be restored.* Run git -C \S+lib' fetch/);
   await rename(`${source}-away`, source);
   await remove();
   expect([await statusOf(chat), await filesOf()]).toEqual(['', ['newer.txt', 'readme.md']]);
