@@ -156,7 +156,7 @@ const COMMIT_METHODS: Record<string, CommitMethod> = {
       progress() {},
       gitSettingsFor: async () => ({}),
       followMerge: async () => '',
-      changes: { expectCommand: async () => {} },
+      changes: { recordStateBeforeCommand: async () => {} },
     };
     // The command itself creates a file with keys, which must be left out, too.
     const command = 'echo KEY=2 > .env.local; git add -A && git commit -qm "Save"';
