@@ -177,7 +177,7 @@ export type ServiceToRuntime =
   | { type: 'conversation.deleted'; conversation_id: string }
   /** The user has archived the conversation, so the runtime stops its background tasks. */
   | { type: 'conversation.archived'; conversation_id: string }
-  /** Somebody has changed the permission mode, possibly on another computer. It also applies to running turns. */
+  /** A user has changed the permission mode, possibly on another computer. It also applies to running turns. */
   | {
       type: 'conversation.permissions';
       conversation_id: string;

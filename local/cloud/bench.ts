@@ -308,7 +308,7 @@ function fillChats(folder: string): void {
   database.close();
 }
 
-/** Measures how long searches take, and the longest time that another request had to wait meanwhile. */
+/** Measures how long searches take, and the longest time that another request had to wait during a search. */
 async function measureSearch(
   session: Session,
 ): Promise<{ times: number[]; longestOtherRequest: number }> {

@@ -46,7 +46,7 @@ interface ServiceModuleOptions {
   openInvitation(token: string): boolean;
   /** The folder for logs that users share. If it is null, the service accepts no logs. */
   diagnosticsFolder: string | null;
-  /** The user's own GitHub App. Without it, nobody can connect GitHub. */
+  /** The user's own GitHub App. Without it, users can’t connect to GitHub. */
   githubApp: GitHubApp | null;
   /** Keeps the service running even if no application is using it. Returns a function that ends this. */
   holdService(): () => void;

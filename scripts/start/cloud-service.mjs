@@ -116,7 +116,8 @@ async function startAndLease(program, runMode, signal) {
     try {
       return await holdLease(service, signal);
     } catch (error) {
-      // Tries again, because the service ends when nobody uses it, which may have happened just before this request.
+      // Tries again, because the service ends when no application uses it. This may have happened just before this
+      // request.
       if (attempt === 3 || signal.aborted) throw error;
     }
   }

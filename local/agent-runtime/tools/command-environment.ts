@@ -35,7 +35,7 @@ export const findProgramAvailableToCommands = (
 
 /**
  * Sets the program `true` as the editor for all commands. It ends at once and leaves the text unchanged, while a
- * command would wait forever for a real editor, which nobody could see.
+ * command would wait forever for a real editor, which has no visible window.
  */
 const NO_EDITOR = Object.fromEntries(
   ['EDITOR', 'VISUAL', 'GIT_EDITOR', 'GH_EDITOR', 'SVN_EDITOR', 'HGEDITOR', 'KUBE_EDITOR'].map(

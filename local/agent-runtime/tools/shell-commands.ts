@@ -90,7 +90,7 @@ export class ShellCommands {
     return [...new Set(running.map(({ request }) => request.conversationId))];
   }
 
-  /** Stops and removes the background tasks of a deleted chat, because nobody could see or stop them any more. */
+  /** Stops and removes the background tasks of a deleted chat, because users could no longer see or stop them. */
   async forget(conversationId: string): Promise<void> {
     await this.stopAll(conversationId);
     for (const task of this.list(conversationId)) this.#remove(task);

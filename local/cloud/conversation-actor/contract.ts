@@ -13,7 +13,7 @@ export interface ConversationHost {
   originRuntimeId: string | null;
   /** Whether the user has archived the conversation. */
   isArchived?: boolean;
-  /** What the agents may do without asking. */
+  /** The permission mode: which actions agents may take without asking. */
   permissionMode?: PermissionMode;
 }
 
@@ -32,7 +32,7 @@ export interface ConversationDirectory {
    * the conversation's project.
    */
   moveHost(userId: string, conversationId: string, checkoutBindingId: string): boolean;
-  /** Restores the conversation from the archive, because somebody has sent a prompt to it. */
+  /** Restores the conversation from the archive, because a user has sent a prompt to it. */
   bringBack(conversationId: string): void;
   /** Returns the checkout on the host's computer in which the conversation works. */
   checkout(

@@ -186,7 +186,7 @@ export function createDeploymentModule(services: DeploymentServices) {
         return c.json({ runs: runs.map((run) => describe(run, saved?.get(run.id))) });
       });
 
-      // Lists the files that the live version has stored beside its code. The next version begins without them.
+      // Lists the files that the live version has stored in its code folder. The next version begins without them.
       app.get('/deployments/saved-files', async (c) => {
         const { project_id } = readQuery(c, listQuery);
         requireOwner(c, project_id);

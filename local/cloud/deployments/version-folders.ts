@@ -10,7 +10,7 @@ interface VersionFolderOptions {
   store: Pick<DeploymentStore, 'read'>;
   /** Contains a folder for each version. */
   versions: string;
-  /** Contains, for each project, the files that the apps of former versions have stored beside their code. */
+  /** Contains, for each project, the files that the apps of former versions have stored in their code folders. */
   savedFiles: string;
 }
 
@@ -78,7 +78,7 @@ export function createVersionFolderManager({ store, versions, savedFiles }: Vers
 
     all: (): Promise<string[]> => readdir(versions).catch(() => []),
 
-    /** Returns the files and folders that an app has stored beside its code. The next version begins without them. */
+    /** Returns the files and folders that an app has stored in its code folder. The next version begins without them. */
     savedBy: async (run: Deployment): Promise<string[]> =>
       getTopLevelNames(await findFilesSavedByApp(folderOf(run.id))),
 

@@ -94,7 +94,7 @@ it('a conversation is limited to 250,000 tokens even if the model accepts a mill
   expect(compacted[0]).toBeLessThan(200_000);
 });
 
-it('if a conversation is too long, old tool results are removed first, but none that the model has not read yet', async () => {
+it('if a conversation is too long, the oldest tool results that the model has already read are removed first', async () => {
   for (const id of ['a', 'b', 'c', 'd']) await addTurn(id, 100, 7_000);
   await roomFor('d').compactIfNeeded();
   expect(asked).toEqual([]);
