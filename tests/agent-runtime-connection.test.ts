@@ -9,7 +9,10 @@ import {
   HostActionResponse,
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import { LocalRuntimeServiceClient } from 'vostrel-sidecar-runtime/proto/generated/vostrel/local_runtime';
-import { makeFolder, makeRepository } from '../app/features/project-source/main/project-fixture';
+import {
+  createTemporaryFolder,
+  makeRepository,
+} from '../app/features/project-source/main/project-fixture';
 import {
   buildLocalContext,
   contextToMetadata,
@@ -261,7 +264,7 @@ it('prompts tell the agent the branch and the uncommitted changes, but only once
   const providers = new SimulatedProviders([{ text: 'Good.' }]);
   const environment = await providers.start();
   onTestFinished(() => providers.stop());
-  const project = await makeFolder(onTestFinished);
+  const project = await createTemporaryFolder(onTestFinished);
   await makeRepository(project);
   await writeFile(join(project, 'new.txt'), 'new');
   service.conversations.set('c', { folder: project, hasWorkElsewhere: true });

@@ -20,9 +20,9 @@ const isChannel = (value: object): value is AnyChannel => 'kind' in value && 'na
 /** Builds the page's functions for a table of channels, including nested tables. */
 export function buildChannelApi<Table extends object>(
   endpoint: BridgeEndpoint,
-  table: Table,
+  channels: Table,
 ): ChannelApi<Table> {
-  const members = Object.entries(table).map(([name, entry]: [string, object]) => {
+  const members = Object.entries(channels).map(([name, entry]: [string, object]) => {
     if (!isChannel(entry)) return [name, buildChannelApi(endpoint, entry)];
     if (entry.kind === 'event') {
       return [name, (listener: () => void) => subscribeToEvent(endpoint, entry, listener)];

@@ -12,7 +12,7 @@ import type { ApplicationStart } from './start-application';
 import { logStartupConfig } from './startup-environment';
 import { createMainWindow } from './window/main-window';
 import { showQuitConfirmation } from './window/quit-confirmation';
-import { waitForPageToFinish, waitUntilTextIsSaved } from './window/wait-for-page';
+import { waitUntilPageCanClose, waitUntilTextIsSaved } from './window/wait-for-page';
 import { registerWireframePreviewScheme } from './wireframes/wireframe-scheme';
 
 /**
@@ -82,7 +82,7 @@ export async function runApplication(
     confirm: confirmQuit,
     quiesce: async () => {
       application.markAsEnding();
-      await waitForPageToFinish(shell.channels, mainWindow.current());
+      await waitUntilPageCanClose(shell.channels, mainWindow.current());
       await mainWindow.destroy();
     },
     async cleanUp() {

@@ -8,7 +8,7 @@ const RETRY_MS = 2000;
  * connection is lost, for example because the service was restarted, sends the request again. The service also uses the
  * response to report invitations that the user has opened in a browser.
  */
-export function keepCloudServiceInUse(
+export function keepCloudServiceRunning(
   address: string,
   onInvitation: (token: string) => void,
   retryMs = RETRY_MS,
@@ -24,6 +24,6 @@ export function keepCloudServiceInUse(
   // Ignores errors here too. Without a listener, a lost connection would be an uncaught error.
   request.on('error', () => {});
   request.on('close', () => {
-    setTimeout(keepCloudServiceInUse, retryMs, address, onInvitation, retryMs).unref();
+    setTimeout(keepCloudServiceRunning, retryMs, address, onInvitation, retryMs).unref();
   });
 }

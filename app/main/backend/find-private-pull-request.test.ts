@@ -1,7 +1,7 @@
 import { chmod, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
-import { makeFolder } from '../../features/project-source/main/project-fixture';
+import { createTemporaryFolder } from '../../features/project-source/main/project-fixture';
 import { findPrivatePullRequest } from './find-private-pull-request';
 
 const askGithub = vi.fn<typeof fetch>();
@@ -33,7 +33,7 @@ const seen = {
 
 /** Installs a fake `gh` that runs the shell command `answer`, but only if the arguments and the token are correct. */
 async function installFakeGh(answer: string) {
-  const folder = await makeFolder(onTestFinished);
+  const folder = await createTemporaryFolder(onTestFinished);
   const program = join(folder, 'gh');
   await writeFile(
     program,

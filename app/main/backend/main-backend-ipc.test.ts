@@ -2,7 +2,7 @@ import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { createSidecarReadinessError } from 'vostrel-sidecar-runtime/services/sidecar-readiness';
-import { makeFolder } from '../../features/project-source/main/project-fixture';
+import { createTemporaryFolder } from '../../features/project-source/main/project-fixture';
 import { backendChannels, sidecarChannels } from '../../shared/channels/backend';
 import { credentialChannels } from '../../shared/channels/credentials';
 import { fileChannels } from '../../shared/channels/files';
@@ -24,7 +24,7 @@ const client = { isReady: () => true, describeTools: vi.fn(async () => [{ name: 
 const respondToPermission = vi.fn(async () => {});
 
 beforeEach(async () => {
-  project = await makeFolder(onTestFinished);
+  project = await createTemporaryFolder(onTestFinished);
   shell = createFakeShell();
   permissions = createPermissionPrompts(() => null);
   respondToPermission.mockReset();

@@ -13,7 +13,7 @@ import type { AccountPaths } from './account-paths';
  * The files that store which sign-ins were found on this computer. They are read at the next start, and help with
  * troubleshooting.
  */
-export interface DetectedSignInFiles {
+export interface SignInDetectionStorage {
   readMachineDetectionState(accountId: string): Promise<MachineCredentialDetection | null>;
   /** Logs an error instead of rejecting, because detection also works without this file. */
   writeMachineDetectionState(
@@ -28,7 +28,7 @@ async function writeJson(path: string, content: object): Promise<void> {
   await writePrivateFileAtomically(path, JSON.stringify(content, null, 2));
 }
 
-export function createDetectedSignInFiles(accountPaths: AccountPaths): DetectedSignInFiles {
+export function createSignInDetectionStorage(accountPaths: AccountPaths): SignInDetectionStorage {
   return {
     async readMachineDetectionState(accountId) {
       try {

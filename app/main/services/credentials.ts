@@ -22,10 +22,10 @@ import { validateProviderKey } from '../backend/validate-provider-key';
 import { CodexOAuthService, NO_CHATGPT_ACCOUNT } from '../codex-oauth/codex-oauth-service';
 import { createAccountPaths } from '../credentials/account-paths';
 import { setupApiKeyIpc } from '../credentials/api-key-channels';
-import { createDetectedSignInFiles } from '../credentials/detected-sign-in-files';
+import { createSignInDetectionStorage } from '../credentials/detected-sign-in-files';
 import { setupMachineCredentialsIpc } from '../credentials/machine/machine-credential-channels';
 import { MachineCredentials } from '../credentials/machine/machine-credentials';
-import { createSignInDetectionEnvironmentGetter } from '../credentials/machine/sign-in-detection-environment';
+import { delayEnvironmentUntilInstalled } from '../credentials/machine/sign-in-detection-environment';
 import {
   createProviderCredentialStore,
   type ProviderCredentialStore,
@@ -113,7 +113,7 @@ export const accountCredentials: Service<AccountCredentials, AccountCredentialNe
     };
     const homeFolder = shell.application.homeFolder();
     const folders = createAccountPaths(homeFolder);
-    const files = createDetectedSignInFiles(folders);
+    const files = createSignInDetectionStorage(folders);
     const store = createProviderCredentialStore(folders, createSealedSecrets(shell.secrets));
     const openRouterModels = new OpenRouterModelAccess({
       discoverPaidAccess: (apiKey) => discoverOpenRouterPaidAccess(apiKey, env),
@@ -136,7 +136,7 @@ export const accountCredentials: Service<AccountCredentials, AccountCredentialNe
         return validateProviderKey(backend, 'openrouter', apiKey, 'openrouter-oauth-validation');
       },
     });
-    const getRuntimeEnv = createSignInDetectionEnvironmentGetter(
+    const getRuntimeEnv = delayEnvironmentUntilInstalled(
       services.providerRuntimes.setup,
       async () => ({
         ...(await services.runtimeEnvironment()),

@@ -1,10 +1,13 @@
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { runGit } from '../../../base/node/git/run-git-fixture';
-import { makeFolder, makeRepository } from '../../features/project-source/main/project-fixture';
+import {
+  createTemporaryFolder,
+  makeRepository,
+} from '../../features/project-source/main/project-fixture';
 import { createCommitIdentityResolver } from './git-identity';
 
 it('commits in a repository on GitHub have the GitHub account as their author, others the Vostrel account', async () => {
-  const checkout = await makeFolder(onTestFinished);
+  const checkout = await createTemporaryFolder(onTestFinished);
   await makeRepository(checkout);
   const ofGitHub = { name: 'ada', email: '7+ada@users.noreply.github.com' };
   const commandCredential = vi.fn(async () => ({ token: null, identity: ofGitHub }));

@@ -9,7 +9,7 @@ import { setupFilePreviewIpc } from '../../features/project-source/main/files/fi
 import { setupFileWatchIpc } from '../../features/project-source/main/files/file-watch';
 import { setupProjectShellIpc } from '../../features/project-source/main/files/project-shell';
 import {
-  type AccountFolders,
+  type AccountFolderLoader,
   createAccountFolderLoader,
   delayChannelsUntilFoldersAreKnown,
 } from '../../features/project-source/main/roots/account-folders';
@@ -96,7 +96,7 @@ export const projectCalls: Service<
 
 export interface ProjectAccess {
   authorizeProjectRoot: AuthorizeProjectRoot;
-  folders: AccountFolders;
+  folders: AccountFolderLoader;
   /**
    * Returns whether agents may get access to further folders. This is false while folders are being removed because the
    * user has lost access to their project.

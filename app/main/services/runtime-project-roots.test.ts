@@ -1,12 +1,12 @@
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
-import { makeFolder } from '../../features/project-source/main/project-fixture';
+import { createTemporaryFolder } from '../../features/project-source/main/project-fixture';
 import { createProjectRootRegistry } from '../../features/project-source/main/roots/project-root-registry';
 import { createProjectRootsForAgentRuntime } from './runtime-project-roots';
 
 it('agents can access a project folder exactly as long as the application can', async () => {
-  const folder = await makeFolder(onTestFinished);
+  const folder = await createTemporaryFolder(onTestFinished);
   const [project, worktree] = [join(folder, 'project'), join(folder, 'worktree')];
   await Promise.all([mkdir(project), mkdir(worktree)]);
   const registry = createProjectRootRegistry();

@@ -1,7 +1,7 @@
 import type { EventChannel } from '../../shared/channels/channel';
 import { sendToRenderer, type WindowGetter } from '../window/send-to-renderer';
 
-export interface PendingLink<Link> {
+export interface LinkDelivery<Link> {
   /** Keeps the link until the window has taken it, and notifies the window as soon as it has loaded. */
   deliver(link: Link): void;
   /** Returns the waiting link and forgets it. Returns null if there is none, or if it isn't the expected one. */
@@ -10,14 +10,14 @@ export interface PendingLink<Link> {
 }
 
 /** The messages that are logged while a link is being delivered to the window. */
-export type PendingLinkLog = Record<'noWindow' | 'noPage' | 'queued' | 'delivered', string>;
+export type LinkDeliveryLog = Record<'noWindow' | 'noPage' | 'queued' | 'delivered', string>;
 
 /** Keeps the latest link until the window has read it. There is a separate instance for each kind of link. */
-export function createPendingLink<Link>(
+export function createLinkDelivery<Link>(
   getMainWindow: WindowGetter,
   channel: EventChannel<[payload: Link]>,
-  log?: PendingLinkLog,
-): PendingLink<Link> {
+  log?: LinkDeliveryLog,
+): LinkDelivery<Link> {
   let pending: Link | null = null;
   let stopWaitingForLoad: (() => void) | null = null;
 
@@ -25,7 +25,7 @@ export function createPendingLink<Link>(
     stopWaitingForLoad?.();
     stopWaitingForLoad = null;
   };
-  const logStep = (step: keyof PendingLinkLog) => {
+  const logStep = (step: keyof LinkDeliveryLog) => {
     if (log) console.info(log[step]);
   };
   const flush = () => {

@@ -10,7 +10,7 @@ import { createBrowserLogin } from './browser-login';
 import { parseDeepLink } from './deep-link';
 import type { LaunchLinks } from './launch-links';
 import { registerLinkScheme } from './link-scheme';
-import { createPendingLink } from './pending-link';
+import { createLinkDelivery } from './pending-link';
 import { createPendingLoginErrorStore } from './pending-login-error';
 
 export interface AuthIpcOptions {
@@ -74,13 +74,13 @@ export function setupAuthIpc({
     onError: loginError.publish,
     onReturn: focusMainWindow,
   });
-  const inviteLink = createPendingLink(getMainWindow, authChannels.onInviteLink, {
+  const inviteLink = createLinkDelivery(getMainWindow, authChannels.onInviteLink, {
     noWindow: '[auth-deeplink] deliverInviteToRenderer: no main window',
     noPage: '[auth-deeplink] deliverInviteToRenderer: renderer is unavailable',
     queued: '[auth-deeplink] queued invite link until renderer is ready',
     delivered: '[auth-deeplink] delivering invite link to renderer',
   });
-  const promptLink = createPendingLink(getMainWindow, authChannels.onPromptLink);
+  const promptLink = createLinkDelivery(getMainWindow, authChannels.onPromptLink);
   const cleanUps = new CleanUps();
   cleanUps.add(() => {
     login.close();

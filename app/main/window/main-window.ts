@@ -9,7 +9,7 @@ import { reportToStartScript } from '../../../base/node/start-script-messages';
 import { GUEST_WORLD_ID } from '../../features/browser-workspace/contract/page-tools';
 import type { DesktopShell, ShellWindow } from '../../shell';
 import {
-  getReviewWindowOptions,
+  getUxReviewWindowOptions,
   isHeadlessControlEnabled,
   startsWithBlankPage,
 } from '../development/switches';
@@ -73,7 +73,7 @@ export function createMainWindow(
   };
 
   const open = () => {
-    const review = getReviewWindowOptions(env);
+    const review = getUxReviewWindowOptions(env);
     const window = windows.create({
       ...getMainWindowOptions(positionStore, env),
       icon: icon(),

@@ -39,5 +39,5 @@ export const waitUntilTextIsSaved: WaitForPage = (channels, window) =>
   waitForPage(channels, window, false, UNSAVED_TEXT_TIMEOUT_MS);
 
 /** Waits for a limited time until the page has finished its work, before its window is closed. */
-export const waitForPageToFinish: WaitForPage = (channels, window) =>
+export const waitUntilPageCanClose: WaitForPage = (channels, window) =>
   waitForPage(channels, window, true, FINISH_TIMEOUT_MS);

@@ -13,7 +13,7 @@ import type { ComposerAttachment } from './composer-attachment';
 import { type UnsentUpload, UnsentUploads } from './unsent-uploads';
 import { normalizeUploadStatus } from './upload-status';
 
-interface HeldFile {
+interface ComposerFile {
   item: ComposerAttachment;
   /** The key of the chat whose composer contains the file. */
   place: string;
@@ -41,7 +41,7 @@ const isReadable = (file: File) => succeeds(file.slice(0, 1).arrayBuffer());
 
 /** The files that are attached to the unsent prompts of an account, in all its chats. */
 export class AttachmentDrafts implements AccountDraft {
-  private readonly held = createSnapshotStore<readonly HeldFile[]>([]);
+  private readonly held = createSnapshotStore<readonly ComposerFile[]>([]);
   private isRetired = false;
   private stagedFiles = 0;
   private readonly unsent: UnsentUploads;
@@ -175,7 +175,7 @@ export class AttachmentDrafts implements AccountDraft {
    */
   private storeFileList(): void {
     if (this.isRetired) return;
-    const places = new Map(this.chosen.list().map(([place]) => [place, [] as HeldFile[]]));
+    const places = new Map(this.chosen.list().map(([place]) => [place, [] as ComposerFile[]]));
     for (const file of this.held.getSnapshot()) {
       const { place, item, isSubmitted } = file;
       // Leaves out the screenshots of page annotations, which are restored without them.
@@ -202,7 +202,7 @@ export class AttachmentDrafts implements AccountDraft {
   private restore(
     place: string,
     files: readonly RestoredAttachment[],
-    { conversationId, isNamed }: Pick<HeldFile, 'conversationId' | 'isNamed'>,
+    { conversationId, isNamed }: Pick<ComposerFile, 'conversationId' | 'isNamed'>,
   ): ComposerAttachment[] {
     const items = files.map(
       ({ attachment, file }): ComposerAttachment => ({
@@ -300,12 +300,12 @@ export class AttachmentDrafts implements AccountDraft {
     this.unsent.keep(waiting.flatMap((file) => unsentUploadOf(file) ?? []));
   }
 
-  private deleteUpload(file: HeldFile, what: string): void {
+  private deleteUpload(file: ComposerFile, what: string): void {
     const upload = unsentUploadOf(file);
     if (upload) this.unsent.discard(upload, what);
   }
 
-  private find = (localId: string): HeldFile | undefined =>
+  private find = (localId: string): ComposerFile | undefined =>
     this.held.getSnapshot().find(({ item }) => item._localId === localId);
 
   private createItem() {
@@ -319,7 +319,7 @@ export class AttachmentDrafts implements AccountDraft {
   private add(
     place: string,
     items: readonly ComposerAttachment[],
-    facts: Pick<HeldFile, 'conversationId' | 'isNamed'>,
+    facts: Pick<ComposerFile, 'conversationId' | 'isNamed'>,
   ): void {
     if (this.isRetired) return;
     const added = items.map((item) => ({
@@ -333,7 +333,7 @@ export class AttachmentDrafts implements AccountDraft {
     this.held.publish((current) => [...current, ...added]);
   }
 
-  private updateFile(localId: string, changes: Partial<HeldFile>): void {
+  private updateFile(localId: string, changes: Partial<ComposerFile>): void {
     this.held.publish((held) =>
       held.map((file) => (file.item._localId === localId ? { ...file, ...changes } : file)),
     );
@@ -344,7 +344,7 @@ export class AttachmentDrafts implements AccountDraft {
     if (file) this.updateFile(localId, { item: { ...file.item, ...changes } });
   }
 
-  private findUploadableFile(conversationId: string, localId: string): HeldFile | null {
+  private findUploadableFile(conversationId: string, localId: string): ComposerFile | null {
     const file = this.find(localId);
     if (!file?.item._file || file.upload || file.isSubmitted) return null;
     return file.conversationId && file.conversationId !== conversationId ? null : file;
@@ -436,7 +436,7 @@ const withoutMissingTime = ({ uploaded_at, ...record }: AttachmentRecord) => ({
  * Returns the upload of a file if it can be deleted. Returns null if the file wasn't uploaded, or if a message might
  * refer to it.
  */
-function unsentUploadOf({ conversationId, item, isNamed }: HeldFile): UnsentUpload | null {
+function unsentUploadOf({ conversationId, item, isNamed }: ComposerFile): UnsentUpload | null {
   const { attachment_id: attachmentId } = item;
   return conversationId && attachmentId && !isNamed ? { conversationId, attachmentId } : null;
 }

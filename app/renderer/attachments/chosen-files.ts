@@ -22,13 +22,17 @@ export interface ChosenFile {
   stored?: UploadedFile;
 }
 
-interface HeldFile {
+interface ComposerFile {
   item: ComposerAttachment;
   conversationId: string | null;
   isNamed: boolean;
 }
 
-export function getUploadedFile({ item, conversationId, isNamed }: HeldFile): UploadedFile | null {
+export function getUploadedFile({
+  item,
+  conversationId,
+  isNamed,
+}: ComposerFile): UploadedFile | null {
   const { _file, _source, _localId, processingStatus = 'ready', ...record } = item;
   const { attachment_id, status } = record;
   // The uploads of pasted texts and screenshots aren't stored, because these files are uploaded again after a restart.
@@ -37,7 +41,7 @@ export function getUploadedFile({ item, conversationId, isNamed }: HeldFile): Up
   return { conversationId, attachment, isNamed };
 }
 
-async function chosenFile(file: HeldFile): Promise<ChosenFile> {
+async function chosenFile(file: ComposerFile): Promise<ChosenFile> {
   const { filename, size, mime_type: mimeType, _localId: localId, _file, _source } = file.item;
   const stored = getUploadedFile(file);
   return {
@@ -54,7 +58,7 @@ async function chosenFile(file: HeldFile): Promise<ChosenFile> {
 export class ChosenFiles {
   private readonly kept;
   /** The files to store. If they change while a pasted text is being read, only the latest ones are written. */
-  private latest: ReadonlyMap<string, readonly HeldFile[]> | undefined;
+  private latest: ReadonlyMap<string, readonly ComposerFile[]> | undefined;
 
   constructor(accountId: string | null) {
     this.kept = getUnsentTexts(accountId ?? '');
@@ -70,7 +74,7 @@ export class ChosenFiles {
    * Saves the files of all chats in a single write, so that a crash can't lose a file that moves from one chat to
    * another.
    */
-  async keep(places: ReadonlyMap<string, readonly HeldFile[]>): Promise<void> {
+  async keep(places: ReadonlyMap<string, readonly ComposerFile[]>): Promise<void> {
     this.latest = places;
     const read = [...places].map(async ([place, held]) => {
       const files = await Promise.all(held.map(chosenFile));

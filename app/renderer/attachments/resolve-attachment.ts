@@ -11,10 +11,10 @@ export interface AttachmentListing {
 /** Finds a file by its ID. Older messages refer to files by name, which several files may share. */
 export function findAttachments(
   records: readonly AttachmentRecord[],
-  reference: string,
+  idOrName: string,
 ): AttachmentRecord[] {
-  const byId = records.find(({ attachment_id }) => attachment_id === reference);
-  return byId ? [byId] : records.filter(({ filename }) => filename === reference);
+  const byId = records.find(({ attachment_id }) => attachment_id === idOrName);
+  return byId ? [byId] : records.filter(({ filename }) => filename === idOrName);
 }
 
 export function resolveAttachment(

@@ -22,7 +22,7 @@ import type { useChatInput } from './use-chat-input';
 import type { ChatSession } from './use-chat-session';
 import type { useComposerAvailability } from './use-composer-gate';
 import { useFocusComposerAfterCardCloses } from './use-focus-after-card';
-import { useFocusComposerAfterRemoval } from './use-focus-composer-after-removal';
+import { useFocusComposerAfterControlRemoval } from './use-focus-composer-after-removal';
 import { useGitBar } from './use-git-bar';
 import { useRestoreRemovedPromptsOffer } from './use-removed-prompts';
 import { useRepeatPromptOffer } from './use-repeat-prompt-offer';
@@ -87,7 +87,7 @@ export function ChatControls(props: ChatControlsProps) {
   const envValues = chat.pendingEnvRequest;
   const replacesComposer = sendFacts.isQuestionOpen === true;
   useFocusComposerAfterCardCloses(replacesComposer || envValues !== null, composing.focusComposer);
-  const focusAfterPress = useFocusComposerAfterRemoval(props.ref, composing.focusComposer);
+  const focusAfterPress = useFocusComposerAfterControlRemoval(props.ref, composing.focusComposer);
   const isReadOnly = conversation !== null && isSubagentConversation(conversation);
   const asksAboveField = (question || envValues) && !replacesComposer && !isReadOnly;
   // Whether a turn has run since the chat was opened. The status of earlier turns isn't shown.

@@ -15,12 +15,12 @@ import { TranscriptActionsProvider } from '../transcript/messages/transcript-act
 import { ChatControls } from './chat-controls';
 import type { ChatPageProps } from './chat-page-props';
 import { ChatTranscript } from './chat-transcript';
-import { isAwaitingMessages } from './turn-progress';
+import { isLoadingTurnMessages } from './turn-progress';
 import {
+  describeRemotePermissionRequest,
   findPreviewStartCall,
-  getRemotePermissionStatus,
   isActiveTurnRow,
-  replacePermissionStatus,
+  setPermissionRequestStatus,
 } from './turn-rows';
 import { useChatInput } from './use-chat-input';
 import { useChatOverlayOffsets } from './use-chat-overlay-offsets';
@@ -28,7 +28,7 @@ import { type ChatSession, useChatSession } from './use-chat-session';
 import { useCloudPreviewRefresh } from './use-cloud-preview';
 import { useComposerAvailability } from './use-composer-gate';
 import { useDeploymentEnvironmentToolWatcher } from './use-deployment-environment-tool-watcher';
-import { usePublishedChatActions } from './use-published-chat-actions';
+import { useProvideChatActions } from './use-published-chat-actions';
 import { useTranscriptRowActions } from './use-row-actions';
 import './chat-page.css';
 
@@ -48,7 +48,7 @@ function ChatLinks({
   return (
     <PreviewLinks
       conversationId={conversationId}
-      isElsewhere={Boolean(projectSurface.remoteConversationId)}
+      isChatElsewhere={Boolean(projectSurface.remoteConversationId)}
       openPage={openPage}
       findCloudPreview={findCloudPreview}
       onError={showError}
@@ -70,7 +70,7 @@ function StreamingRow({ thread, message, question, ...answer }: StreamingRowProp
   const newest = withLatestAnswerText(message, state);
   return (
     <ChatMessageRow
-      message={question === null ? newest : replacePermissionStatus(question, newest)}
+      message={question === null ? newest : setPermissionRequestStatus(question, newest)}
       {...answer}
     />
   );
@@ -107,7 +107,7 @@ function Chat({ viewer, ...page }: ChatPageProps & { viewer: Viewer }) {
     return () => findViewportChannel.publish(null);
   }, [findViewportChannel, findViewport]);
 
-  usePublishedChatActions(page, {
+  useProvideChatActions(page, {
     pageMarking: session.marking,
     prefillPrompt(text) {
       parts.draft.offerText(text);
@@ -133,7 +133,7 @@ function Chat({ viewer, ...page }: ChatPageProps & { viewer: Viewer }) {
   const { stoppableCommandId, activeAssistantMessageId } = thread;
   const isWorking = session.isTurnActive && !access.turnHostUnavailable;
   const offsets = useChatOverlayOffsets(controls, block, isWorking);
-  const isAwaiting = isAwaitingMessages({
+  const isAwaiting = isLoadingTurnMessages({
     rows: session.liveRows,
     access,
     stoppableCommandId,
@@ -155,7 +155,7 @@ function Chat({ viewer, ...page }: ChatPageProps & { viewer: Viewer }) {
   // answer yet.
   const question = session.chat.isPermissionAnswered
     ? ''
-    : getRemotePermissionStatus(thread.conversation);
+    : describeRemotePermissionRequest(thread.conversation);
   const renderRow = (row: TranscriptRow) => {
     const isLive = isWorking && isActiveTurnRow(row, activeTurn);
     const hasPreview = openPreview && !isLive && findPreviewStartCall(row);
@@ -216,7 +216,7 @@ function Chat({ viewer, ...page }: ChatPageProps & { viewer: Viewer }) {
               }
               isWorking={isWorking}
               isConnectionInterrupted={access.turnConnectionInterrupted}
-              isAwaitingMessages={isAwaiting}
+              isLoadingTurnMessages={isAwaiting}
             />
             <ChatControls
               ref={controls}

@@ -22,7 +22,7 @@ interface ChatTranscriptProps {
   footer: ReactNode;
   /** Whether a turn is running and its progress can be shown. */
   isWorking: boolean;
-  isAwaitingMessages: boolean;
+  isLoadingTurnMessages: boolean;
   isConnectionInterrupted: boolean;
 }
 
@@ -83,7 +83,7 @@ export function ChatTranscript(props: ChatTranscriptProps) {
             targetKey={history.targetKey}
           />
           {props.footer}
-          {props.isAwaitingMessages && <ChatFetchStatus />}
+          {props.isLoadingTurnMessages && <ChatFetchStatus />}
           {props.isConnectionInterrupted && (
             <WorkingIndicator label="Connection interrupted. Reconnecting automatically." />
           )}

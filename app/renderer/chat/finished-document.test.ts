@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { findFinishedDocument } from './finished-document';
+import { findFinishedDocumentPath } from './finished-document';
 
 it.each<[string, unknown, string | null]>([
   ['completed', { path: 'notes/README.MD' }, 'notes/README.MD'],
@@ -10,5 +10,5 @@ it.each<[string, unknown, string | null]>([
   ['completed', undefined, null],
   ['started', { path: 'a.md' }, null],
 ])('for the event "%s" with the artifact %j, returns %s', (eventName, final_artifact, shown) =>
-  expect(findFinishedDocument({ eventName, data: { final_artifact } })).toBe(shown),
+  expect(findFinishedDocumentPath({ eventName, data: { final_artifact } })).toBe(shown),
 );

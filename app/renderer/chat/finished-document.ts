@@ -7,7 +7,7 @@ type DocumentEvent = Pick<ConversationEvents['workflowEvent'][0], 'eventName' | 
 /**
  * Returns the path of the Markdown file that a turn has created in the project as its result, or null if there is none.
  */
-export function findFinishedDocument({ eventName, data }: DocumentEvent): string | null {
+export function findFinishedDocumentPath({ eventName, data }: DocumentEvent): string | null {
   const document = isRecord(data) ? data.final_artifact : null;
   if (eventName !== 'completed' || !isRecord(document)) return null;
   const { path, mime_type, attachment_id, conversation_id } = document;

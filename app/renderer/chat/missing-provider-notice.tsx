@@ -1,5 +1,5 @@
 import { AiProviderNudge } from '../account/nudges/ai-provider-nudge';
-import { useHideSidebarNudge, useProviderNudge } from '../account/nudges/use-provider-nudge';
+import { useHideProviderNudge, useProviderNudge } from '../account/nudges/use-provider-nudge';
 import { useAuth } from '../services/session/auth-provider';
 import type { ChatPageProps } from './chat-page-props';
 import { useFocusComposerAfterCardCloses } from './use-focus-after-card';
@@ -20,7 +20,7 @@ export function MissingProviderNotice({
 }) {
   const { isNeededFirst, isShown, dismiss } = useProviderNudge(useAuth().user?.id ?? '');
   const isShownInChat = isNeededFirst && isBeforeFirstPrompt && !isForHost;
-  useHideSidebarNudge(isShownInChat || isForHost);
+  useHideProviderNudge(isShownInChat || isForHost);
   // Moves the focus to the composer after the suggestion was closed, either here or in the sidebar.
   useFocusComposerAfterCardCloses(isShownInChat || isShown, focusComposer);
   if (!isShownInChat) return null;

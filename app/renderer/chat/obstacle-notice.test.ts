@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import {
   blocked,
-  createPlacement,
+  createChatPlacement,
   noWorkspace,
-  type PlaceFacts,
+  type PlacementFacts,
   shared,
   sleeping,
   stubDeviceIdentity,
@@ -17,13 +17,17 @@ afterEach(() => vi.unstubAllGlobals());
 const gone = { status: 'disconnected', isAvailable: false, composerMessage: 'Gone' } as const;
 const moveHere = { disabled: false, onClick() {} };
 
-function notice(at: PlaceFacts, facts: SendConditions = {}, means: Partial<ObstacleRemedies> = {}) {
-  const place = createPlacement(at);
+function notice(
+  at: PlacementFacts,
+  facts: SendConditions = {},
+  means: Partial<ObstacleRemedies> = {},
+) {
+  const place = createChatPlacement(at);
   const credits = { isRefreshing: false, refresh() {} };
   return createObstacleNotice(listSendObstacles({ place, ...facts }), { place, credits, ...means });
 }
 
-it.each<[string, PlaceFacts, offers: string[], SendConditions?]>([
+it.each<[string, PlacementFacts, offers: string[], SendConditions?]>([
   [
     'if the host is offline',
     { conversation: shared('offline') },

@@ -1,7 +1,7 @@
 import { act, renderHook } from '@testing-library/react';
 import { expect, it, vi } from 'vitest';
 import type { ProviderAvailability } from '../services/cloud/credentials/model-selection';
-import { canBeReadByAi, isUnreadByAi } from './repeat-prompt-conditions';
+import { canAiAnswerPrompt, isPromptUnreadByAi } from './repeat-prompt-conditions';
 import { promptsUnreadByAi } from './stored-prompt-ids';
 import type { ChatSession } from './use-chat-session';
 import { useRepeatPromptOffer } from './use-repeat-prompt-offer';
@@ -40,9 +40,9 @@ it.each([
       prompt: 'Build it',
       isTurnActive: false,
     };
-    expect(isUnreadByAi(facts)).toBe(unheard);
-    expect(canBeReadByAi(facts)).toBe(heard);
-    expect(canBeReadByAi({ ...facts, isTurnActive: true })).toBe(false);
+    expect(isPromptUnreadByAi(facts)).toBe(unheard);
+    expect(canAiAnswerPrompt(facts)).toBe(heard);
+    expect(canAiAnswerPrompt({ ...facts, isTurnActive: true })).toBe(false);
   },
 );
 

@@ -6,7 +6,7 @@ import {
   type ProviderAvailability,
 } from '../services/cloud/credentials/model-selection';
 
-interface RepeatFacts {
+interface RepeatPromptConditions {
   selection: ModelSelection;
   /** The user's own providers. */
   providers: ProviderAvailability;
@@ -20,11 +20,15 @@ interface RepeatFacts {
  * Returns whether no AI has read the last prompt. This is the case if the rehearsal model has answered it, which is a
  * simulation without an AI.
  */
-export const isUnreadByAi = ({ selection, providers, prompt }: RepeatFacts): boolean =>
+export const isPromptUnreadByAi = ({
+  selection,
+  providers,
+  prompt,
+}: RepeatPromptConditions): boolean =>
   prompt !== null && isFallbackToRehearsalModel(selection, providers);
 
 /** Returns whether an AI is available now that could answer the last prompt. */
-export const canBeReadByAi = (facts: RepeatFacts): boolean => {
+export const canAiAnswerPrompt = (facts: RepeatPromptConditions): boolean => {
   const { selection, providers, isAuto, prompt, isTurnActive } = facts;
   if (prompt === null || isTurnActive) return false;
   return (

@@ -8,8 +8,8 @@ import type { LatestUserTurn } from './chat-page-props';
 import { FinishedCommands } from './finished-commands';
 import { createPreparingTurn, updateLatestTurn } from './latest-user-turn';
 import { addModelChangeNotice, createNoticeAfter, insertNotices } from './transcript-notices';
-import { isAwaitingMessages } from './turn-progress';
-import { getRemotePermissionStatus, replacePermissionStatus } from './turn-rows';
+import { isLoadingTurnMessages } from './turn-progress';
+import { describeRemotePermissionRequest, setPermissionRequestStatus } from './turn-rows';
 import { useTranscriptNotices } from './use-transcript-notices';
 import { getSuggestedNextActions, getVisibleRows } from './visible-rows';
 
@@ -153,9 +153,9 @@ it('shows that newer messages are loading only if no answer is visibly growing',
     access: { turnHostUnavailable: false, turnConnectionInterrupted: false },
   };
   const live = answer('live', { status: 'streaming', completedAt: null });
-  expect(isAwaitingMessages(facts)).toBe(true);
-  expect(isAwaitingMessages({ ...facts, rows: [live] })).toBe(false);
-  expect(isAwaitingMessages({ ...facts, stoppableCommandId: null })).toBe(false);
+  expect(isLoadingTurnMessages(facts)).toBe(true);
+  expect(isLoadingTurnMessages({ ...facts, rows: [live] })).toBe(false);
+  expect(isLoadingTurnMessages({ ...facts, stoppableCommandId: null })).toBe(false);
 });
 
 it('replaces the status of steps that were waiting for a permission once the user has granted it', () => {
@@ -164,17 +164,17 @@ it('replaces the status of steps that were waiting for a permission once the use
       timelineBlocks: [{ groups: [{ tool_calls: texts.map((status_text) => ({ status_text })) }] }],
     });
   const asked = steps('Waiting for permission', 'Running', 'Waiting for the host');
-  expect(replacePermissionStatus('', asked)).toEqual(steps('', 'Running', ''));
+  expect(setPermissionRequestStatus('', asked)).toEqual(steps('', 'Running', ''));
   // A row without steps that wait for a permission must stay the same object, so that it isn't rendered again.
   const other = steps('Running', 'Reading');
-  expect(replacePermissionStatus('', other)).toBe(other);
+  expect(setPermissionRequestStatus('', other)).toBe(other);
 });
 
 it('names the other computer on which the user is asked for a permission', async () => {
   vi.stubGlobal('DesktopBridge', { getDeviceIdentity: async () => ({ device_id: 'laptop' }) });
   await loadDeviceIdentity(false);
   const on = (host_runtime: Conversation['host_runtime'], access_role = 'host') =>
-    getRemotePermissionStatus({ access_role, host_runtime } as Conversation);
+    describeRemotePermissionRequest({ access_role, host_runtime } as Conversation);
   const desk = { device_id: 'desk', device_name: 'Desk' };
   expect(on(desk)).toBe('Waiting for permission on Desk');
   expect(on({ device_id: 'laptop', device_name: 'Laptop' })).toBeNull();

@@ -16,7 +16,7 @@ export interface TurnFacts {
 const UNFINISHED: readonly unknown[] = [null, 'pending', 'streaming'];
 
 /** Returns whether messages of the running turn are still being loaded and the transcript shows no growing answer. */
-export function isAwaitingMessages(facts: TurnFacts): boolean {
+export function isLoadingTurnMessages(facts: TurnFacts): boolean {
   const { stoppableCommandId, activeAssistantMessageId, access } = facts;
   const isGrowingAnswer = (row: TranscriptRow) => {
     if (row.type !== 'ai' || row.completedAt !== null) return false;

@@ -23,7 +23,7 @@ const awaitsPermission = ({ status_text }: ToolCall) => isAwaitingPermission(sta
  * If the permission is requested on another computer, returns a status text with the name of that computer.
  * Otherwise, returns null.
  */
-export function getRemotePermissionStatus(conversation: Conversation | null): string | null {
+export function describeRemotePermissionRequest(conversation: Conversation | null): string | null {
   const { location, device_id, device_name } = conversation?.host_runtime ?? {};
   const ownDeviceId = currentDeviceId();
   const isElsewhere =
@@ -33,12 +33,12 @@ export function getRemotePermissionStatus(conversation: Conversation | null): st
 }
 
 /** Replaces the status text of all steps that wait for a permission. */
-export function replacePermissionStatus(text: string, row: TranscriptRow): TranscriptRow {
+export function setPermissionRequestStatus(statusText: string, row: TranscriptRow): TranscriptRow {
   if (row.type !== 'ai' || !listToolCalls(row.timelineBlocks ?? []).some(awaitsPermission)) {
     return row;
   }
   const saying = (call: ToolCall) =>
-    awaitsPermission(call) ? { ...call, status_text: text } : call;
+    awaitsPermission(call) ? { ...call, status_text: statusText } : call;
   const timelineBlocks = row.timelineBlocks?.map(({ groups, ...block }) => ({
     ...block,
     groups: groups?.map((group) => ({ ...group, tool_calls: group.tool_calls?.map(saying) })),

@@ -1,5 +1,5 @@
 import { type CSSProperties, type RefObject, useLayoutEffect, useRef, useState } from 'react';
-import { getHeightInMessageCorner, keepMessagesAbove, observeSize } from '../kit';
+import { getToastOffset, observeSize, setToastOffset } from '../kit';
 import { useLatest } from '../kit/use-latest';
 
 /** The space above and below the controls, in pixels. */
@@ -81,12 +81,12 @@ export function useChatOverlayOffsets(
     const publish = () => {
       // Measures everything before changing styles, because the browser would otherwise calculate the layout twice.
       const offsets = calculateOverlayOffsets(getHeight(element), overlays.map(getHeight));
-      const cornerHeight = getHeightInMessageCorner(element);
+      const cornerHeight = getToastOffset(element);
       keepSpace(offsets.clearance, hasQuestion, getIsWorking());
       const style = createStyle(offsets);
       for (const [name, value] of Object.entries(style)) block.style.setProperty(name, value);
       panel?.style.setProperty('--browser-dock-inset', `${offsets.offset + DOCK_MARGIN}px`);
-      keepMessagesAbove(element, cornerHeight);
+      setToastOffset(element, cornerHeight);
       // The controls of a new chat are in the middle of the page. Their height isn't used for the next chat.
       const isNew = block.classList.contains('chat-area--landing');
       if (!isNew) latest = style;
@@ -118,7 +118,7 @@ export function useChatOverlayOffsets(
       mutations.disconnect();
       stopObserving();
       // Releases the corner one frame later, because another chat may reserve it. Otherwise, notifications would jump.
-      requestAnimationFrame(() => keepMessagesAbove(element, 0));
+      requestAnimationFrame(() => setToastOffset(element, 0));
     };
   }, [controls, conversation, getIsWorking]);
   useLayoutEffect(() => {

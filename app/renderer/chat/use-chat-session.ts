@@ -10,8 +10,8 @@ import { useChatUiState } from '../conversation/use-chat-ui-state';
 import { useOpenConversation } from '../conversation/use-open-conversation';
 import { useSessionId } from '../services/session/use-session-id';
 import type { ChatPageProps } from './chat-page-props';
-import { findFinishedDocument } from './finished-document';
-import { useComposerParts } from './use-composer-parts';
+import { findFinishedDocumentPath } from './finished-document';
+import { useComposerState } from './use-composer-parts';
 import { useLatestUserTurn } from './use-latest-user-turn';
 import { useRestorePrompt } from './use-restore-prompt';
 import { useSubmissionInputs } from './use-submission';
@@ -74,7 +74,7 @@ export function useChatSession(viewer: AuthUser, props: ChatPageProps) {
     reloadProjection: thread.reloadProjection,
   });
 
-  const parts = useComposerParts({
+  const parts = useComposerState({
     accountId: viewer.id,
     projectId,
     conversationId,
@@ -123,7 +123,7 @@ export function useChatSession(viewer: AuthUser, props: ChatPageProps) {
     thread,
     onContextUsage: context.applyRealtimeContextUsage,
     onDocumentEvent(event) {
-      const path = findFinishedDocument(event);
+      const path = findFinishedDocumentPath(event);
       if (path) props.fileViewer.openDocument(path, '');
     },
   });
@@ -178,7 +178,7 @@ export function useChatSession(viewer: AuthUser, props: ChatPageProps) {
     putBackPrompt,
     showError,
     sessionId,
-    sendGate: submission.sendGate,
+    sendConditions: submission.sendConditions,
     isHeldBack: submission.isHeldBack,
   };
 }

@@ -109,8 +109,8 @@ export function useComposerAvailability(session: ChatSession, page: ChatPageProp
     turnActive: isTurnActive,
   });
   const sendFacts = useSendFacts(session, access.turnConnectionInterrupted, page);
-  const { sendGate } = session;
-  useLayoutEffect(() => sendGate.publish(sendFacts), [sendGate, sendFacts]);
+  const { sendConditions } = session;
+  useLayoutEffect(() => sendConditions.publish(sendFacts), [sendConditions, sendFacts]);
   const notice = createObstacleNotice(listSendObstacles(sendFacts), {
     place: runtime.access,
     credits: { isRefreshing: credits.refreshing, refresh: credits.refresh },

@@ -19,7 +19,7 @@ import type { ChatPageProps } from './chat-page-props';
 import { getCreditAccess, getModelAccess } from './credit-access';
 import { useSeparateDraftsForNewChat } from './use-separate-drafts';
 
-interface ComposerPartsInputs
+interface ComposerStateInputs
   extends Pick<
     ChatPageProps,
     'conversationId' | 'availableProviders' | 'providersLoaded' | 'fileViewer'
@@ -61,7 +61,7 @@ function useCredits() {
 }
 
 /** Provides everything that belongs to the next prompt: text, files, context items, model, agent and permissions. */
-export function useComposerParts(inputs: ComposerPartsInputs) {
+export function useComposerState(inputs: ComposerStateInputs) {
   const { accountId, conversationId, activeConversationIdRef, thread, showError } = inputs;
   const { conversation, setConversation } = thread;
   const { preferences, hasResolved } = useUserPreferences();

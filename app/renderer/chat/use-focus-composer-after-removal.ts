@@ -1,7 +1,7 @@
 import { type FocusEvent, type RefObject, useEffect, useRef } from 'react';
 
 /** Focuses the composer when the focused element above it disappears, for example because the user has clicked it. */
-export function useFocusComposerAfterRemoval(
+export function useFocusComposerAfterControlRemoval(
   controls: RefObject<HTMLElement | null>,
   focusComposer: () => void,
 ) {

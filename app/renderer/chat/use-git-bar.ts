@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { useOptionalUserPreferences } from '../account/preferences/user-preferences';
 import type { GitNotice } from '../changes/git-bar/git-notice';
-import { useCodeBackup } from '../changes/git-bar/use-code-backup';
+import { useCodeBackupControls } from '../changes/git-bar/use-code-backup';
 import { useGitContextBar } from '../changes/git-bar/use-git-context-bar';
 import type { ChatPageProps } from './chat-page-props';
 import type { ChatSession } from './use-chat-session';
@@ -29,7 +29,7 @@ export function useGitBar(page: ChatPageProps, { thread, runtime, chat }: ChatSe
   const isOfProject = !conversation?.project_id || conversation.project_id === activeProject?.id;
   const preferences = useOptionalUserPreferences()?.preferences;
   const [controlNotice, setControlNotice] = useState<GitNotice | null>(null);
-  const trailingControls = useCodeBackup({
+  const trailingControls = useCodeBackupControls({
     project: isLoaded && isOfProject ? activeProject : null,
     conversationId,
     chatPath: projectPath,

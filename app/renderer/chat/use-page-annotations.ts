@@ -3,15 +3,15 @@ import { AnnotationPicker } from '../composer/annotations/annotation-picker';
 import type { BrowserAnnotationPill } from '../conversation/pills/context-pill';
 import { useLatest } from '../kit/use-latest';
 import { getBrowserWorkspacesApi } from '../services/platform/main-process';
-import type { useComposerParts } from './use-composer-parts';
+import type { useComposerState } from './use-composer-parts';
 
-interface PageMarkingInputs {
-  parts: Pick<ReturnType<typeof useComposerParts>, 'attachments' | 'pills'>;
+interface PageAnnotationInputs {
+  parts: Pick<ReturnType<typeof useComposerState>, 'attachments' | 'pills'>;
   ensureConversation(): Promise<string>;
   showError(message: string): void;
 }
 
-function createPicker(latest: () => PageMarkingInputs): AnnotationPicker | null {
+function createPicker(latest: () => PageAnnotationInputs): AnnotationPicker | null {
   const annotations = getBrowserWorkspacesApi()?.annotations;
   if (!annotations) return null;
   const pills = () => latest().parts.pills;
@@ -34,7 +34,7 @@ function createPicker(latest: () => PageMarkingInputs): AnnotationPicker | null 
 }
 
 /** Lets the user annotate pages in the side panel. The annotations are added to the next prompt. */
-export function usePageAnnotations(inputs: PageMarkingInputs): AnnotationPicker | null {
+export function useAnnotationPicker(inputs: PageAnnotationInputs): AnnotationPicker | null {
   const latest = useLatest(inputs);
   const [picker] = useState(() => createPicker(latest));
   const { contextPills, reservedContextPills } = inputs.parts.pills;

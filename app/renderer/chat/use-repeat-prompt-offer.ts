@@ -1,14 +1,14 @@
 import { useEffect, useState } from 'react';
 import type { ChatAlert } from './chat-alerts';
 import { findLatestUserRow } from './latest-user-turn';
-import { canBeReadByAi, isUnreadByAi } from './repeat-prompt-conditions';
+import { canAiAnswerPrompt, isPromptUnreadByAi } from './repeat-prompt-conditions';
 import { promptsUnreadByAi } from './stored-prompt-ids';
 import type { ChatSession } from './use-chat-session';
 
 /** Offers to repeat the last prompt if no AI was available for it, but one is available now. */
 export function useRepeatPromptOffer(
   { thread, chat, liveRows, parts, isTurnActive, runtime }: ChatSession,
-  providers: Parameters<typeof isUnreadByAi>[0]['providers'],
+  providers: Parameters<typeof isPromptUnreadByAi>[0]['providers'],
 ): ChatAlert | null {
   const [, setAnswered] = useState(0);
   // Collaborators get no offer, because only the host can connect an AI.
@@ -26,12 +26,14 @@ export function useRepeatPromptOffer(
   const promptModel = commandsById.get(commandId ?? '')?.command.metadata.model_selection;
   // Checks the model that was used for the prompt instead of the current one, because the user may have disconnected
   // the AI after it had answered.
-  const isUnheardNow = promptModel ? isUnreadByAi({ ...facts, selection: promptModel }) : false;
+  const isUnheardNow = promptModel
+    ? isPromptUnreadByAi({ ...facts, selection: promptModel })
+    : false;
   useEffect(() => {
     if (commandId && isUnheardNow) promptsUnreadByAi.add(commandId);
   }, [commandId, isUnheardNow]);
 
-  if (!canBeReadByAi(facts) || !commandId || !prompt || !promptsUnreadByAi.has(commandId))
+  if (!canAiAnswerPrompt(facts) || !commandId || !prompt || !promptsUnreadByAi.has(commandId))
     return null;
   const forget = () => {
     promptsUnreadByAi.delete(commandId);

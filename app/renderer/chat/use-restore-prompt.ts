@@ -4,10 +4,10 @@ import { getAttachmentNames } from '../conversation/actor/actor-command';
 import { parseContextPills } from '../conversation/pills/parse-context-pills';
 import { useLatest } from '../kit/use-latest';
 import type { ActorCommand } from '../services/cloud/actors/actor-records';
-import type { useComposerParts } from './use-composer-parts';
+import type { useComposerState } from './use-composer-parts';
 
 interface PutBackInputs {
-  parts: ReturnType<typeof useComposerParts>;
+  parts: ReturnType<typeof useComposerState>;
   showError(message: string): void;
 }
 

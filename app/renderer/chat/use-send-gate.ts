@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import { withDeadline } from '../../../base/common/deadline';
-import { waitForSendGate } from '../conversation/sending/send-gate';
+import { waitUntilSendable } from '../conversation/sending/send-gate';
 import { getSendDelayReason, type SendConditions } from '../conversation/sending/send-obstacles';
 import { useConditionPromise } from '../conversation/use-condition-promise';
 import { RuntimeAdmissionError } from '../services/cloud/errors/runtime-admission-error';
@@ -10,17 +10,17 @@ const MODELS_TIMEOUT_MS = 20_000;
 const NO_MODELS = 'The list of models could not be loaded. Check your connection and try again.';
 
 /** Delays the prompts of a chat page until they can be sent. */
-export function useSendGate(hasModel: boolean, areModelsKnown: boolean) {
-  const [sendGate] = useState(() => createSnapshotStore<SendConditions>({}));
+export function useSendDelay(hasModel: boolean, areModelsKnown: boolean) {
+  const [store] = useState(() => createSnapshotStore<SendConditions>({}));
   // Sends waiting prompts when the page is closed, because nothing would tell them afterwards that they can be sent.
-  useEffect(() => () => sendGate.publish({}), [sendGate]);
+  useEffect(() => () => store.publish({}), [store]);
   const modelsArrival = useConditionPromise(areModelsKnown);
   return {
-    sendGate,
-    isHeldBack: () => getSendDelayReason(sendGate.getSnapshot()) !== undefined,
+    sendConditions: store,
+    isHeldBack: () => getSendDelayReason(store.getSnapshot()) !== undefined,
     // Waits until the prompt can be sent and its model is known.
     async beforeSend() {
-      await waitForSendGate(sendGate);
+      await waitUntilSendable(store);
       if (hasModel) return;
       const arrival = withDeadline(() => modelsArrival, MODELS_TIMEOUT_MS, NO_MODELS);
       await arrival.catch(() => {

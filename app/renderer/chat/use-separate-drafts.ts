@@ -6,7 +6,7 @@ import { useAccountDraft } from '../services/cloud/account-query-client';
 import {
   composerDraftScopeKey,
   getDraftKeyWhileSending,
-  getSharedDraftKey,
+  getNewChatDraftKey,
 } from '../services/navigation/chat-session-key';
 import { createSnapshotStore } from '../services/snapshot-store';
 
@@ -40,7 +40,7 @@ export function useSeparateDraftsForNewChat(activeConversationIdRef: RefObject<s
         const { separateKey } = state.getSnapshot();
         if (!separateKey) return;
         const createdConversationId = activeConversationIdRef.current;
-        const sharedKey = getSharedDraftKey(separateKey);
+        const sharedKey = getNewChatDraftKey(separateKey);
         state.publish({ separateKey: null, createdConversationId });
         for (const drafts of [files, quotes])
           drafts.move(separateKey, createdConversationId ?? sharedKey);

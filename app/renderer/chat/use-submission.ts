@@ -1,19 +1,19 @@
 import { getAnswerRowId } from '../conversation/rows/build-assistant-row';
 import type { useConversationRuntime } from '../conversation/runtime/use-conversation-runtime';
 import type { SubmissionInputs } from '../conversation/sending/submission-inputs';
-import { useConversationOpener } from '../conversation/sending/use-conversation-opener';
+import { useEnsureConversation } from '../conversation/sending/use-conversation-opener';
 import type { ChatThread } from '../conversation/thread/chat-thread';
 import type { ChatConnection } from '../conversation/thread/use-chat-web-socket';
 import type { OpenConversation } from '../conversation/use-open-conversation';
 import { refreshProjectCheckout } from '../services/placement/refresh-project-checkout';
 import type { useChatViewport } from '../transcript/scrolling/use-chat-viewport';
 import type { ChatPageProps } from './chat-page-props';
-import type { useComposerParts } from './use-composer-parts';
-import { usePageAnnotations } from './use-page-annotations';
+import type { useComposerState } from './use-composer-parts';
+import { useAnnotationPicker } from './use-page-annotations';
 import type { useRestorePrompt } from './use-restore-prompt';
-import { useSendGate } from './use-send-gate';
+import { useSendDelay } from './use-send-gate';
 
-interface SubmissionSetting {
+interface SubmissionContext {
   page: ChatPageProps;
   open: OpenConversation;
   projectId: string | null;
@@ -22,7 +22,7 @@ interface SubmissionSetting {
     ReturnType<typeof useConversationRuntime>,
     'runsOnThisDevice' | 'onWorkspaceProvisioningStateChange'
   >;
-  parts: ReturnType<typeof useComposerParts>;
+  parts: ReturnType<typeof useComposerState>;
   connection: ChatConnection;
   viewport: ReturnType<typeof useChatViewport>;
   preparation: Pick<SubmissionInputs, 'onTurnPreparing' | 'onTurnPreparationFailed'>;
@@ -31,9 +31,9 @@ interface SubmissionSetting {
 }
 
 /** Returns the functions that send the chat's prompts and create its conversation. */
-export function useSubmissionInputs(setting: SubmissionSetting) {
-  const { page, open, projectId, thread, runtime, parts, connection, viewport } = setting;
-  const { preparation, putBackPrompt, showError } = setting;
+export function useSubmissionInputs(context: SubmissionContext) {
+  const { page, open, projectId, thread, runtime, parts, connection, viewport } = context;
+  const { preparation, putBackPrompt, showError } = context;
   const { conversationId, activeProject } = page;
   const projectPath = runtime.runsOnThisDevice && activeProject?.path;
   const beginning = {
@@ -47,7 +47,7 @@ export function useSubmissionInputs(setting: SubmissionSetting) {
     },
     onWorkspaceProvisioningChange: runtime.onWorkspaceProvisioningStateChange,
   };
-  const ensureConversation = useConversationOpener({
+  const ensureConversation = useEnsureConversation({
     open,
     conversationId,
     projectId,
@@ -57,9 +57,13 @@ export function useSubmissionInputs(setting: SubmissionSetting) {
     onConversationChanged: page.onConversationCreated,
     showError,
   });
-  const marking = usePageAnnotations({ parts, ensureConversation, showError });
+  const marking = useAnnotationPicker({ parts, ensureConversation, showError });
 
-  const { sendGate, isHeldBack, beforeSend } = useSendGate(
+  const {
+    sendConditions: conditions,
+    isHeldBack,
+    beforeSend,
+  } = useSendDelay(
     Boolean(thread.conversation?.model_selection),
     parts.areModelsKnown && parts.arePreferencesResolved,
   );
@@ -74,5 +78,5 @@ export function useSubmissionInputs(setting: SubmissionSetting) {
     ...(marking && { cancelAnnotations: () => marking.cancel() }),
     ...preparation,
   };
-  return { inputs, ensureConversation, marking, sendGate, isHeldBack };
+  return { inputs, ensureConversation, marking, sendConditions: conditions, isHeldBack };
 }

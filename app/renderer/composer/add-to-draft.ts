@@ -1,7 +1,7 @@
 /** Appends dictated text to the draft, separated by a space. */
-export function appendTranscript(draft: string, transcript: string): string {
+export function appendDictatedText(draft: string, dictatedText: string): string {
   const trimmedDraft = draft.trim();
-  return trimmedDraft ? `${trimmedDraft} ${transcript}` : transcript;
+  return trimmedDraft ? `${trimmedDraft} ${dictatedText}` : dictatedText;
 }
 
 /** Appends a text to the draft, as a new paragraph unless white space already separates them. */

@@ -8,7 +8,7 @@ import { ComposerFooter } from './composer-footer';
 import { getComposerPlaceholder } from './composer-labels';
 import { ComposerModel, ComposerPermissions } from './composer-settings';
 import { PromptEditor } from './editor/prompt-editor';
-import { UnsavedNotice } from './unsaved-notice';
+import { UnsavedDraftsNotice } from './unsaved-notice';
 import { useComposer } from './use-composer';
 import './chat-input.css';
 
@@ -92,9 +92,9 @@ export const ChatInput = memo(function ChatInput(props: ChatInputProps) {
                 ) : (
                   <>
                     <AttachButton facts={facts} onClick={() => chooser.current?.click()} />
-                    {!compact && <ComposerPermissions {...props} isHostLocked={isHostLocked} />}
+                    {!compact && <ComposerPermissions {...props} isLocked={isHostLocked} />}
                     <span className="u-prompt__spring" />
-                    {!compact && <ComposerModel {...props} isHostLocked={isHostLocked} />}
+                    {!compact && <ComposerModel {...props} isLocked={isHostLocked} />}
                     {!compact && recorder.isOffered && (
                       <VoiceButton facts={facts} recorder={recorder} />
                     )}
@@ -121,7 +121,7 @@ export const ChatInput = memo(function ChatInput(props: ChatInputProps) {
             {props.footer}
           </ComposerFooter>
         )}
-        <UnsavedNotice />
+        <UnsavedDraftsNotice />
         <input ref={chooser} type="file" multiple hidden onChange={files.onChosen} />
       </div>
     </div>

@@ -1,4 +1,4 @@
-import { getSystemTerms } from '../services/platform/system-terms';
+import { getSystemLabels } from '../services/platform/system-terms';
 import { type ComposerStatus, MAX_ATTACHMENTS } from './composer-facts';
 
 /** The texts of the composer: its placeholder, and the title of each control with the reason why it is disabled. */
@@ -18,7 +18,7 @@ export function getComposerPlaceholder(
   if (facts.isTurnRunning && facts.takesSteers) {
     if (facts.steerAttachmentHint) return 'Enter to queue • attachments cannot be steered yet';
     return facts.canSteer
-      ? `Enter to queue • ${getSystemTerms().shortcut('Enter')} to steer`
+      ? `Enter to queue • ${getSystemLabels().shortcut('Enter')} to steer`
       : 'Enter to queue';
   }
   return facts.hasReadyAttachments ? 'Add a message (optional)' : 'How can I help you today?';

@@ -12,41 +12,41 @@ const ONLY_HOST_MAY_CHANGE =
   'Agents work on the host’s computer, so only the host can change this.';
 
 interface SettingProps extends ChatInputProps {
-  isHostLocked: boolean;
+  isLocked: boolean;
 }
 
 const getLockedReason = ({ isForHost }: ChatInputProps) =>
   isForHost ? ONLY_HOST_MAY_CHANGE : HOST_DISCONNECTED;
 
-export function ComposerPermissions({ isHostLocked, ...props }: SettingProps) {
+export function ComposerPermissions({ isLocked, ...props }: SettingProps) {
   const { permissionMode, onPermissionModeChange } = props;
   if (!permissionMode || !onPermissionModeChange) return null;
   return (
     <PermissionModeSelector
-      key={String(isHostLocked)}
+      key={String(isLocked)}
       value={permissionMode}
       onChange={onPermissionModeChange}
       isSaving={props.isPermissionModeSaving}
-      disabled={isHostLocked}
-      disabledReason={isHostLocked ? getLockedReason(props) : undefined}
+      disabled={isLocked}
+      disabledReason={isLocked ? getLockedReason(props) : undefined}
     />
   );
 }
 
-export function ComposerModel({ isHostLocked, ...props }: SettingProps) {
+export function ComposerModel({ isLocked, ...props }: SettingProps) {
   const { modelSelection, availableProviders, onModelChange } = props;
   if (!modelSelection || !availableProviders || !onModelChange) return null;
   return (
     <ComposerModelControl
-      key={String(isHostLocked)}
+      key={String(isLocked)}
       selection={modelSelection}
       availability={availableProviders}
       onChange={onModelChange}
       onConnectProvider={props.onConnectProvider}
       onOpenBilling={props.onOpenBilling}
       isFreePlan={props.isFreePlan}
-      disabled={isHostLocked}
-      disabledReason={isHostLocked ? getLockedReason(props) : undefined}
+      disabled={isLocked}
+      disabledReason={isLocked ? getLockedReason(props) : undefined}
       onRefresh={props.onManagedCreditsRefresh}
       autoRoute={props.localAutoRoute}
     />

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { type ComposerConditions, getComposerStatus } from './composer-facts';
-import { createPromptSubmission } from './prompt-submission';
+import { createPromptSubmitter } from './prompt-submission';
 
 beforeEach(() => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] });
@@ -20,7 +20,7 @@ function createComposer() {
   };
   const delivered: string[] = [];
   const answers: ((refusal?: Error) => void)[] = [];
-  const submission = createPromptSubmission({
+  const submission = createPromptSubmitter({
     hasDraft: () => state.draft !== '',
     readDraft: () => state.draft,
     writeDraft: (text) => {

@@ -23,7 +23,7 @@ export interface PromptSubmissionInputs {
   onBusyChange(isSubmitting: boolean): void;
 }
 
-export interface PromptSubmission {
+export interface PromptSubmitter {
   /** Sends the draft. */
   submit(mode?: SubmitMode): void;
   /** Sends prompts that the user entered before the page was ready. The draft must begin with them, in this order. */
@@ -36,7 +36,7 @@ export interface PromptSubmission {
 
 const STOP_GUARD_MS = 750;
 
-export function createPromptSubmission(composer: PromptSubmissionInputs): PromptSubmission {
+export function createPromptSubmitter(composer: PromptSubmissionInputs): PromptSubmitter {
   /** The number of prompts that are being sent. */
   let pendingCount = 0;
   let stopGuardedUntil = 0;

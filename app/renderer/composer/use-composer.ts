@@ -2,19 +2,19 @@ import { useContext, useEffect, useLayoutEffect, useMemo, useRef, useState } fro
 import type { ComposerAttachment } from '../attachments/composer-attachment';
 import { useVoiceRecorder } from '../dictation/use-voice-recorder';
 import { toast } from '../kit';
-import { EarlyInputContext, type EarlyText, joinEarlyText } from '../kit/early-input';
+import { joinTypeAheadText, TypeAheadContext, type TypeAheadText } from '../kit/early-input';
 import { isFocusReturning } from '../kit/focus-place';
 import { OPEN_SURFACE, SURFACE } from '../kit/open-surface';
 import { useLatest } from '../kit/use-latest';
 import { createSnapshotStore } from '../services/snapshot-store';
 import { useDeferredSnapshot } from '../services/use-deferred-snapshot';
-import { appendParagraph, appendTranscript, prependRecalledMessage } from './add-to-draft';
+import { appendDictatedText, appendParagraph, prependRecalledMessage } from './add-to-draft';
 import type { ChatInputProps } from './chat-input-props';
 import { type ComposerStatus, getComposerStatus } from './composer-facts';
 import { getKeyAction } from './composer-key-actions';
 import type { CaretPlace } from './editor/prompt-field';
 import { createInputHistory } from './input-history';
-import { createPromptSubmission, type PromptSubmissionInputs } from './prompt-submission';
+import { createPromptSubmitter, type PromptSubmissionInputs } from './prompt-submission';
 import { useComposerFiles } from './use-composer-files';
 import { useDraftText } from './use-draft-text';
 
@@ -78,7 +78,7 @@ export function useComposer(props: ChatInputProps) {
       onStart: (text) => history.sent(latest().props.textPlace ?? '', text),
       onBusyChange: submitting.publish,
     };
-    const submission = createPromptSubmission(host);
+    const submission = createPromptSubmitter(host);
 
     const focusSoon = (isStillWanted = () => true) => {
       requestAnimationFrame(() => {
@@ -95,7 +95,7 @@ export function useComposer(props: ChatInputProps) {
 
     const transcribe = async () => {
       const transcript = await latest().recorder.stopAndTranscribe();
-      if (transcript) write(appendTranscript(read(), transcript));
+      if (transcript) write(appendDictatedText(read(), transcript));
       focusSoon();
       return transcript !== null;
     };
@@ -108,10 +108,10 @@ export function useComposer(props: ChatInputProps) {
        * Inserts the text that the user typed before the chat appeared, and sends its prompts. If the chat already has a
        * draft, nothing is sent, because the user couldn't see the draft when pressing Enter.
        */
-      take(earlyText: EarlyText) {
+      take(earlyText: TypeAheadText) {
         const draft = read();
         const isAlone = !factsFor(draft).hasContent;
-        const typed = joinEarlyText(earlyText);
+        const typed = joinTypeAheadText(earlyText);
         if (typed) write(appendParagraph(draft, typed));
         if (isAlone) submission.submitSoon(earlyText.sent);
       },
@@ -183,7 +183,7 @@ export function useComposer(props: ChatInputProps) {
   }, [recorder.isRecording, focusSoon]);
 
   const wantsFocus = useRef(props.autoFocus ?? false);
-  const awaitedField = useContext(EarlyInputContext);
+  const awaitedField = useContext(TypeAheadContext);
   useLayoutEffect(() => {
     const awaited = awaitedField.read();
     const keyboard = awaitedField.keyboard();

@@ -1,6 +1,6 @@
 import { type RefObject, useLayoutEffect, useMemo, useRef } from 'react';
 import { useLatest } from '../kit/use-latest';
-import { getSharedDraftKey } from '../services/navigation/chat-session-key';
+import { getNewChatDraftKey } from '../services/navigation/chat-session-key';
 
 /** The chat that a composer belongs to. */
 export interface ComposerChat {
@@ -41,7 +41,7 @@ export function useComposerDraftKey(
   return useMemo(
     () => ({
       key,
-      latest: () => activeConversationIdRef.current ?? getSharedDraftKey(latestKey()),
+      latest: () => activeConversationIdRef.current ?? getNewChatDraftKey(latestKey()),
     }),
     [key, activeConversationIdRef, latestKey],
   );

@@ -2,7 +2,7 @@ import { useQueryClient } from '@tanstack/react-query';
 import { useEffect, useRef, useState } from 'react';
 import { useProviderConfig } from '../account/use-provider-config';
 import { DraftStore } from '../composer/settings/draft-store';
-import { type EarlyText, joinEarlyText } from '../kit/early-input';
+import { joinTypeAheadText, type TypeAheadText } from '../kit/early-input';
 import { ProjectInvitationsProvider } from '../projects/invitations/project-invitations-provider';
 import { useCloseTabShortcut } from '../rail/use-close-tab-shortcut';
 import { useAccountDraft } from '../services/cloud/account-query-client';
@@ -16,18 +16,18 @@ import { createOverlayState } from './overlays';
 import { openConversation } from './selection/selection';
 import { useWorkspace } from './selection/use-workspace';
 import { SidePanelControls } from './top-bar/side-panel-controls';
-import { createUpdateStatus } from './updates/update-status';
+import { createUpdateStatusStore } from './updates/update-status';
 import { useAppShortcuts } from './use-app-shortcuts';
 import { useChatProps } from './use-chat-props';
 import { useFindInChat } from './use-find-in-chat';
 import { useOpenChatState } from './use-open-chat-state';
 import { usePublishFailureActions } from './use-publish-help';
-import { useRefreshKeys } from './use-refresh-keys';
+import { useRefreshCounters } from './use-refresh-keys';
 import { useScreenViewTracking } from './use-screen-views';
 import { useSettingsNavigation } from './use-settings';
 import { useSidePanel } from './use-side-panel';
 import { useSidebarProps } from './use-sidebar-props';
-import { useDictationAvailability } from './use-voice-input-offer';
+import { useOfferDictation } from './use-voice-input-offer';
 
 /** The window of a signed-in user. Stores what is currently selected, and passes each screen its properties. */
 export function App() {
@@ -35,11 +35,11 @@ export function App() {
   useEffect(() => subscribeCatalogChannel(client), [client]);
   const [confirmation] = useState(createConfirmationService);
   const [overlays] = useState(createOverlayState);
-  const [updates] = useState(createUpdateStatus);
+  const [updates] = useState(createUpdateStatusStore);
   useEffect(() => updates.follow(), [updates]);
   const drafts = useAccountDraft(DraftStore);
   const openSearch = () => overlays.search.publish(true);
-  const { sidebarKey, collaboratorKey, ...refresh } = useRefreshKeys();
+  const { sidebarKey, collaboratorKey, ...refresh } = useRefreshCounters();
   const { invalidateSidebar, accessChanged } = refresh;
 
   const workspace = useWorkspace(confirmation, refresh);
@@ -57,10 +57,10 @@ export function App() {
     publishHelp,
   );
   const find = useFindInChat(selection.project?.id ?? null);
-  const typedBefore = useRef<EarlyText | null>(null);
+  const typeAheadText = useRef<TypeAheadText | null>(null);
   const isHome = selection.page === 'home';
   useScreenViewTracking(selection);
-  useDictationAvailability();
+  useOfferDictation();
 
   const [projectRequest, setProjectRequest] = useState<'new' | 'import' | null>(null);
   const shared = { workspace, chat, panel, invalidateSidebar };
@@ -112,12 +112,12 @@ export function App() {
           searchProps={{
             onSelectConversation(chat, typed) {
               const { sessionKey } = owner.current;
-              typedBefore.current = typed;
+              typeAheadText.current = typed;
               panel.selectConversation(chat);
               if (owner.current.sessionKey !== sessionKey) return;
               // The chat was already open, so no new page will insert the typed text. Adds it to the draft instead.
-              typedBefore.current = null;
-              drafts.add(composerDraftScopeKey(chat.project_id, chat.id), joinEarlyText(typed));
+              typeAheadText.current = null;
+              drafts.add(composerDraftScopeKey(chat.project_id, chat.id), joinTypeAheadText(typed));
             },
             onSelectProject: tabsOwner.selectProjectInActiveTab,
             onNewConversation: panel.startConversation,
@@ -177,7 +177,7 @@ export function App() {
               findBarProps={find.findBarProps}
               panelProps={panel.layout}
               focusRequest={panel.focusRequest}
-              typedBefore={typedBefore}
+              typeAheadText={typeAheadText}
               retryProjects={hasNowhereToChat ? known.retryProjects : null}
               chatProps={chatProps}
             />

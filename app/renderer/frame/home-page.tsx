@@ -5,9 +5,9 @@ import { ChatPlaceholder } from '../chat/chat-placeholder';
 import { DraftStore } from '../composer/settings/draft-store';
 import { FindInChatBar } from '../conversation/find/find-in-chat-bar';
 import type { FindBarProps } from '../conversation/find/find-viewport';
-import { usePreloadedTurns } from '../conversation/thread/use-preloaded-turns';
+import { usePreloadTurns } from '../conversation/thread/use-preloaded-turns';
 import { ErrorBanner } from '../kit';
-import type { EarlyText } from '../kit/early-input';
+import type { TypeAheadText } from '../kit/early-input';
 import { PullRequestLinkProvider } from '../pull-requests/pull-request-links';
 import { ChatPageLayout, type ChatPageLayoutProps } from '../rail/panel/chat-page-layout';
 import { PanelPlaceholder } from '../rail/panel/panel-placeholder';
@@ -25,7 +25,7 @@ interface HomePageProps {
   /** Each new value moves the focus to the chat's message field. */
   focusRequest: number;
   /** Text that the user typed before the chat was opened. The chat's page inserts it into its message field. */
-  typedBefore: RefObject<EarlyText | null>;
+  typeAheadText: RefObject<TypeAheadText | null>;
   /** Only set if the projects could not be loaded. */
   retryProjects: (() => void) | null;
 }
@@ -55,20 +55,20 @@ export function HomePage({
   findBarProps,
   panelProps,
   focusRequest,
-  typedBefore,
+  typeAheadText,
   retryProjects,
 }: HomePageProps) {
   const drafts = useAccountDraft(DraftStore);
-  const turns = usePreloadedTurns(chatProps?.chatSessionKey, chatProps?.conversationId);
+  const turns = usePreloadTurns(chatProps?.chatSessionKey, chatProps?.conversationId);
   return (
     <main className="sheet">
       {chatProps ? (
         <PageSwitcher
           session={chatProps.chatSessionKey}
-          beginsWithText={chatProps.conversationId === null}
+          focusesTextField={chatProps.conversationId === null}
           focusRequest={focusRequest}
-          typedBefore={typedBefore}
-          keepText={(text) => {
+          typeAheadText={typeAheadText}
+          storeTypedText={(text) => {
             const { conversationId, activeProject, projectSurface } = chatProps;
             const projectId = activeProject?.id ?? projectSurface.projectId ?? null;
             drafts.add(composerDraftScopeKey(projectId, conversationId), text);

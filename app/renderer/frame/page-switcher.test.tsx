@@ -27,7 +27,7 @@ it.each([
   async (expected) => {
     const onSubmit = vi.fn(async () => {});
     const page = (session: string, until: Promise<void>) => (
-      <PageSwitcher session={session} beginsWithText placeholder="Skeleton">
+      <PageSwitcher session={session} focusesTextField placeholder="Skeleton">
         <ChatInput key={session} onSubmit={onSubmit} initialDraft={expected.draft} />
         <Slow until={until} />
       </PageSwitcher>
@@ -69,8 +69,8 @@ it('sends prompts that the user began to type in the search and finished before 
     render(
       <PageSwitcher
         session="one"
-        beginsWithText={false}
-        typedBefore={typedBefore}
+        focusesTextField={false}
+        typeAheadText={typedBefore}
         placeholder="Skeleton"
       >
         <ChatInput onSubmit={onSubmit} />
@@ -99,9 +99,9 @@ it('stores text that was typed for a chat page if the user leaves before it appe
   const page = (session: string) => (
     <PageSwitcher
       session={session}
-      beginsWithText
+      focusesTextField
       placeholder="Skeleton"
-      keepText={(text) => kept.push(`${session}: ${text}`)}
+      storeTypedText={(text) => kept.push(`${session}: ${text}`)}
     >
       <Slow until={session === 'one' ? drawn : never} />
     </PageSwitcher>
@@ -134,7 +134,12 @@ it('stores text that was typed for a chat page if the user leaves before it appe
 it('stores text that was typed for a chat page if it appears without a message field', async () => {
   const keepText = vi.fn();
   const page = (session: string, until: Promise<void>) => (
-    <PageSwitcher session={session} beginsWithText placeholder="Skeleton" keepText={keepText}>
+    <PageSwitcher
+      session={session}
+      focusesTextField
+      placeholder="Skeleton"
+      storeTypedText={keepText}
+    >
       <Slow until={until} />
     </PageSwitcher>
   );
@@ -159,7 +164,7 @@ it('moves the focus to the message field on request, unless the user is in a dia
       </AppModal>
       <PageSwitcher
         session={session}
-        beginsWithText={false}
+        focusesTextField={false}
         focusRequest={focusRequest}
         placeholder="Skeleton"
       >
@@ -193,7 +198,7 @@ it('moves the focus to the message field when the user types a letter outside of
       <AppModal open={isAsking}>
         <p>Sure?</p>
       </AppModal>
-      <PageSwitcher session="one" beginsWithText={false} placeholder="Skeleton">
+      <PageSwitcher session="one" focusesTextField={false} placeholder="Skeleton">
         <ChatInput onSubmit={async () => {}} />
         {/* biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it */}
         <pre tabIndex={0}>Code</pre>
@@ -228,7 +233,7 @@ it('keeps the focus in an open dialog while the next chat page loads', async () 
           <input aria-label="Search" />
         </div>
       </div>
-      <PageSwitcher session={session} beginsWithText placeholder="Skeleton">
+      <PageSwitcher session={session} focusesTextField placeholder="Skeleton">
         <Slow until={session === 'one' ? drawn : new Promise(() => {})} />
       </PageSwitcher>
     </>
@@ -246,7 +251,7 @@ it('keeps the focus where the user has moved it before the chat page appears', a
   const page = (session: string, until: Promise<void>) => (
     <>
       <button type="button">Project options</button>
-      <PageSwitcher session={session} beginsWithText placeholder="Skeleton">
+      <PageSwitcher session={session} focusesTextField placeholder="Skeleton">
         <ChatInput key={session} onSubmit={async () => {}} autoFocus />
         <Slow until={until} />
       </PageSwitcher>
@@ -278,7 +283,7 @@ it('focuses the message field when a dialog closes, unless the user moves the fo
       <AppModal open={isAsking}>
         <button type="button">OK</button>
       </AppModal>
-      <PageSwitcher session={session} beginsWithText placeholder="Skeleton">
+      <PageSwitcher session={session} focusesTextField placeholder="Skeleton">
         <ChatInput key={session} onSubmit={async () => {}} autoFocus />
       </PageSwitcher>
     </>
@@ -301,7 +306,7 @@ it('focuses the message field when a dialog closes, unless the user moves the fo
 
 it('moves the focus to the next chat, even if the previous chat gets the focus while the next one is loading', async () => {
   const page = (session: string, until: Promise<void>) => (
-    <PageSwitcher session={session} beginsWithText={false} placeholder="Skeleton">
+    <PageSwitcher session={session} focusesTextField={false} placeholder="Skeleton">
       <ChatInput key={session} onSubmit={async () => {}} />
       <Slow until={until} />
     </PageSwitcher>
@@ -331,7 +336,7 @@ it('moves the focus to the next chat, even if the previous chat gets the focus w
 
 it('returns the focus to a chat if the user goes back before the next one appears', async () => {
   const page = (session: string) => (
-    <PageSwitcher session={session} beginsWithText={false} placeholder="Skeleton">
+    <PageSwitcher session={session} focusesTextField={false} placeholder="Skeleton">
       <ChatInput key={session} onSubmit={async () => {}} />
       <Slow until={session === 'one' ? drawn : never} />
     </PageSwitcher>
@@ -356,7 +361,7 @@ it('gives the first chat of a window the focus and the text that was typed befor
   });
   await act(async () =>
     render(
-      <PageSwitcher session="one" beginsWithText={false} placeholder="Skeleton">
+      <PageSwitcher session="one" focusesTextField={false} placeholder="Skeleton">
         <ChatInput onSubmit={async () => {}} />
         <Slow until={drawn} />
       </PageSwitcher>,

@@ -7,7 +7,7 @@ import {
   useRef,
   useState,
 } from 'react';
-import { EarlyInputContext, type EarlyText, joinEarlyText } from '../kit/early-input';
+import { joinTypeAheadText, TypeAheadContext, type TypeAheadText } from '../kit/early-input';
 import { LeftPage } from '../kit/left-page';
 import { OPEN_SURFACE, SURFACE } from '../kit/open-surface';
 import { onBeforePageUnload } from '../services/on-before-page-unload';
@@ -24,17 +24,17 @@ const isCharacter = ({ key, ctrlKey, metaKey, altKey }: KeyboardEvent) =>
 interface PageSwitcherProps {
   session: string;
   /** Whether the next page moves the focus to its text field by itself. */
-  beginsWithText: boolean;
+  focusesTextField: boolean;
   /** Each new value moves the focus to the page's message field. */
   focusRequest?: number;
   /** Text that the user typed before the next page was requested. The page inserts it into its text field. */
-  typedBefore?: RefObject<EarlyText | null>;
+  typeAheadText?: RefObject<TypeAheadText | null>;
   /** Shown if rendering the next page takes long. Also shown before the first page, unless `beginsWithText` is true. */
   placeholder: ReactNode;
   /**
    * Stores the text that was typed for this page if the user leaves it, or closes the window, before the page appears.
    */
-  keepText?(text: string): void;
+  storeTypedText?(text: string): void;
   children: ReactNode;
 }
 
@@ -45,11 +45,11 @@ interface PageSwitcherProps {
  */
 export function PageSwitcher({
   session,
-  beginsWithText,
+  focusesTextField,
   focusRequest = 0,
-  typedBefore,
+  typeAheadText,
   placeholder,
-  keepText,
+  storeTypedText,
   children,
 }: PageSwitcherProps) {
   const drawnSession = useDeferredValue(session, null);
@@ -58,7 +58,7 @@ export function PageSwitcher({
   const page = useRef<HTMLDivElement>(null);
   const typeAheadField = useRef<HTMLTextAreaElement>(null);
   /** Null until the user has clicked on the invisible text field, or typed something. */
-  const typed = useRef<EarlyText | null>(null);
+  const typed = useRef<TypeAheadText | null>(null);
   const keyboard = useRef<'here' | 'elsewhere' | null>(null);
   const focusField = useRef<(() => void) | null>(null);
   const [awaitedField] = useState(() => ({
@@ -76,9 +76,9 @@ export function PageSwitcher({
     },
   }));
 
-  const awaited = useRef({ session, keepText });
+  const awaited = useRef({ session, keepText: storeTypedText });
   const [keepTyped] = useState(() => () => {
-    const text = typed.current ? joinEarlyText(typed.current) : '';
+    const text = typed.current ? joinTypeAheadText(typed.current) : '';
     typed.current = null;
     if (typeAheadField.current) typeAheadField.current.value = '';
     if (text) awaited.current.keepText?.(text);
@@ -97,20 +97,20 @@ export function PageSwitcher({
     // Stores the typed text if the new page has no message field. A page with such a field has already inserted the
     // text at this point.
     keepTyped();
-    awaited.current = { session, keepText };
+    awaited.current = { session, keepText: storeTypedText };
     keyboard.current = null;
     if (!isDrawn) {
-      if (typedBefore?.current && typeAheadField.current) {
-        typed.current = typedBefore.current;
-        typeAheadField.current.value = typedBefore.current.rest;
-        typedBefore.current = null;
+      if (typeAheadText?.current && typeAheadField.current) {
+        typed.current = typeAheadText.current;
+        typeAheadField.current.value = typeAheadText.current.rest;
+        typeAheadText.current = null;
       }
       const hasKeyboard = hadKeyboard || page.current?.contains(document.activeElement);
       // Leaves the focus in an open dialog or menu.
       const isElsewhere = document.activeElement?.closest(OPEN_SURFACE);
       // Whether this is a new window, in which the user hasn't moved the focus yet.
       const isFirst = drawnSession === null && document.activeElement === document.body;
-      if (hasKeyboard || isFirst || (beginsWithText && !isElsewhere))
+      if (hasKeyboard || isFirst || (focusesTextField && !isElsewhere))
         typeAheadField.current?.focus();
       // Removes the selection in the old page, so that its text can't be quoted or copied any more.
       const selection = getSelection();
@@ -145,7 +145,7 @@ export function PageSwitcher({
   useLayoutEffect(() => (isChange ? delayRequestsUntilRendered() : undefined), [isChange]);
 
   return (
-    <EarlyInputContext value={awaitedField}>
+    <TypeAheadContext value={awaitedField}>
       {/* Not inert: the browser would style all of the page anew at the very click. */}
       <div
         ref={page}
@@ -159,7 +159,7 @@ export function PageSwitcher({
         }}
       >
         <LeftPage value={!isDrawn}>
-          {isDrawn ? children : (drawn ?? (beginsWithText || placeholder))}
+          {isDrawn ? children : (drawn ?? (focusesTextField || placeholder))}
         </LeftPage>
       </div>
       {!isDrawn && drawn && (
@@ -197,6 +197,6 @@ export function PageSwitcher({
           }}
         />
       )}
-    </EarlyInputContext>
+    </TypeAheadContext>
   );
 }

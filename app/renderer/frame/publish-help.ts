@@ -1,7 +1,7 @@
 import type { NewChatDefaults } from '../projects/setup-chat';
 import { saveSetupKickoff } from '../projects/setup-kickoff-outbox';
 import { buildPublishRepairPrompt } from '../rail/publishing/remedies/repair-prompt';
-import type { PublishHelp } from '../rail/publishing/remedies/use-publish-failure-remedy';
+import type { PublishFailureActions } from '../rail/publishing/remedies/use-publish-failure-remedy';
 import type { SettingsSectionLink } from '../screen-interfaces';
 import { cloudApi } from '../services/cloud/cloud-api';
 import type { Conversation } from '../services/cloud/conversations/conversation';
@@ -20,7 +20,7 @@ export interface PublishFailureActionInputs {
 /** Creates the actions that are offered after a failed publish: opening the settings, and starting a repair chat. */
 export function createPublishFailureActions(
   getInputs: () => PublishFailureActionInputs,
-): PublishHelp {
+): PublishFailureActions {
   let isCreating = false;
   return {
     openSettings: (section) => getInputs().openSettings(section),

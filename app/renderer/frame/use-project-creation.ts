@@ -5,7 +5,7 @@ import type { Project } from '../services/cloud/projects/project';
 import type { ConversationActions } from './selection/conversation-actions';
 import type { SelectionStore } from './selection/selection-owner';
 import type { WorkspaceTabsStore } from './selection/workspace-tabs-owner';
-import { useNewChatDefaults } from './use-new-chat-defaults';
+import { useNewChatDefaultsGetter } from './use-new-chat-defaults';
 
 /**
  * Returns a function that creates a project from a folder and opens it. Then it also opens the project's first chat,
@@ -18,7 +18,7 @@ export function useProjectCreation(
   invalidateSidebar: () => void,
 ): (folderPath: string, options: CreateProjectOptions) => Promise<Project> {
   const client = useQueryClient();
-  const newChatDefaults = useNewChatDefaults();
+  const newChatDefaults = useNewChatDefaultsGetter();
   return (folderPath, options) =>
     createProject(folderPath, options, {
       client,

@@ -1,9 +1,9 @@
 import { useState } from 'react';
 import { useLatest } from '../kit/use-latest';
-import type { PublishHelp } from '../rail/publishing/remedies/use-publish-failure-remedy';
+import type { PublishFailureActions } from '../rail/publishing/remedies/use-publish-failure-remedy';
 import { createPublishFailureActions, type PublishFailureActionInputs } from './publish-help';
 import type { Workspace } from './selection/use-workspace';
-import { useNewChatDefaults } from './use-new-chat-defaults';
+import { useNewChatDefaultsGetter } from './use-new-chat-defaults';
 
 /**
  * Returns the actions that are offered after a failed publish. They use the state of the window at the time of the
@@ -13,11 +13,11 @@ export function usePublishFailureActions(
   { activeProject, projectSurface, actions }: Workspace,
   openSettings: PublishFailureActionInputs['openSettings'],
   invalidateSidebar: PublishFailureActionInputs['invalidateSidebar'],
-): PublishHelp {
+): PublishFailureActions {
   const latest = useLatest<PublishFailureActionInputs>({
     project: activeProject,
     projectPath: projectSurface.projectPath ?? null,
-    newChatDefaults: useNewChatDefaults(),
+    newChatDefaults: useNewChatDefaultsGetter(),
     openConversation: actions.selectConversation,
     openSettings,
     invalidateSidebar,

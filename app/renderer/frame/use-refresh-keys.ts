@@ -8,7 +8,7 @@ const MIN_INTERVAL_MS = 100;
  * Returns keys for the sidebar and for the list of collaborators, and functions that change these keys. Each list is
  * loaded again when its key changes.
  */
-export function useRefreshKeys() {
+export function useRefreshCounters() {
   const [sidebarKey, setSidebarKey] = useState(0);
   const [collaboratorKey, setCollaboratorKey] = useState(0);
   const [throttle] = useState(() =>

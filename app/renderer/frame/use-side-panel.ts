@@ -1,5 +1,5 @@
 import { useEffect, useState, useSyncExternalStore } from 'react';
-import type { PublishHelp } from '../rail/publishing/remedies/use-publish-failure-remedy';
+import type { PublishFailureActions } from '../rail/publishing/remedies/use-publish-failure-remedy';
 import { useWorkspaceSurfaces } from '../rail/use-workspace-surfaces';
 import type { Conversation } from '../services/cloud/conversations/conversation';
 import type { ProviderAvailability } from '../services/cloud/credentials/model-selection';
@@ -17,7 +17,7 @@ export function useSidePanel(
   latestUserText: () => string | null,
   modelCatalog: ProviderAvailability,
   { confirm }: ConfirmationService,
-  publishHelp: PublishHelp,
+  publishHelp: PublishFailureActions,
 ) {
   const { actions, conversation, projectSurface, selection } = workspace;
   const { conversationId } = selection;

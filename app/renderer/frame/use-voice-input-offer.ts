@@ -3,7 +3,7 @@ import { useEntitlements } from '../account/billing/use-managed-credits';
 import { voiceInputAvailability } from '../services/voice-input-availability';
 
 /** Offers dictation once the cloud service has confirmed that it is available. */
-export function useDictationAvailability(): void {
+export function useOfferDictation(): void {
   const { isSuccess, decision } = useEntitlements();
   const isOffered = isSuccess && decision('voice_input')?.enabled !== false;
   useLayoutEffect(() => voiceInputAvailability.publish(isOffered), [isOffered]);

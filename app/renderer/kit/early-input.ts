@@ -1,7 +1,7 @@
 import { createContext } from 'react';
 
 /** Text that the user typed while a page was still loading, for the page's main text field. */
-export interface EarlyText {
+export interface TypeAheadText {
   /** The prompts that the user submitted with Enter, in this order. */
   sent: string[];
   /** The text typed after the last Enter. */
@@ -9,13 +9,13 @@ export interface EarlyText {
 }
 
 /** Joins the prompts and the text after them, each as a paragraph of its own. */
-export const joinEarlyText = ({ sent, rest }: EarlyText): string =>
+export const joinTypeAheadText = ({ sent, rest }: TypeAheadText): string =>
   [...sent, rest].filter(Boolean).join('\n\n');
 
 /** Passes what the user typed while a page was loading, and the keyboard focus, to the page's main text field. */
-export const EarlyInputContext = createContext({
+export const TypeAheadContext = createContext({
   /** Returns the text that was typed while the page was loading, or null if there is none. */
-  read: (): EarlyText | null => null,
+  read: (): TypeAheadText | null => null,
   /**
    * Returns whether the keyboard focus is in the loading page ('here') or elsewhere. Returns null if the user hasn't
    * used the keyboard.

@@ -12,26 +12,26 @@ export type FocusPlace = {
   before: FocusPlace | null;
 };
 
-const placesBeforeSurface = new WeakMap<Element, FocusPlace | null>();
+const placesBeforeOverlay = new WeakMap<Element, FocusPlace | null>();
 
 /**
  * Stores where the focus was before a menu or dialog opened, so that `returnFocusTo` can move it back there if the menu
  * or dialog no longer exists.
  */
-export function storeFocusBeforeSurface(surface: Element, previousFocus: FocusPlace | null): void {
-  placesBeforeSurface.set(surface, previousFocus);
+export function storeFocusBeforeOverlay(overlay: Element, previousFocus: FocusPlace | null): void {
+  placesBeforeOverlay.set(overlay, previousFocus);
 }
 
 export function getFocusPlace(element: Element | null | undefined): FocusPlace | null {
   if (!(element instanceof HTMLElement) || element === document.body) return null;
   const path: FocusPlace['path'] = [];
   let child: Element = element;
-  while (child.parentElement && child !== document.body && !placesBeforeSurface.has(child)) {
+  while (child.parentElement && child !== document.body && !placesBeforeOverlay.has(child)) {
     const parent = child.parentElement;
     path.push({ parent, index: [...parent.children].indexOf(child) });
     child = parent;
   }
-  return { element, path, before: placesBeforeSurface.get(child) ?? null };
+  return { element, path, before: placesBeforeOverlay.get(child) ?? null };
 }
 
 /**

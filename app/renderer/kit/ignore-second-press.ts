@@ -14,7 +14,7 @@ const isActivation = ({ key, target }: KeyboardEvent) =>
  * Otherwise, it could press a button that has just appeared in the same place. Also ignores the repeated events of a
  * key that is held down.
  */
-export function ignoreSecondPressOutside(
+export function ignoreSecondPressOutsideElement(
   pressed: Element,
   { timeStamp, detail }: Pick<UIEvent, 'timeStamp' | 'detail'>,
 ): void {
@@ -47,7 +47,8 @@ export function ignoreSecondPressOutside(
  */
 export function ignoreDoubleClickOutside(field: Element | null) {
   if (!field) return;
-  const keep = () => ignoreSecondPressOutside(field, { timeStamp: performance.now(), detail: 1 });
+  const keep = () =>
+    ignoreSecondPressOutsideElement(field, { timeStamp: performance.now(), detail: 1 });
   keep();
   return keep;
 }

@@ -53,7 +53,7 @@ export { IconButton } from './icon-button';
 export { Input } from './input';
 export { isModalOpen } from './is-modal-open';
 export { prefersReducedMotion } from './media';
-export { getHeightInMessageCorner, keepClearOfMessages, keepMessagesAbove } from './message-corner';
+export { getToastOffset, keepToastsAbove, setToastOffset } from './message-corner';
 export { useMotionPresence } from './motion-presence';
 export { observeSize } from './observe-size';
 export { OverflowTooltip } from './overflow-tooltip';

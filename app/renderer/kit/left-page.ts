@@ -7,7 +7,7 @@ export const LeftPage = createContext(false);
  * Returns the current value. After the user has left the page, keeps returning the last value from before, because
  * shared state may already belong to the next page while this one is still visible.
  */
-export function useValueUntilPageLeft<Value>(current: Value): Value {
+export function useValueFrozenOnPageLeave<Value>(current: Value): Value {
   const isLeft = useContext(LeftPage);
   const lastValue = useRef(current);
   useLayoutEffect(() => {

@@ -16,7 +16,7 @@ function getRightEdge(element: HTMLElement): number {
   return edge;
 }
 
-export function getHeightInMessageCorner(controls: HTMLElement): number {
+export function getToastOffset(controls: HTMLElement): number {
   const { top, bottom, height } = controls.getBoundingClientRect();
   const isInCorner =
     height > 0 &&
@@ -28,7 +28,7 @@ export function getHeightInMessageCorner(controls: HTMLElement): number {
 const reserved = new Map<Element, number>();
 
 /** Keeps the toasts above these controls. Call it again with a height of 0 to undo this. */
-export function keepMessagesAbove(controls: Element, height: number): void {
+export function setToastOffset(controls: Element, height: number): void {
   if (height > 0) reserved.set(controls, height);
   else reserved.delete(controls);
   document
@@ -37,13 +37,13 @@ export function keepMessagesAbove(controls: Element, height: number): void {
 }
 
 /** A `ref` for controls that may be where toasts appear. Moves the toasts above the controls. */
-export function keepClearOfMessages(controls: HTMLElement | null) {
+export function keepToastsAbove(controls: HTMLElement | null) {
   if (!controls) return;
   const stopObserving = observeSize([controls], () =>
-    keepMessagesAbove(controls, getHeightInMessageCorner(controls)),
+    setToastOffset(controls, getToastOffset(controls)),
   );
   return () => {
     stopObserving();
-    keepMessagesAbove(controls, 0);
+    setToastOffset(controls, 0);
   };
 }

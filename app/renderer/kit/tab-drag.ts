@@ -1,5 +1,5 @@
 import { prefersReducedMotion } from './media';
-import { findNearestSlot, moveItem } from './tab-order';
+import { findNearestSlotIndex, moveItem } from './tab-order';
 
 export const tabInstanceAttribute = 'data-side-panel-tab-instance-id';
 const pickerTabId = 'new-tab';
@@ -79,7 +79,7 @@ export function startTabDrag(
 
   const moveTabs = () => {
     const offset = pointerX - startX + viewport.scrollLeft - startScroll;
-    target = findNearestSlot(slots, startSlot + offset);
+    target = findNearestSlotIndex(slots, startSlot + offset);
     moveItem([...tabs.keys()], from, target).forEach((tabIndex, slotIndex) => {
       const tab = tabs[tabIndex];
       if (!tab) return;

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { findNearestSlot, moveItem } from './tab-order';
+import { findNearestSlotIndex, moveItem } from './tab-order';
 
 it.each([
   [-50, 0],
@@ -7,7 +7,7 @@ it.each([
   [51, 1],
   [900, 2],
 ])('a tab that is dropped at position %i gets the nearest slot (index %i)', (position, slot) => {
-  expect(findNearestSlot([0, 100, 250], position)).toBe(slot);
+  expect(findNearestSlotIndex([0, 100, 250], position)).toBe(slot);
 });
 
 it('moving an item in a list keeps the order of the others', () => {

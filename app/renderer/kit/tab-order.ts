@@ -2,7 +2,7 @@
  * Returns the index of the slot whose start is nearest to a position. If two slots are equally near, returns the lower
  * index.
  */
-export function findNearestSlot(slots: readonly number[], position: number): number {
+export function findNearestSlotIndex(slots: readonly number[], position: number): number {
   let nearest = 0;
   slots.forEach((start, index) => {
     const nearestStart = slots[nearest] ?? start;

@@ -2,7 +2,7 @@ import { type FocusEvent, useLayoutEffect, useRef } from 'react';
 import { type FocusPlace, getFocusPlace, returnFocusTo } from './focus-place';
 
 /** Keeps the keyboard focus near the removed element when one of the `items` disappears. */
-export function useFocusAfterRemoval(items: unknown) {
+export function useFocusNeighborAfterRemoval(items: unknown) {
   const focused = useRef<FocusPlace>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: must run whenever an item may have been removed
   useLayoutEffect(() => {

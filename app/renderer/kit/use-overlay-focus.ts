@@ -3,9 +3,9 @@ import {
   type FocusPlace,
   getFocusPlace,
   returnFocusTo,
-  storeFocusBeforeSurface,
+  storeFocusBeforeOverlay,
 } from './focus-place';
-import { ignoreSecondPressOutside } from './ignore-second-press';
+import { ignoreSecondPressOutsideElement } from './ignore-second-press';
 import { useLatest } from './use-latest';
 import { runOnceWindowHasFocus } from './window-focus';
 
@@ -60,7 +60,7 @@ export function useOverlayFocus(open: boolean, focus: SurfaceFocus = {}) {
     if (!open || !surface) return;
     const opener = latest().hasTrigger ? triggerOf(surface) : null;
     const wayBack = opener ? getFocusPlace(opener) : previousFocus.current;
-    storeFocusBeforeSurface(surface, wayBack);
+    storeFocusBeforeOverlay(surface, wayBack);
     openSurfaces.push(surface);
     isPressOnTop.current = true;
     const onPress = () => {
@@ -68,7 +68,8 @@ export function useOverlayFocus(open: boolean, focus: SurfaceFocus = {}) {
     };
     document.addEventListener('pointerdown', onPress, true);
     // Ignores the second click of a double click, which would reach the page below. A key press has the `detail` 0.
-    const onClick = (event: MouseEvent) => event.detail && ignoreSecondPressOutside(surface, event);
+    const onClick = (event: MouseEvent) =>
+      event.detail && ignoreSecondPressOutsideElement(surface, event);
     surface.addEventListener('click', onClick, true);
 
     const returnFocus = () => {

@@ -9,7 +9,7 @@ interface VirtualizedRowsOptions {
    * The number of rows to render. Must be higher than the number of visible rows, so that the keyboard can reach the
    * rows next to them.
    */
-  onPage: number;
+  rowsToRender: number;
   before: number;
   /** The first visible row when the list opens. */
   opening?: number;
@@ -22,17 +22,19 @@ interface VirtualizedRowsOptions {
 export function useVirtualizedRows({
   count,
   rowHeight,
-  onPage,
-  before,
-  opening = 0,
+  rowsToRender,
+  before: rowsAbove,
+  opening: initialFirstRow = 0,
 }: VirtualizedRowsOptions) {
-  const [firstInSight, setFirstInSight] = useState(opening);
+  const [firstInSight, setFirstInSight] = useState(initialFirstRow);
   const [focused, setFocused] = useState(-1);
   const hasPageBeenIdle = useHasPageBeenIdle();
-  const first = Math.max(0, firstInSight - before);
+  const first = Math.max(0, firstInSight - rowsAbove);
   const countUntilWindowEnd = firstInSight - first + Math.ceil(window.innerHeight / rowHeight);
   // Renders the rows below the visible area later, so that the page appears sooner.
-  const renderedCount = hasPageBeenIdle ? onPage : Math.min(onPage, countUntilWindowEnd);
+  const renderedCount = hasPageBeenIdle
+    ? rowsToRender
+    : Math.min(rowsToRender, countUntilWindowEnd);
   const end = Math.min(count, first + renderedCount);
   const isRendered = (index: number) => (index >= first && index < end) || index === focused;
   return {

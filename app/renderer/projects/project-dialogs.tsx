@@ -1,6 +1,6 @@
 import { useSyncExternalStore } from 'react';
 import { ConfirmDialog } from '../kit';
-import { useLastValue } from '../kit/use-last-value';
+import { useLastNonNullValue } from '../kit/use-last-value';
 import type { AddProjectFlow } from './add-project-flow';
 import { SetupEnvironmentModal } from './setup-environment-modal';
 import { StartProjectModal } from './start-project-modal';
@@ -13,9 +13,11 @@ interface ProjectDialogsProps {
 /** The dialogs for adding a project. */
 export function ProjectDialogs({ adding, desktopSetupPending }: ProjectDialogsProps) {
   const question = useSyncExternalStore(adding.question.subscribe, adding.question.getSnapshot);
-  const failedSetup = useLastValue(question?.kind === 'late-setup' ? question : undefined);
-  const movedQuestion = useLastValue(question?.kind === 'moved' ? question : undefined);
-  const withoutGit = useLastValue(question?.kind === 'missing-git' ? question : undefined)?.folder;
+  const failedSetup = useLastNonNullValue(question?.kind === 'late-setup' ? question : undefined);
+  const movedQuestion = useLastNonNullValue(question?.kind === 'moved' ? question : undefined);
+  const withoutGit = useLastNonNullValue(
+    question?.kind === 'missing-git' ? question : undefined,
+  )?.folder;
   return (
     <>
       <StartProjectModal

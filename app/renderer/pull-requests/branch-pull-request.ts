@@ -1,6 +1,6 @@
 import {
   asBoolean,
-  asFields,
+  asRecord,
   asText,
   type Fields,
   parseEntries,
@@ -38,7 +38,7 @@ export type HostPullRequest = {
 } & Partial<Record<(typeof OPTIONAL_FIELDS)[number], unknown>>;
 
 export function readPullRequest(value: unknown): HostPullRequest | undefined {
-  const fields = asFields(value);
+  const fields = asRecord(value);
   if (!fields) return undefined;
   const { number, url, state, headSha } = fields;
   if (typeof number !== 'number' || typeof url !== 'string' || typeof state !== 'string') {
@@ -57,7 +57,7 @@ export function readPullRequest(value: unknown): HostPullRequest | undefined {
 const OBSERVATIONS = ['found', 'none', 'multiple'] as const;
 
 function readScope(value: unknown) {
-  const fields = asFields(value);
+  const fields = asRecord(value);
   const repository = asText(fields?.repository);
   const headOwner = asText(fields?.headOwner);
   const branch = asText(fields?.branch);

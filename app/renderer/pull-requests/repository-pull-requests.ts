@@ -1,8 +1,8 @@
 import {
   asBoolean,
-  asFields,
   asList,
   asNumber,
+  asRecord,
   asText,
   asTexts,
   type Fields,
@@ -119,7 +119,7 @@ export function createRepositoryPullRequestReader(run: typeof runHostOperation) 
       );
       if ('error' in outcome) return { success: false, error: outcome.error };
       const { success, error, pullRequest } = outcome.result;
-      const fields = asFields(pullRequest);
+      const fields = asRecord(pullRequest);
       if (!success || !fields) return { success: false, error: asText(error) };
       return { success: true, pullRequest: readDetails(fields) };
     },

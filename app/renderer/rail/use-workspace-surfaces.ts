@@ -16,13 +16,13 @@ import { BackgroundTasksOwner } from './background/background-tasks-owner';
 import type { BackgroundWork } from './background/background-work';
 import { useDelegatedAgentRuns } from './background/use-delegated-agent-runs';
 import { useProjectTasks } from './board/use-project-tasks';
-import { getBrowserPlace } from './browser/browser-place';
+import { getBrowserScope } from './browser/browser-place';
 import { BrowserWorkspaceController } from './browser/browser-workspace-controller';
 import { FileTabsOwner } from './files/file-tabs-owner';
 import type { ChatPageLayoutProps } from './panel/chat-page-layout';
 import { PanelTabs } from './panel-tabs';
 import type { PublishFlowInputs } from './publishing/publish-flow';
-import type { PublishHelp } from './publishing/remedies/use-publish-failure-remedy';
+import type { PublishFailureActions } from './publishing/remedies/use-publish-failure-remedy';
 import { useProjectPublishing } from './publishing/use-project-publishing';
 import { RightRailOwner, type RightRailView } from './state/rail-owner';
 
@@ -41,7 +41,7 @@ interface WorkspaceInputs {
   modelCatalog: ProviderAvailability;
   confirm: PublishFlowInputs['confirm'];
   /** Helps the user when publishing fails. */
-  publishHelp: PublishHelp;
+  publishHelp: PublishFailureActions;
   /** Whether the chat is on screen. */
   isShown: boolean;
 }
@@ -96,7 +96,7 @@ export function useWorkspaceSurfaces({
   // Must run before the other effects. Otherwise, the pages of the previous chat would be shown for the new chat.
   useLayoutEffect(() =>
     browser.enter(
-      getBrowserPlace(projectSurface, conversationId, conversation),
+      getBrowserScope(projectSurface, conversationId, conversation),
       chatSessionKey,
       conversation?.status === 'archived',
     ),

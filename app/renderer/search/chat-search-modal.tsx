@@ -11,8 +11,8 @@ import {
   useState,
 } from 'react';
 import { AppModal, classNames, Icon, IconButton } from '../kit';
-import type { EarlyText } from '../kit/early-input';
-import { ignoreSecondPressOutside } from '../kit/ignore-second-press';
+import type { TypeAheadText } from '../kit/early-input';
+import { ignoreSecondPressOutsideElement } from '../kit/ignore-second-press';
 import { cloudApi } from '../services/cloud/cloud-api';
 import type { Conversation } from '../services/cloud/conversations/conversation';
 import { getDistinctProjectName, type Project } from '../services/cloud/projects/project';
@@ -32,7 +32,7 @@ const LONGEST_QUERY = 256;
 interface ChatSearchProps {
   onClose(): void;
   /** Opens the chat. `typed` contains what the user has typed after choosing it. */
-  onSelectConversation(conversation: Conversation, typed: EarlyText): void;
+  onSelectConversation(conversation: Conversation, typed: TypeAheadText): void;
   onSelectProject(project: Project): void;
   onNewConversation(): void;
   /** Absent if the settings can't be opened. */
@@ -182,7 +182,7 @@ function ChatSearch(props: ChatSearchProps) {
       if (!isHere) return;
       event.preventDefault();
       // Ignores a second press of Enter, because it would send the draft in the chat that opens.
-      ignoreSecondPressOutside(target as Element, event);
+      ignoreSecondPressOutsideElement(target as Element, event);
       chooseItem(active);
     } else if ((event.metaKey || event.ctrlKey) && followShortcut(key)) {
       event.preventDefault();

@@ -1,6 +1,6 @@
 import { LoaderCircle } from 'lucide-react';
 import { Icon, PickerItem, PickerPanel } from '../kit';
-import { useLastValue } from '../kit/use-last-value';
+import { useLastNonNullValue } from '../kit/use-last-value';
 import type { SidebarAction } from './sidebar-action';
 
 function ActionItem<Subject>({
@@ -48,8 +48,8 @@ export function ActionMenu<Subject>({
   label: string;
   onClose(): void;
 }) {
-  const lastSubject = useLastValue(subject);
-  const lastAnchor = useLastValue(anchor);
+  const lastSubject = useLastNonNullValue(subject);
+  const lastAnchor = useLastNonNullValue(anchor);
   if (!lastSubject) return null;
   return (
     <PickerPanel

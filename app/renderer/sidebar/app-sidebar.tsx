@@ -17,9 +17,9 @@ import { useSidebarActions } from './actions/use-sidebar-actions';
 import { SidebarActiveIndicator } from './active-indicator';
 import type { AppSidebarProps } from './app-sidebar-props';
 import { ConversationAttentionTracker } from './attention/use-conversation-attention';
-import { useWatchedChats } from './attention/use-watched-chats';
+import { useChatsToCheckForAttention } from './attention/use-watched-chats';
 import { useCollapsedProjects } from './collapsed-groups';
-import { requestAndDetectSavedCopy, SIDEBAR_REQUESTS } from './data/detect-saved-copy';
+import { requestAndDetectOfflineCopy, SIDEBAR_REQUESTS } from './data/detect-saved-copy';
 import { useSidebarState } from './data/use-sidebar-state';
 import { useSidebarMenus } from './open-menu';
 import { SidebarConversationRow } from './rows/sidebar-conversation-row';
@@ -28,7 +28,7 @@ import { useRowHandlers } from './rows/use-row-handlers';
 import { ProjectSelectorWorkspace } from './selector/project-selector-workspace';
 import { SidebarActionList } from './sidebar-action-list';
 import type { SidebarState } from './sidebar-state';
-import { emptyWorkspaceState, useReportProjects } from './use-report-projects';
+import { emptyWorkspaceState, useProjectCallbacks } from './use-report-projects';
 
 /**
  * Returns the project with the details that only the loaded list contains, such as the project's folder on this
@@ -48,7 +48,7 @@ function withLocalDetails(project: Project | null, projects: readonly Project[])
 }
 
 async function retryLoading(state: SidebarState): Promise<void> {
-  const { isCopy } = await requestAndDetectSavedCopy(SIDEBAR_REQUESTS, () =>
+  const { isCopy } = await requestAndDetectOfflineCopy(SIDEBAR_REQUESTS, () =>
     Promise.all([
       state.projectsLoadFailed && state.loadProjects({ fresh: true }),
       state.retryPinnedRead(),
@@ -83,7 +83,7 @@ function AccountSidebar({ userId, ...frame }: AppSidebarProps & { userId: string
 
   const retry = useLatestCallback(() => retryLoading(state));
   const { adding, isAdding, isDesktopSetupPending } = useAddProjectFlow(state, frame);
-  useReportProjects(state, isAdding, retry, frame);
+  useProjectCallbacks(state, isAdding, retry, frame);
   useEffect(() => {
     if (!projectRequest) return;
     onProjectRequestHandled();
@@ -142,7 +142,7 @@ function AccountSidebar({ userId, ...frame }: AppSidebarProps & { userId: string
     onOpenExistingFolder: () => void adding.openExistingFolder(),
   };
 
-  const followed = useWatchedChats(
+  const followed = useChatsToCheckForAttention(
     state.pinnedConversations,
     activeGroup?.conversations,
     state.loadedConversations,

@@ -13,8 +13,8 @@ type Surface = 'splash' | 'recovery' | 'login' | 'app';
 const LOADER_AFTER_MS = 1000;
 const RECOVERY_AFTER_MS = 8000;
 
-export function getGateScreen(status: AuthStatus, isLongUnknown: boolean): Surface {
-  if (status === 'unknown') return isLongUnknown ? 'recovery' : 'splash';
+export function getScreenForAuthStatus(status: AuthStatus, isUnknownTooLong: boolean): Surface {
+  if (status === 'unknown') return isUnknownTooLong ? 'recovery' : 'splash';
   return status === 'authenticated' ? 'app' : 'login';
 }
 
@@ -34,7 +34,7 @@ function useIsUnknownFor(milliseconds: number, status: AuthStatus): boolean {
 /** Shows the application if the user is signed in, and otherwise the login page. */
 export function AuthGate({ children }: { children: ReactNode }) {
   const { status } = useAuth();
-  const surface = getGateScreen(status, useIsUnknownFor(RECOVERY_AFTER_MS, status));
+  const surface = getScreenForAuthStatus(status, useIsUnknownFor(RECOVERY_AFTER_MS, status));
   const isSlow = useIsUnknownFor(LOADER_AFTER_MS, status);
 
   useEffect(() => {

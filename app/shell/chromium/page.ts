@@ -191,8 +191,8 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
     this.scripted = scripted;
     const releaseRequests = interceptRequests(session, {
       ...this.options,
-      whenScripted: scripted,
-      isNavigationHeldBack: (url) => {
+      whenScriptsInstalled: scripted,
+      isNavigationBlocked: (url) => {
         this.isNavigating = false;
         if (url === startPage || this.expected.has(url)) return false;
         return this.isPreventedByListener('will-navigate', url);

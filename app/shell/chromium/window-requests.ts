@@ -10,12 +10,12 @@ export interface WindowRequestsOptions {
   interfaceServer: InterfaceServer;
   windowSession: WindowSession;
   /** Returns whether to prevent the page from navigating to this address. */
-  isNavigationHeldBack: (url: string) => boolean;
+  isNavigationBlocked: (url: string) => boolean;
   /**
    * Settles when the shell's scripts are installed. All documents wait for it, because they would lack the scripts
    * otherwise.
    */
-  whenScripted: Promise<unknown>;
+  whenScriptsInstalled: Promise<unknown>;
 }
 
 export const toHeaderEntries = (headers: Record<string, string>) =>
@@ -28,7 +28,12 @@ export const toHeaderEntries = (headers: Record<string, string>) =>
  */
 export function interceptRequests(
   session: ProtocolSession,
-  { interfaceServer, windowSession, isNavigationHeldBack, whenScripted }: WindowRequestsOptions,
+  {
+    interfaceServer,
+    windowSession,
+    isNavigationBlocked,
+    whenScriptsInstalled,
+  }: WindowRequestsOptions,
 ): Unsubscribe {
   const { connection } = session;
 
@@ -59,9 +64,9 @@ export function interceptRequests(
     const { url } = request;
     const isDocument = resourceType === 'Document';
     const isNavigation = isDocument && frameId === session.targetId && !redirectedRequestId;
-    if (isNavigation && isNavigationHeldBack(url)) return refuse(requestId, 'Aborted');
+    if (isNavigation && isNavigationBlocked(url)) return refuse(requestId, 'Aborted');
     if (!windowSession.allowsRequest(url)) return refuse(requestId, 'BlockedByClient');
-    if (isDocument && !(await succeeds(whenScripted))) return refuse(requestId, 'Failed');
+    if (isDocument && !(await succeeds(whenScriptsInstalled))) return refuse(requestId, 'Failed');
 
     const response = url.startsWith(`${INTERFACE_ORIGIN}/`)
       ? await interfaceServer.answer(url, isDocument)

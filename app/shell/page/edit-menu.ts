@@ -1,4 +1,4 @@
-import { addLastListener } from './last-listener';
+import { addListenerAfterOthers } from './last-listener';
 
 /**
  * The style of the menu, with the application's colors if the page defines them, otherwise with the system's.
@@ -133,7 +133,7 @@ function openMenu(items: MenuItem[], x: number, y: number): () => void {
 /** Replaces the browser's context menu with one for editing text. Where there is no text, no menu opens. */
 export function installEditMenu(paste: () => void): void {
   let close = () => {};
-  addLastListener('contextmenu', (event) => {
+  addListenerAfterOthers('contextmenu', (event) => {
     if (event.defaultPrevented) return;
     event.preventDefault();
     close();

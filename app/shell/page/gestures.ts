@@ -1,4 +1,4 @@
-import { addLastListener } from './last-listener';
+import { addListenerAfterOthers } from './last-listener';
 
 /** Elements that may do something with the selected text, so that a click on them must not deselect it. */
 const INTERACTIVE_ELEMENTS =
@@ -30,7 +30,7 @@ export function disableBrowserGestures(): void {
   }
 
   // Removes the selection after a click on an element whose text can't be selected. The browser would keep it.
-  addLastListener('mousedown', (event) => {
+  addListenerAfterOthers('mousedown', (event) => {
     const [target] = event.composedPath();
     const selection = document.getSelection();
     // Keeps a collapsed selection, which is only the text cursor, because the user may have just clicked in a field.
@@ -40,7 +40,7 @@ export function disableBrowserGestures(): void {
   });
 
   // Prevents links and images from being dragged, unless the application has made them draggable.
-  addLastListener('dragstart', (event) => {
+  addListenerAfterOthers('dragstart', (event) => {
     const [target] = event.composedPath();
     const dragged = target instanceof Element && target.closest('a, img, [draggable="true"]');
     if (dragged && !dragged.matches('[draggable="true"]')) event.preventDefault();

@@ -1,5 +1,5 @@
 import type { CopiedContent } from '../guest-messages';
-import { addLastListener } from './last-listener';
+import { addListenerAfterOthers } from './last-listener';
 
 function getSelectedContent(): CopiedContent {
   const field = document.activeElement;
@@ -53,7 +53,7 @@ export function watchSelectedText(onSelected: (text: string) => void): void {
  * page copies. Returns a function that puts the user's content into the browser's clipboard, so that the page
  * can paste it.
  */
-export function watchClipboard(
+export function connectClipboard(
   onCopied: (content: CopiedContent) => void,
 ): (content: CopiedContent) => void {
   let contentToPaste: CopiedContent | null = null;
@@ -87,8 +87,8 @@ export function watchClipboard(
     },
     true,
   );
-  addLastListener('copy', report);
-  addLastListener('cut', report);
+  addListenerAfterOthers('copy', report);
+  addListenerAfterOthers('cut', report);
 
   return (content) => {
     contentToPaste = content;

@@ -41,7 +41,7 @@ export const TYPING_EVENTS = [
  * Forwards what the user types into an invisible text field to the guest page. Returns the function that
  * handles the field's events.
  */
-export function forwardTyping(
+export function createTypingForwarder(
   field: HTMLTextAreaElement,
   send: (frame: MessageFromGuestElement) => void,
 ): (event: Event) => void {

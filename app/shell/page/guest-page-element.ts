@@ -8,7 +8,7 @@ import type {
 import { GuestCanvas } from './guest-canvas';
 import { GuestDialog } from './guest-dialog';
 import { forwardFileDrops } from './guest-drop';
-import { forwardTyping } from './guest-keyboard';
+import { createTypingForwarder } from './guest-keyboard';
 import { isKeyForGuestPage } from './guest-keys';
 import { watchElementLayout } from './guest-layout';
 import { forwardMouseEvents } from './guest-pointer';
@@ -105,7 +105,7 @@ export abstract class GuestPageElement extends HTMLElement implements GuestEleme
     });
     forwardMouseEvents(view, send);
     forwardFileDrops(view, send);
-    this.takeTyping = forwardTyping(this.field, send);
+    this.takeTyping = createTypingForwarder(this.field, send);
     this.field.addEventListener('blur', () => this.list.dismiss());
     // Moves the focus to the page's dialog, if one is open, because the page accepts no keys until the dialog is
     // closed.

@@ -30,7 +30,7 @@ function closePicker(box: HTMLInputElement): void {
  */
 export function watchPickerFields(
   openPicker: (field: PickerField) => void,
-): (value: string) => void {
+): (chosenValue: string) => void {
   let openField: HTMLInputElement | null = null;
 
   const replacePicker = (field: HTMLInputElement) => {

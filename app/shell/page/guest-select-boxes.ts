@@ -1,5 +1,5 @@
 import type { SelectBox } from '../guest-messages';
-import { addLastListener } from './last-listener';
+import { addListenerAfterOthers } from './last-listener';
 
 const isOpeningKey = ({ key, altKey }: KeyboardEvent) =>
   [' ', 'Enter', 'F4'].includes(key) || (altKey && /^Arrow(Up|Down)$/.test(key));
@@ -31,7 +31,7 @@ function describeSelectBox(select: HTMLSelectElement): SelectBox {
  */
 export function watchSelectBoxes(
   showList: (box: SelectBox | null) => void,
-): (index: number | null) => void {
+): (chosenIndex: number | null) => void {
   let open: HTMLSelectElement | null = null;
 
   const toggleList = (event: Event) => {
@@ -50,10 +50,10 @@ export function watchSelectBoxes(
     showList(null);
   };
 
-  addLastListener('mousedown', (event) => {
+  addListenerAfterOthers('mousedown', (event) => {
     if (event.button === 0) toggleList(event);
   });
-  addLastListener('keydown', (event) => {
+  addListenerAfterOthers('keydown', (event) => {
     if (isOpeningKey(event)) toggleList(event);
   });
   window.addEventListener('scroll', close, { capture: true, passive: true });

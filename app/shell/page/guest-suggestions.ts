@@ -1,5 +1,5 @@
 import type { SelectBox } from '../guest-messages';
-import { addLastListener } from './last-listener';
+import { addListenerAfterOthers } from './last-listener';
 
 const TEXT_FIELD_WITH_LIST =
   'input:is(:not([type]), [type="text" i], [type="search" i], [type="url" i], [type="tel" i], [type="email" i], [type="number" i])[list]';
@@ -45,7 +45,7 @@ function describeSuggestions(field: HTMLInputElement): SelectBox {
  */
 export function watchSuggestions(
   showList: (box: SelectBox | null) => void,
-): (index: number | null) => void {
+): (chosenIndex: number | null) => void {
   let open: HTMLInputElement | null = null;
 
   const close = () => {
@@ -68,9 +68,9 @@ export function watchSuggestions(
     open = field;
     showList(box);
   };
-  addLastListener('click', updateSuggestions);
-  addLastListener('input', updateSuggestions);
-  addLastListener('keydown', (event) => {
+  addListenerAfterOthers('click', updateSuggestions);
+  addListenerAfterOthers('input', updateSuggestions);
+  addListenerAfterOthers('keydown', (event) => {
     if (event.key === 'ArrowDown' && !event.defaultPrevented && getTextField(event))
       updateSuggestions(event);
     // Closes the list, because Enter confirms the text that is in the field.

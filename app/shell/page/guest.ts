@@ -9,7 +9,7 @@ import {
   RECORDING_REQUESTED,
 } from '../guest-messages';
 import { isPrintShortcut, isReloadShortcut } from './browser-keys';
-import { watchClipboard, watchSelectedText } from './guest-clipboard';
+import { connectClipboard, watchSelectedText } from './guest-clipboard';
 import { GuestConnection } from './guest-connection';
 import { watchCursorAndTooltip } from './guest-cursor';
 import { blockExternalProgramsInFrames } from './guest-external-programs';
@@ -19,7 +19,7 @@ import { watchSelectBoxes } from './guest-select-boxes';
 import { watchSuggestions } from './guest-suggestions';
 import { watchTitleAndFavicons } from './guest-title-and-favicons';
 import type { GuestEndpoint } from './guest-transport';
-import { addLastListener } from './last-listener';
+import { addListenerAfterOthers } from './last-listener';
 
 declare const shellLink: GuestLink<GuestEndpoint>;
 
@@ -37,7 +37,7 @@ shellLink.provide(connection);
 const choose = watchSelectBoxes((box) => connection.notify({ kind: 'select-box', box }));
 const chooseSuggestion = watchSuggestions((box) => connection.notify({ kind: 'select-box', box }));
 const enter = watchPickerFields((box) => connection.notify({ kind: 'value-box', box }));
-const fillClipboard = watchClipboard((content) => connection.notify({ kind: 'copied', content }));
+const fillClipboard = connectClipboard((content) => connection.notify({ kind: 'copied', content }));
 watchSelectedText((text) => connection.notify({ kind: 'marked', text }));
 // Reports title and icons only for the page itself, not for embedded frames.
 if (window === window.top) {
@@ -63,13 +63,13 @@ blockExternalProgramsInFrames(refuseProgram);
 
 watchCursorAndTooltip((under) => connection.notify({ kind: 'cursor', ...under }));
 // Disables the browser's own context menu, which would open in an invisible window and block the page there.
-addLastListener('contextmenu', (event) => event.preventDefault());
+addListenerAfterOthers('contextmenu', (event) => event.preventDefault());
 // Prevents the browser from pasting the text that was last selected in a guest page. The guest element pastes the text
 // that the user has selected in any program.
-addLastListener('mouseup', (event) => {
+addListenerAfterOthers('mouseup', (event) => {
   if (event.button === 1) event.preventDefault();
 });
-addLastListener('keydown', (event) => {
+addListenerAfterOthers('keydown', (event) => {
   if (!event.isTrusted || event.defaultPrevented) return;
   if (isPrintShortcut(event)) connection.notify({ kind: 'printing' });
   if (!isReloadShortcut(event)) return;

@@ -1,6 +1,6 @@
 import type { PageNotice } from '../page-messages';
 import type { PageConnection } from './connection';
-import { addLastListener } from './last-listener';
+import { addListenerAfterOthers } from './last-listener';
 
 type Disposition = Extract<PageNotice, { name: 'new-window' }>['disposition'];
 
@@ -49,7 +49,7 @@ const isEditable = (target: EventTarget | null) =>
  * Prevents the page from opening windows or leaving the application, and reports each attempt to the main process. If
  * the main process closed the new windows instead, they would be visible for a moment.
  */
-export function guardNavigation(connection: PageConnection): void {
+export function blockAndReportNavigation(connection: PageConnection): void {
   const reportNewWindow = (url: string, disposition: Disposition) =>
     connection.notify({ name: 'new-window', url, disposition });
 
@@ -61,8 +61,8 @@ export function guardNavigation(connection: PageConnection): void {
     event.preventDefault();
     reportNewWindow(link.url, disposition);
   };
-  addLastListener('click', onClick);
-  addLastListener('auxclick', onClick);
+  addListenerAfterOthers('click', onClick);
+  addListenerAfterOthers('auxclick', onClick);
 
   window.open = (url = '', target = '') => {
     const address = new URL(url, document.baseURI).href;
@@ -94,6 +94,6 @@ export function guardNavigation(connection: PageConnection): void {
     event.preventDefault();
     if (event.dataTransfer) event.dataTransfer.dropEffect = 'none';
   };
-  addLastListener('dragover', preventDrop);
-  addLastListener('drop', preventDrop);
+  addListenerAfterOthers('dragover', preventDrop);
+  addListenerAfterOthers('drop', preventDrop);
 }

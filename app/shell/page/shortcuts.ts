@@ -2,7 +2,7 @@ import type { PageKey } from '../page-messages';
 import { isBrowserShortcut, isReloadShortcut } from './browser-keys';
 import type { PageConnection } from './connection';
 import { isKeyForGuestPage } from './guest-keys';
-import { addLastListener } from './last-listener';
+import { addListenerAfterOthers } from './last-listener';
 
 const mayBeShortcut = ({ key, ctrlKey, metaKey, altKey, isComposing }: KeyboardEvent) =>
   !isComposing &&
@@ -65,7 +65,7 @@ export function interceptShortcuts(connection: PageConnection, serverUrl: string
     true,
   );
 
-  addLastListener('keydown', (event) => {
+  addListenerAfterOthers('keydown', (event) => {
     if (event.defaultPrevented) return;
     if (isReloadShortcut(event)) {
       // Reloads the page with a script. If the browser itself did it, the main process would think that the window is

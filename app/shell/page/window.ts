@@ -7,7 +7,7 @@ import { PageConnection } from './connection';
 import { installEditMenu } from './edit-menu';
 import { disableBrowserGestures } from './gestures';
 import { blockInputBehindDialog } from './modal-input-blocking';
-import { guardNavigation } from './navigation-guard';
+import { blockAndReportNavigation } from './navigation-guard';
 import { interceptShortcuts } from './shortcuts';
 import type { PageEndpoint } from './transport';
 import { reportWindowState, setWindowIcon } from './window-state';
@@ -24,7 +24,7 @@ inspect(connection.receive);
 shellLink.provide(connection);
 // Must be called first, so that it can block events before the other listeners receive them.
 blockInputBehindDialog(connection);
-guardNavigation(connection);
+blockAndReportNavigation(connection);
 interceptShortcuts(connection, shellLink.road);
 disableBrowserGestures();
 installEditMenu(() => connection.notify({ name: 'paste' }));

@@ -14,12 +14,12 @@ const LATEST_FAILURE_MS = 30_000;
 /**
  * Opens something for the user with another program, which keeps running after this process has ended. Rejects if the
  * program can't be started or fails within four seconds. If it fails later, but within 30 seconds, `onLateFailure` is
- * called. `openedThing` is the name for error messages, such as "your browser".
+ * called. `nameInErrors` is the name for error messages, such as "your browser".
  */
 export function openWithProgram(
   program: string,
   parameters: string[],
-  openedThing = 'it',
+  nameInErrors = 'it',
   env: Record<string, string> = {},
   onLateFailure: () => void = () => {},
 ): Promise<void> {
@@ -46,7 +46,7 @@ export function openWithProgram(
       else
         reject(
           new Error(
-            `The system could not open ${openedThing} (${program} exited with code ${code}).`,
+            `The system could not open ${nameInErrors} (${program} exited with code ${code}).`,
           ),
         );
     });

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { moveUrlToOriginOf, sameLoopbackOrigin } from '../../../shared/loopback-url';
+import { copyOriginToUrl, sameLoopbackOrigin } from '../../../shared/loopback-url';
 import type { GuestContents } from '../../../shell';
 import { isBlankBrowserUrl, normalizeAndValidateBrowserUrl } from '../contract/browser-url';
 import type { BrowserWorkspaceStateSnapshot } from '../contract/browser-workspace';
@@ -226,7 +226,7 @@ export class WorkspaceTabs {
       if (!page || !(isAtNewUrl || sameLoopbackOrigin(page, previousUrl))) continue;
       // The address is changed immediately, because the window searches for the app's tab as soon as the preview is
       // running.
-      if (!isAtNewUrl) tab.url = moveUrlToOriginOf(newUrl, page);
+      if (!isAtNewUrl) tab.url = copyOriginToUrl(newUrl, page);
       // If the tab has no guest page, the new address is loaded when the user or an agent opens the tab.
       const guest = this.guests.get(workspaceId, tab.tabId);
       if (workspace && guest) void this.guests.load(workspace, tab, guest, tab.url, 'nobody');

@@ -91,7 +91,7 @@ export interface OwnFilesQuestion {
 export const MAX_NAMES_IN_QUESTION = 1000;
 
 /** Describes the files that the user has to decide about. `listNames` formats a list of their names. */
-export function describeOwnFiles(
+export function describeUserFiles(
   { ownFiles = [], reworkedFiles = [] }: OwnFilesQuestion,
   listNames = (names: readonly string[]) => names.join(', '),
 ): string {

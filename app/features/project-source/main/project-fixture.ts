@@ -5,9 +5,11 @@ import { runGit } from '../../../../base/node/git/run-git-fixture';
 import { removeFolderWithRetries } from '../../../../base/node/remove-folder-fixture';
 
 /** Creates a folder that is removed after the test. */
-export async function makeFolder(onEnd: (end: () => Promise<void>) => void): Promise<string> {
+export async function createTemporaryFolder(
+  registerCleanup: (end: () => Promise<void>) => void,
+): Promise<string> {
   const folder = await realpath(await mkdtemp(join(tmpdir(), 'project-')));
-  onEnd(() => removeFolderWithRetries(folder));
+  registerCleanup(() => removeFolderWithRetries(folder));
   return folder;
 }
 
@@ -16,14 +18,14 @@ export async function makeFolder(onEnd: (end: () => Promise<void>) => void): Pro
  * folder, it copies the first repository that it has created. In any other folder, it creates a new one, and commits
  * the files that are there.
  */
-export function copyFirstRepository(
-  make: (folder: string) => Promise<void>,
+export function createCachedRepositoryFactory(
+  createRepository: (folder: string) => Promise<void>,
 ): (folder: string) => Promise<void> {
   let first: Promise<[path: string, content: Buffer | null][]> | undefined;
   return async (folder) => {
-    if ((await readdir(folder)).length > 0) return make(folder);
+    if ((await readdir(folder)).length > 0) return createRepository(folder);
     if (!first) {
-      first = make(folder).then(() => readTree(folder));
+      first = createRepository(folder).then(() => readTree(folder));
       await first;
       return;
     }
@@ -51,7 +53,7 @@ async function readTree(folder: string): Promise<[path: string, content: Buffer 
   );
 }
 
-export const makeRepository = copyFirstRepository(async (folder) => {
+export const makeRepository = createCachedRepositoryFactory(async (folder) => {
   await runGit(['init', '-qb', 'main'], folder);
   await commitFile(folder, 'readme.md', 'A project');
 });

@@ -13,7 +13,7 @@ export interface HandoffAccount {
   assertSame: () => void;
   /**
    * Returns the token for the next request. If nobody is signed in, throws an error with this message, or with that of
-   * `captureHandoffAccount` by default.
+   * `getHandoffAccount` by default.
    */
   token: (signInFirst?: string) => Promise<string>;
   /**
@@ -23,7 +23,7 @@ export interface HandoffAccount {
   lastToken: () => Promise<string>;
 }
 
-export async function captureHandoffAccount(
+export async function getHandoffAccount(
   { getAccessToken, getManagedAccountId }: AccountOptions,
   signInMessage: string,
 ): Promise<HandoffAccount> {

@@ -10,9 +10,9 @@ import { readFileIfPresent, removeFileIfPresent } from '../../../../base/node/pr
 import { resolveProjectCheckoutRegistration } from '../../project-source/main/checkouts/checkout-registration';
 import type { CheckoutServices } from '../../project-source/main/checkouts/checkout-services';
 import {
-  captureDesktopSession,
   checked,
   type DesktopSession,
+  getDesktopSession,
 } from '../../project-source/main/checkouts/desktop-scope';
 import { API_REQUEST_TIMEOUT_MS, callHandoffService } from './call-handoff-service';
 import { createEnvironmentWithoutGitVariables } from './source/workspace';
@@ -75,7 +75,7 @@ async function openOwnerContext(
   options: CloudLocalCheckoutOptions,
   conversationId: string,
 ): Promise<OwnerContext> {
-  const scope = captureDesktopSession(options);
+  const scope = getDesktopSession(options);
   const userId = options.getCheckoutLinkAuth()?.accountId;
   if (!scope || scope === 'other-account' || !userId) {
     throw new Error('Wait for this computer to connect before moving locally.');

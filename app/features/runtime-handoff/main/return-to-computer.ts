@@ -24,7 +24,7 @@ import {
   RECOVERY_REQUEST_TIMEOUT_MS,
   readHandoffStatus,
 } from './call-handoff-service';
-import { captureHandoffAccount, type HandoffAccount } from './handoff-account';
+import { getHandoffAccount, type HandoffAccount } from './handoff-account';
 import { NOT_REGISTERED, type RuntimeHandoffIpcOptions } from './handoff-options';
 import type { LocalCheckoutHandle } from './local-checkout';
 import { openVostrelGitWorkspace } from './managed-source';
@@ -39,7 +39,7 @@ import { readHandoffGitHubCredential, readOrigin } from './source/github-credent
 import { recoverInterruptedCheckout } from './source/interrupted-checkout';
 import { checkoutFromVostrelGit } from './source/managed-checkout';
 import { createGitHubSourceHost } from './source/source-host';
-import { getSourceRules } from './source/source-rules';
+import { getCheckoutRequirements } from './source/source-rules';
 import { type HandoffWorkspace, openHandoffWorkspace } from './source/workspace';
 import { type HandoffSourceState, loadState, statePath, writeHandoffRecord } from './source-state';
 import { waitForGitHubSave } from './wait-for-save';
@@ -81,7 +81,7 @@ class LocalReturn {
     const workspace = await this.openSource();
     if (!this.created) {
       await recoverInterruptedCheckout(workspace);
-      await getSourceRules(workspace).assertClean(workspace);
+      await getCheckoutRequirements(workspace).assertClean(workspace);
     }
 
     const current = await this.readStatus();
@@ -391,7 +391,7 @@ export async function returnChatToComputer(
   returningChats.add(conversationId);
   let move: LocalReturn | undefined;
   try {
-    move = new LocalReturn(options, request, await captureHandoffAccount(options, SIGN_IN_FIRST));
+    move = new LocalReturn(options, request, await getHandoffAccount(options, SIGN_IN_FIRST));
     return { success: true, handoff: await move.run(), projectPath: move.checkout };
   } catch (failure) {
     const error = messageOf(failure);

@@ -9,11 +9,11 @@ import { CodexOAuthStore } from 'vostrel-sidecar-runtime/services/codex-oauth-st
 import { SETTING } from '../../../../base/common/setting-names';
 import { createTestAccessToken } from '../../session/test-tokens';
 import { createAccountPaths } from '../account-paths';
-import { createDetectedSignInFiles } from '../detected-sign-in-files';
+import { createSignInDetectionStorage } from '../detected-sign-in-files';
 import { codexModelIdsFromValidResponse } from './codex-models';
 import { MachineCredentials } from './machine-credentials';
 import { canReuseMachineDetection } from './reuse-detection';
-import { createSignInDetectionEnvironmentGetter } from './sign-in-detection-environment';
+import { delayEnvironmentUntilInstalled } from './sign-in-detection-environment';
 
 let home: string;
 let catalog: Server;
@@ -47,7 +47,7 @@ afterEach(async () => {
   await rm(home, { recursive: true });
 });
 
-const files = () => createDetectedSignInFiles(createAccountPaths(home));
+const files = () => createSignInDetectionStorage(createAccountPaths(home));
 const detector = () => new MachineCredentials(home, files());
 const detect = () => detector().getMachineCredentials('ann', env);
 
@@ -229,11 +229,7 @@ it("detecting sign-ins waits only once for the installation of the agents' progr
   const setup = new Promise<void>((resolve) => {
     finish = resolve;
   });
-  const getEnvironment = createSignInDetectionEnvironmentGetter(
-    setup,
-    async () => ({ A: '1' }),
-    50,
-  );
+  const getEnvironment = delayEnvironmentUntilInstalled(setup, async () => ({ A: '1' }), 50);
   const both = [getEnvironment(), getEnvironment()].map((asked) =>
     expect(asked).rejects.toThrow('still being installed'),
   );

@@ -21,7 +21,7 @@ const states = createSnapshotStore<ReadonlyMap<string, CreditsNudgeState>>(new M
 const hidingChatCount = createSnapshotStore(0);
 
 /** Hides the suggestion in the sidebar while `isHidden` is true. */
-export function useHideSidebarNudge(isHidden: boolean): void {
+export function useHideProviderNudge(isHidden: boolean): void {
   useLayoutEffect(() => {
     if (!isHidden) return;
     hidingChatCount.publish((count) => count + 1);

@@ -13,10 +13,10 @@ const keyOfAccount = () => `vostrel.unsaved-defaults.${authSession.getState().us
  * Stores defaults on this device until the cloud service has saved them. Returns a function that removes the stored
  * defaults.
  */
-export function storeUnsavedPreferences(defaults: Partial<UserPreferences>): () => void {
+export function storeUnsavedPreferences(preferences: Partial<UserPreferences>): () => void {
   const storage = getWindowStorage('localStorage');
   const key = keyOfAccount();
-  const text = JSON.stringify(defaults);
+  const text = JSON.stringify(preferences);
   writeStoredText(storage, key, text);
   return () => {
     // Keeps newer defaults that were stored in the meantime.

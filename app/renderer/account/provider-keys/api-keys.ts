@@ -3,14 +3,14 @@ import { toast } from '../../kit';
 import { getFailureMessage } from '../../services/cloud/errors/failure-text';
 import { localKeys } from '../../services/platform/local-keys';
 import { createSnapshotStore } from '../../services/snapshot-store';
-import { type KeyProvider, type KeysState, keyFields } from './key-rows';
+import { type ApiKeysState, type KeyProvider, keyFields } from './key-rows';
 
 /**
  * The timeout for reloading the credentials after a key was saved. After a timeout, the form shows the change later.
  */
 const READ_TIMEOUT_MS = 3000;
 
-const UNTOUCHED: KeysState = {
+const UNTOUCHED: ApiKeysState = {
   drafts: { anthropic: '', openai: '' },
   shown: { anthropic: false, openai: false },
   busy: null,
@@ -20,7 +20,7 @@ const UNTOUCHED: KeysState = {
 /** Creates the state and the actions of the API key fields. Unsaved keys exist only in this state. */
 export function createApiKeyForm(onCredentialStateChanged: () => Promise<unknown>) {
   const { getSnapshot, publish, subscribe } = createSnapshotStore(UNTOUCHED);
-  const change = (changes: Partial<KeysState>) =>
+  const change = (changes: Partial<ApiKeysState>) =>
     publish((current) => ({ ...current, ...changes }));
 
   const edit = (provider: KeyProvider, draft: string) =>

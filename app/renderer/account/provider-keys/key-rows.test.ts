@@ -1,8 +1,8 @@
 import { expect, it } from 'vitest';
 import type { ValidationStatus } from '../../../shared/channels/credentials';
-import { createKeyRowView, guessKeyProvider, type KeysState } from './key-rows';
+import { type ApiKeysState, createApiKeyRowView, guessKeyProvider } from './key-rows';
 
-const state = (changes: Partial<KeysState> = {}): KeysState => ({
+const state = (changes: Partial<ApiKeysState> = {}): ApiKeysState => ({
   drafts: { anthropic: '', openai: '' },
   shown: { anthropic: false, openai: false },
   busy: null,
@@ -12,7 +12,7 @@ const state = (changes: Partial<KeysState> = {}): KeysState => ({
 const typed = (anthropic: string) => ({ drafts: { anthropic, openai: '' } });
 const saving = { busy: { provider: 'openai', operation: 'save' } } as const;
 
-it.each<[string, ValidationStatus | null, Partial<KeysState>, string, boolean]>([
+it.each<[string, ValidationStatus | null, Partial<ApiKeysState>, string, boolean]>([
   ['no new key', null, {}, 'Save', false],
   ['only spaces', null, typed('  '), 'Save', false],
   ['a new key', null, typed('key'), 'Save', true],
@@ -29,7 +29,7 @@ it.each<[string, ValidationStatus | null, Partial<KeysState>, string, boolean]>(
   ['a saved key and a new one', 'unverified', typed('key'), 'Save replacement', true],
 ])('shows the right button for %s', (_case, saved, changes, verb, isOffered) => {
   const entry = { provider: 'anthropic', configured: true, validation_status: saved ?? 'valid' };
-  const row = createKeyRowView('anthropic', state(changes), { providers: saved ? [entry] : [] });
+  const row = createApiKeyRowView('anthropic', state(changes), { providers: saved ? [entry] : [] });
   expect(row.saved).toBe(saved);
   expect(row.action).toMatchObject({
     name: `${verb} Anthropic API key`,
@@ -40,8 +40,8 @@ it.each<[string, ValidationStatus | null, Partial<KeysState>, string, boolean]>(
 
 it("shows a key's error only in the row of its provider, without the provider's name", () => {
   const failed = state({ error: { provider: 'openai', message: 'OpenAI: Unknown key.' } });
-  expect(createKeyRowView('openai', failed, null).error).toBe('Unknown key.');
-  expect(createKeyRowView('anthropic', failed, null).error).toBeNull();
+  expect(createApiKeyRowView('openai', failed, null).error).toBe('Unknown key.');
+  expect(createApiKeyRowView('anthropic', failed, null).error).toBeNull();
 });
 
 it.each([

@@ -31,7 +31,7 @@ export const guessKeyProvider = (key: string): KeyProvider | null => {
   return text.startsWith('sk-ant-') ? 'anthropic' : 'openai';
 };
 
-export interface KeysState {
+export interface ApiKeysState {
   drafts: Record<KeyProvider, string>;
   /** Whether the unsaved key is visible in its field. */
   shown: Record<KeyProvider, boolean>;
@@ -40,7 +40,7 @@ export interface KeysState {
   error: { provider: KeyProvider; message: string } | null;
 }
 
-export interface KeyRowView {
+export interface ApiKeyRowView {
   /** The result of checking the saved key, or null if there is none. */
   saved: ValidationStatus | null;
   placeholder: string;
@@ -52,11 +52,11 @@ export interface KeyRowView {
 const withoutLabel = (message: string, label: string) =>
   message.startsWith(`${label}: `) ? message.slice(label.length + 2) : message;
 
-export function createKeyRowView(
+export function createApiKeyRowView(
   provider: KeyProvider,
-  { drafts, busy, error }: KeysState,
+  { drafts, busy, error }: ApiKeysState,
   readiness: Pick<ProviderConfiguration, 'providers'> | null,
-): KeyRowView {
+): ApiKeyRowView {
   const { label, placeholder } = keyFields[provider];
   const entry = readiness?.providers.find((known) => known.provider === provider);
   const saved = entry?.configured ? (entry.validation_status ?? 'unverified') : null;

@@ -1,6 +1,6 @@
 import type { PausableWork } from '../../../../base/common/pausable-work';
 import { type DiffHunk, parseHunksInSteps } from '../../transcript/files/read-hunks';
-import { parseCombinedDiffHeader } from './diff-header';
+import { parseCombinedDiffPath } from './diff-header';
 import { unquoteGitPath } from './git-quoted-path';
 import {
   formatRenamedPath,
@@ -45,7 +45,7 @@ export function* parseChangeSetFromDiff(
   const untracked: FileDiff[] = [];
   const conflicted: string[] = [];
   for (const section of splitDiffSections(diff)) {
-    const conflict = parseCombinedDiffHeader(section.split('\n', 1)[0] ?? '');
+    const conflict = parseCombinedDiffPath(section.split('\n', 1)[0] ?? '');
     if (conflict !== null) {
       conflicted.push(conflict);
       continue;
@@ -77,7 +77,7 @@ const UNMERGED = /^\* Unmerged path (.+)$/;
 function findConflict(diff: string, path: string): string | null {
   for (const section of splitDiffSections(diff)) {
     const [first = ''] = section.split('\n', 1);
-    if (parseCombinedDiffHeader(first) === path) return withoutLastLineFeed(getHunksText(section));
+    if (parseCombinedDiffPath(first) === path) return withoutLastLineFeed(getHunksText(section));
     const unmerged = UNMERGED.exec(first)?.[1];
     if (unmerged && unquoteGitPath(unmerged) === path) return first;
   }

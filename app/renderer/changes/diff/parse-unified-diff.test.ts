@@ -5,12 +5,12 @@ import { runSynchronously } from '../../../../base/common/pausable-work';
 import { runGit } from '../../../../base/node/git/run-git-fixture';
 import {
   commitFile,
-  makeFolder,
+  createTemporaryFolder,
   makeRepository,
 } from '../../../features/project-source/main/project-fixture';
 import '../../node-timers-fixture';
 import { fileDiffFromText, parseChangeSetFromDiff } from './changed-file';
-import { parseCombinedDiffHeader, parseDiffGitHeader } from './diff-header';
+import { parseCombinedDiffPath, parseDiffGitHeader } from './diff-header';
 import { decodeGitQuotedPath } from './git-quoted-path';
 import { type DiffFile, parseUnifiedDiff, splitDiffSections } from './parse-unified-diff';
 
@@ -36,7 +36,7 @@ it('parses quoted and unquoted paths in diff headers', () => {
     const read = parseDiffGitHeader(line);
     expect(read && [read.oldPath, read.newPath], line).toEqual(paths);
   }
-  expect(parseCombinedDiffHeader(String.raw`diff --cc "\303\251"`)).toBe('é');
+  expect(parseCombinedDiffPath(String.raw`diff --cc "\303\251"`)).toBe('é');
 });
 
 describe('parsing a diff', () => {
@@ -77,7 +77,7 @@ describe('parsing a diff', () => {
 
 describe('parsing the output of git', () => {
   async function makeProject() {
-    const folder = await makeFolder(onTestFinished);
+    const folder = await createTemporaryFolder(onTestFinished);
     await makeRepository(folder);
     const git = (...args: string[]) =>
       runGit(['-c', 'user.name=A', '-c', 'user.email=a@b', ...args], folder);

@@ -4,7 +4,7 @@ import {
   splitIntoChunks,
 } from '../../../../base/common/pausable-work';
 import { type DiffHunk, type HunkLine, parseHunksInSteps } from '../../transcript/files/read-hunks';
-import { type DiffPaths, parseCombinedDiffHeader, parseDiffGitHeader } from './diff-header';
+import { type DiffPaths, parseCombinedDiffPath, parseDiffGitHeader } from './diff-header';
 import { unquoteGitPath } from './git-quoted-path';
 
 export type DiffFileStatus = 'modified' | 'added' | 'deleted' | 'renamed' | 'untracked';
@@ -68,7 +68,7 @@ function countLines(lines: readonly HunkLine[], countedKind: HunkLine['kind']): 
 export function* parseDiffSection(section: string): PausableWork<DiffFile | null> {
   const patch = getHunksText(section);
   const [first = '', ...header] = section.slice(0, section.length - patch.length).split('\n');
-  const conflicted = parseCombinedDiffHeader(first);
+  const conflicted = parseCombinedDiffPath(first);
   const headerPaths =
     conflicted === null ? parseDiffGitHeader(first) : { oldPath: conflicted, newPath: conflicted };
   if (!headerPaths) return null;

@@ -5,7 +5,7 @@ import type {
   ManagedCustodyState,
 } from '../../../features/project-source/contract/custody';
 import type { Project } from '../../services/cloud/projects/project';
-import { type CodeBackupInputs, useCodeBackup } from './use-code-backup';
+import { type CodeBackupInputs, useCodeBackupControls } from './use-code-backup';
 
 const showSupportChat = vi.hoisted(() => vi.fn());
 vi.mock('../../services/support-chat/support-chat', () => ({
@@ -54,7 +54,9 @@ async function open(facts: Partial<CodeBackupInputs> = {}, route = 'forge') {
     describeChat: () => ({}),
     ...facts,
   };
-  const hook = renderHook((inputs: CodeBackupInputs) => useCodeBackup(inputs), { initialProps });
+  const hook = renderHook((inputs: CodeBackupInputs) => useCodeBackupControls(inputs), {
+    initialProps,
+  });
   const shown = render(null);
   const draw = () => shown.rerender(hook.result.current);
   await act(async () => {});

@@ -33,10 +33,13 @@ const LABELS: Partial<Record<RuntimeHandoffPhase, string>> = {
  * Returns the message to show above the composer: either the bar's own message, or a message about moving the chat
  * between this computer and the cloud.
  */
-export function getHandoffNotice(handoff: HandoffFacts, barNotice: string | null): string | null {
+export function getHandoffNotice(
+  handoff: HandoffFacts,
+  gitBarNotice: string | null,
+): string | null {
   const { phase, direction, failureReason, localPreviewError } = handoff;
   if (handoff.migrationMessage) return handoff.migrationMessage;
-  if (barNotice) return barNotice;
+  if (gitBarNotice) return gitBarNotice;
   if (direction === 'to_local' && phase === 'failed' && failureReason) {
     return `VM handoff failed: ${failureReason}`;
   }

@@ -30,7 +30,7 @@ export interface CodeBackupInputs {
  * Backs up the chat's project, and returns the controls for that, which are shown at the end of the bar under the
  * prompt.
  */
-export function useCodeBackup(inputs: CodeBackupInputs): ReactNode {
+export function useCodeBackupControls(inputs: CodeBackupInputs): ReactNode {
   const { project, conversationId, runsOnThisDevice, isAgentBusy } = inputs;
   const latest = useLatest(inputs);
   const path = project?.path ?? null;

@@ -4,7 +4,7 @@ import type {
   SourceStorageProvider,
 } from '../../../features/project-source/contract/custody';
 import { getCodeBackupsApi } from '../../services/platform/main-process';
-import { readDeclinedProjects } from './declined-projects';
+import { readProjectsWithDeclinedBackup } from './declined-projects';
 
 export interface BackedUpProject {
   projectId: string | null;
@@ -44,7 +44,7 @@ async function probe(
 ): Promise<RouteResult> {
   const sourceProvider = asProvider(provider);
   const response = await getCodeBackupsApi()?.custodyProbe?.(projectPath, {
-    declined: readDeclinedProjects().includes(projectId),
+    declined: readProjectsWithDeclinedBackup().includes(projectId),
     ...(sourceProvider && { sourceProvider }),
   });
   if (!response) return NOTHING;

@@ -5,7 +5,7 @@ import { reloadProjectIfLinked } from '../../services/placement/refresh-linked-p
 import { getCodeBackupsApi } from '../../services/platform/main-process';
 import { platformService } from '../../services/platform/platform-service';
 import { AGENT_RESOLVES_CONFLICTS } from '../git-context/use-git-actions';
-import { useOwnChangesDialog } from '../git-context/use-own-files-question';
+import { useUserChangesDialog } from '../git-context/use-own-files-question';
 import type { GitNotice } from './git-notice';
 import {
   type CommitMessageContext,
@@ -44,7 +44,7 @@ export function useGitHubSync(inputs: GitHubSyncInputs) {
     isGitHubSyncInFlight(project.id),
   );
   const [syncedAt, setSyncedAt] = useState<number | null>(null);
-  const { ask: askAboutOwnFiles, dialog } = useOwnChangesDialog();
+  const { ask: askAboutOwnFiles, dialog } = useUserChangesDialog();
   /** The number of the current request. Results of earlier requests are ignored. */
   const request = useRef(0);
   const dismissal = useRef<ReturnType<typeof setTimeout>>(undefined);

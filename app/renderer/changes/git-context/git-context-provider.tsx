@@ -13,7 +13,7 @@ import type { PullRequestMetadata } from '../../../features/project-source/contr
 import { useLatestCallback } from '../../kit/use-latest-callback';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import { remoteHostConversationId } from '../../services/placement/conversation-placement';
-import { type CheckoutPlace, useChangeSource } from '../source/change-source';
+import { type CheckoutLocation, useChangeSource } from '../source/change-source';
 import { createGitActionViewStore, type GitActionViewStore } from './git-action-view-store';
 
 interface GitContextValue {
@@ -44,13 +44,13 @@ interface OpenCheckout {
   remoteConversationId: string | null;
 }
 
-const NOWHERE: CheckoutPlace = { projectPath: null, remoteConversationId: null };
+const NOWHERE: CheckoutLocation = { projectPath: null, remoteConversationId: null };
 
 /**
  * Returns the location of the checkout whose git state is shown. Ignores the local folder if the chat works on another
  * computer.
  */
-export function getCheckoutPlace(openCheckout: OpenCheckout): CheckoutPlace {
+export function getCheckoutLocation(openCheckout: OpenCheckout): CheckoutLocation {
   const { enabled = true, conversation, projectPath } = openCheckout;
   if (!enabled) return NOWHERE;
   const hostId = remoteHostConversationId(conversation);
@@ -84,7 +84,7 @@ export function GitContextRefreshProvider({
   children,
   ...open
 }: GitContextRefreshProviderProps) {
-  const source = useChangeSource(getCheckoutPlace(open));
+  const source = useChangeSource(getCheckoutLocation(open));
   const reportConversation = useLatestCallback(onConversationUpdated);
   const owner = useMemo(
     () => source && createGitActionViewStore(source, reportConversation),

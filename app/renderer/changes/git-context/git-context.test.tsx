@@ -10,7 +10,11 @@ import type { ActionViewUpdate, ChangeSource } from '../source/change-source';
 import { useWorkingTreeDiff } from '../working-tree/use-working-tree-diff';
 import type { WorkingTreeDiffFile } from '../working-tree/working-tree-diff';
 import { createGitActionViewStore } from './git-action-view-store';
-import { GitContextRefreshProvider, getCheckoutPlace, useGitContext } from './git-context-provider';
+import {
+  GitContextRefreshProvider,
+  getCheckoutLocation,
+  useGitContext,
+} from './git-context-provider';
 import { rewordGitError } from './reword-git-error';
 import { useGitActions } from './use-git-actions';
 
@@ -37,13 +41,13 @@ it('shows the state of a folder only if the chat works on this computer', () => 
   const here = { projectPath: '/p', remoteConversationId: null, conversationId: 'chat' };
   const cloud = chat({ host_runtime: { location: 'cloud' } });
   const shared = chat({ access_role: 'collaborator' });
-  expect(getCheckoutPlace(open)).toEqual(here);
-  expect(getCheckoutPlace({ ...open, conversation: cloud })).toMatchObject({
+  expect(getCheckoutLocation(open)).toEqual(here);
+  expect(getCheckoutLocation({ ...open, conversation: cloud })).toMatchObject({
     remoteConversationId: 'chat',
   });
   const nowhere = { projectPath: null, remoteConversationId: null };
-  expect(getCheckoutPlace({ ...open, conversation: shared })).toEqual(nowhere);
-  expect(getCheckoutPlace({ ...open, enabled: false })).toEqual(nowhere);
+  expect(getCheckoutLocation({ ...open, conversation: shared })).toEqual(nowhere);
+  expect(getCheckoutLocation({ ...open, enabled: false })).toEqual(nowhere);
 });
 
 describe('the git state of a checkout', () => {

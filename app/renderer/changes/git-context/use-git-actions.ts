@@ -14,7 +14,7 @@ import { COMMIT_NOTICE_DELAY_MS, notifyIfHostMustApprove } from '../source/host-
 import { defaultGitActionView } from './default-git-action-view';
 import { useGitContext } from './git-context-provider';
 import { rewordGitError } from './reword-git-error';
-import { useOwnChangesDialog } from './use-own-files-question';
+import { useUserChangesDialog } from './use-own-files-question';
 
 const MAX_USER_TEXT_LENGTH = 8000;
 const FAILED = 'Git action failed.';
@@ -77,7 +77,7 @@ export function useGitActions(inputs: GitActionInputs) {
     remoteConversationId: remoteHostConversationId(conversation),
     conversationId: conversation?.id ?? null,
   });
-  const { ask, dialog } = useOwnChangesDialog();
+  const { ask, dialog } = useUserChangesDialog();
   const isRunning = useRef(false);
   const [activeAction, setActiveAction] = useState<GitOperation | null>(null);
   const [unknownView] = useState(defaultGitActionView);

@@ -1,15 +1,15 @@
 import { cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, expect, it, vi } from 'vitest';
-import { useOwnChangesDialog } from './use-own-files-question';
+import { useUserChangesDialog } from './use-own-files-question';
 
 afterEach(cleanup);
 
 const names = ['logo.png', 'notes-mine.md'];
 
-type More = Partial<Parameters<ReturnType<typeof useOwnChangesDialog>['ask']>[0]>;
+type More = Partial<Parameters<ReturnType<typeof useUserChangesDialog>['ask']>[0]>;
 
 function Asking({ more, heard }: { more: More; heard: () => void }) {
-  const { ask: askUser, dialog } = useOwnChangesDialog();
+  const { ask: askUser, dialog } = useUserChangesDialog();
   const begin = () => void askUser({ ownFiles: names, ...more }).then(heard);
   return (
     <>

@@ -1,13 +1,13 @@
 import { useEffect, useRef, useState } from 'react';
 import {
-  describeOwnFiles,
+  describeUserFiles,
   MAX_NAMES_IN_QUESTION,
   type OwnFilesAnswer,
   type OwnFilesQuestion,
 } from '../../../features/project-source/contract/git-actions';
 import type { FolderQuestion } from '../../../features/project-source/contract/github';
 import { ConfirmDialog } from '../../kit';
-import { useLastValue } from '../../kit/use-last-value';
+import { useLastNonNullValue } from '../../kit/use-last-value';
 
 type AskedFiles = { ownFiles: string[] } & OwnFilesQuestion & FolderQuestion;
 
@@ -32,9 +32,9 @@ function describeFolder({ ownFiles, ownCommits }: AskedFiles): string {
 }
 
 /** Returns a function that asks the user whether to commit their own changes together with those of the chat. */
-export function useOwnChangesDialog() {
+export function useUserChangesDialog() {
   const [question, setQuestion] = useState<Question | null>(null);
-  const shownQuestion = useLastValue(question ?? undefined);
+  const shownQuestion = useLastNonNullValue(question ?? undefined);
   const waiting = useRef<Question | null>(null);
   // Closes an open question when the component is removed. Its promise then resolves to null.
   useEffect(() => () => waiting.current?.answer(null), []);
@@ -71,7 +71,7 @@ export function useOwnChangesDialog() {
     <ConfirmDialog
       {...common}
       title="Include your own files?"
-      description={`${describeOwnFiles(askedFiles, listNames)} Files that you leave out are left out of your other chats, too.`}
+      description={`${describeUserFiles(askedFiles, listNames)} Files that you leave out are left out of your other chats, too.`}
       secondaryActionLabel="Leave out"
       onSecondaryAction={answerWith(false)}
       confirmLabel="Include"

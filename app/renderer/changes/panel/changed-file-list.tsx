@@ -34,7 +34,7 @@ export function ChangedFileList({ files, selected, onSelect }: ChangedFileListPr
   const { drawn, setFocused, onScroll } = useVirtualizedRows({
     count: files.length,
     rowHeight: ROW_HEIGHT,
-    onPage: 64,
+    rowsToRender: 64,
     before: 8,
   });
   const list = useStableScrollPosition(files);

@@ -24,7 +24,7 @@ import {
   getPullRequestsOfCheckout,
   listChatCheckouts,
 } from './checkout-states';
-import { findOpenChange } from './open-change';
+import { findOpenItem } from './open-change';
 
 // The test environment has no layout. Without this height, no rows would be visible.
 beforeEach(() => void vi.spyOn(Element.prototype, 'clientHeight', 'get').mockReturnValue(600));
@@ -138,7 +138,7 @@ it('keeps a change open until it no longer exists', () => {
   ) => {
     const known = { states: [state('local', facts)], pullRequests: [], hasWarning: false };
     const place = { isLoaded, isListed };
-    const { key, isAwaited, isOnlyOne } = findOpenChange(opened, { ...known, ...place });
+    const { key, isAwaited, isOnlyOne } = findOpenItem(opened, { ...known, ...place });
     return { key, isAwaited, isOnlyOne };
   };
   const uncommitted = { key: 'local:uncommitted', isAwaited: false, isOnlyOne: true };
@@ -167,11 +167,11 @@ it('keeps a change open until it no longer exists', () => {
     isListed: false,
   };
   // A new pull request is opened by its URL.
-  expect(findOpenChange(pullRequest.linkedUrl, { ...listed, hasWarning: false })).toMatchObject({
+  expect(findOpenItem(pullRequest.linkedUrl, { ...listed, hasWarning: false })).toMatchObject({
     pullRequest,
     isOnlyOne: true,
   });
-  expect(findOpenChange(null, { ...listed, hasWarning: true }).key).toBeNull();
+  expect(findOpenItem(null, { ...listed, hasWarning: true }).key).toBeNull();
 });
 
 /** Shows the panel with its header buttons, which are rendered outside of it. */

@@ -17,13 +17,13 @@ import { fileDiffs } from '../lists/file-diffs';
 import { CreatePullRequestButton } from '../pull-requests/create-pull-request-button';
 import { canCreatePullRequest } from '../pull-requests/pull-request-actions';
 import { PullRequestDetail } from '../pull-requests/pull-request-detail';
-import { PushFirstNotices } from '../pull-requests/push-first-notices';
+import { PushRequiredNotices } from '../pull-requests/push-first-notices';
 import { usePanelPullRequests } from '../pull-requests/use-panel-pull-requests';
 import { CommittedChangesDetail, UncommittedChangesDetail } from './change-details';
 import { ChangesList } from './changes-list';
 import { EmptyChangesList } from './changes-notices';
 import { getChangeDetails } from './checkout-states';
-import { findOpenChange } from './open-change';
+import { findOpenItem } from './open-change';
 import { useCheckouts } from './use-checkouts';
 import './changes-panel.css';
 
@@ -77,7 +77,7 @@ function OpenChangesPanel({ place, ...props }: ChangesPanelProps & { place: stri
     go(url);
   });
 
-  const open = findOpenChange(openedKey, {
+  const open = findOpenItem(openedKey, {
     states,
     pullRequests: linked.entries,
     hasWarning: Boolean(linked.warning),
@@ -163,7 +163,7 @@ function OpenChangesPanel({ place, ...props }: ChangesPanelProps & { place: stri
         />
       )}
       {offersCreation && (
-        <PushFirstNotices
+        <PushRequiredNotices
           view={actionView}
           running={activeAction}
           onPush={(operation) => void run(operation)}

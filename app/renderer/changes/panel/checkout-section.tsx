@@ -77,7 +77,7 @@ export function WorktreeChangesSection({
   const { label, branch, isActive } = state;
   const count = Number(uncommitted !== null) + Number(committed !== null) + pullRequestRows.length;
   const place = { branch, sectionLabel: label };
-  if (state.isTidiedUp && count === 0) return null;
+  if (state.isWorktreeRemoved && count === 0) return null;
   if (pullRequestsOnly) {
     return (
       <RailListSection label={label ?? 'Worktree'} count={pullRequestRows.length}>

@@ -11,7 +11,7 @@ import {
 import {
   type LinkedPullRequest,
   linkedPullRequestKey,
-  readPullRequestState,
+  parsePullRequestState,
 } from '../pull-requests/linked-pull-requests';
 
 /** A checkout in which the chat works or has worked. */
@@ -83,7 +83,7 @@ export function getMergedHeadCommits(conversation: Conversation | null): string[
     pull_request?: PullRequestMetadata | null;
   };
   return [pull_request, ...(worktrees?.items ?? []).map((item) => item.pull_request)].flatMap(
-    (pr) => (pr?.head_sha && readPullRequestState(pr.state) === 'Merged' ? pr.head_sha : []),
+    (pr) => (pr?.head_sha && parsePullRequestState(pr.state) === 'Merged' ? pr.head_sha : []),
   );
 }
 
@@ -98,7 +98,7 @@ export interface CheckoutState extends ChatCheckout {
    * Whether the worktree was removed because the chat no longer uses it. In this case, its missing folder isn't an
    * error.
    */
-  isTidiedUp?: boolean;
+  isWorktreeRemoved?: boolean;
   uncommitted: LoadState<LocalChangeSet>;
   committed: LoadState<CommittedChangeSet>;
 }
@@ -127,7 +127,7 @@ export const createCheckoutState = (
   const unmerged = isMerged ? { ...committed, changes: { files: [], commitCount: 0 } } : committed;
   return {
     ...checkout,
-    isTidiedUp: !checkout.isActive && uncommitted.isGone === true,
+    isWorktreeRemoved: !checkout.isActive && uncommitted.isGone === true,
     uncommitted: loadState(uncommitted, checkout.isActive),
     committed: loadState(unmerged, checkout.isActive),
   };
@@ -148,8 +148,12 @@ export function getChangeDetails({ id, uncommitted, committed }: CheckoutState):
   };
 }
 
-export function getCheckoutErrors({ isTidiedUp, uncommitted, committed }: CheckoutState): string[] {
-  if (isTidiedUp) return [];
+export function getCheckoutErrors({
+  isWorktreeRemoved,
+  uncommitted,
+  committed,
+}: CheckoutState): string[] {
+  if (isWorktreeRemoved) return [];
   const parts = [uncommitted, committed];
   return [...new Set(parts.flatMap((state) => (state.status === 'error' ? state.error : [])))];
 }
@@ -190,7 +194,7 @@ function worktreeDetailKeys(
   const ownPullRequests = getPullRequestsOfCheckout(state, pullRequests);
   const keys = [...changes.map(({ key }) => key), ...ownPullRequests.map(linkedPullRequestKey)];
   // If a chat has several worktrees, those without changes get a row that says so.
-  const hasCleanRow = state.label !== null && keys.length === 0 && !state.isTidiedUp;
+  const hasCleanRow = state.label !== null && keys.length === 0 && !state.isWorktreeRemoved;
   const hasStatusRow = isLoading(state) || getCheckoutErrors(state).length > 0 || hasCleanRow;
   return { keys, rowCount: hasStatusRow ? keys.length + 1 : keys.length };
 }

@@ -20,7 +20,7 @@ interface KnownChanges {
   isListed: boolean;
 }
 
-interface OpenChange {
+interface OpenItem {
   /** The key of a change, the URL of a pull request, or null for the list. */
   key: string | null;
   /** The checkout that contains the change. */
@@ -35,10 +35,10 @@ interface OpenChange {
 /**
  * Determines what the panel shows: a change, a pull request or the list. `openedKey` is what the user has opened, or null.
  */
-export function findOpenChange(
+export function findOpenItem(
   openedKey: string | null,
   { states, pullRequests, hasWarning, isLoaded, isListed }: KnownChanges,
-): OpenChange {
+): OpenItem {
   const findItem = (key: string | null) => ({
     state: states.find((state) => {
       const { uncommitted, committed } = getChangeDetails(state);

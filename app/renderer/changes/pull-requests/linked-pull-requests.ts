@@ -28,14 +28,14 @@ export const linkedPullRequestKey = ({ worktreeId, linkedUrl }: LinkedPullReques
 
 export type PullRequestState = 'Open' | 'Merged' | 'Closed';
 
-export function readPullRequestState(state: string): PullRequestState {
-  const knownState = state.toLowerCase();
+export function parsePullRequestState(text: string): PullRequestState {
+  const knownState = text.toLowerCase();
   if (knownState === 'merged') return 'Merged';
   return knownState === 'closed' ? 'Closed' : 'Open';
 }
 
 export const isMerged = ({ state }: LinkedPullRequest): boolean =>
-  readPullRequestState(state) === 'Merged';
+  parsePullRequestState(state) === 'Merged';
 
 const createEntry = (
   { number, url, state, updated_at }: PullRequestMetadata,

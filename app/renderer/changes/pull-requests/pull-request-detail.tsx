@@ -12,7 +12,7 @@ import type {
   useGitActions,
 } from '../git-context/use-git-actions';
 import { getGitHubUrl } from './github-url';
-import { isMerged, type LinkedPullRequest, readPullRequestState } from './linked-pull-requests';
+import { isMerged, type LinkedPullRequest, parsePullRequestState } from './linked-pull-requests';
 import {
   type CheckoutFacts,
   findChangesMissingFromPullRequest,
@@ -91,7 +91,7 @@ export function PullRequestDetail(props: PullRequestDetailProps) {
   const sentHead = view.scopedPrInfo?.number === number ? view.scopedPrInfo.headSha : undefined;
   const hasNewHead = Boolean(sentHead && details?.headSha && sentHead !== details.headSha);
   // Detects whether another user has closed or reopened the pull request.
-  const listedState = isConfirmed && readPullRequestState(pullRequest.state);
+  const listedState = isConfirmed && parsePullRequestState(pullRequest.state);
   const isOutdated = hasNewHead || Boolean(details && listedState && listedState !== details.state);
   // biome-ignore lint/correctness/useExhaustiveDependencies: must refresh once for each detected change
   useEffect(() => {
@@ -106,7 +106,7 @@ export function PullRequestDetail(props: PullRequestDetailProps) {
           number={number}
           title={pullRequest.isTitleAwaited ? null : pullRequest.title}
           githubUrl={getGitHubUrl(url)}
-          state={readPullRequestState(pullRequest.state)}
+          state={parsePullRequestState(pullRequest.state)}
           details={null}
         />
         {error === null ? (

@@ -1,7 +1,7 @@
 import { PersonAvatar } from '../../identity/person-avatar';
 import { GitHubLogo, Icon, ShortcutTooltip, Skeleton } from '../../kit';
 import { getGitHubUrl } from './github-url';
-import { type LinkedPullRequest, readPullRequestState } from './linked-pull-requests';
+import { type LinkedPullRequest, parsePullRequestState } from './linked-pull-requests';
 import { formatTimeAgo } from './view/format-time-ago';
 import { getPullRequestStateClass, pullRequestStateIcon } from './view/pull-request-state-icon';
 
@@ -13,7 +13,7 @@ interface PullRequestChangeRowProps {
 export function PullRequestChangeRow({ pullRequest, onSelect }: PullRequestChangeRowProps) {
   const { isTitleAwaited, number, title, author, authorEmail, avatarUrl, branch, updatedAt, url } =
     pullRequest;
-  const state = readPullRequestState(pullRequest.state);
+  const state = parsePullRequestState(pullRequest.state);
   const age = formatTimeAgo(updatedAt);
   const githubUrl = getGitHubUrl(url);
   return (

@@ -41,14 +41,14 @@ function findMissingPushes(view: GitActionView): MissingPush[] {
   return missing;
 }
 
-interface PushFirstNoticesProps {
+interface PushRequiredNoticesProps {
   view: GitActionView;
   /** The action that is currently running in the checkout. */
   running: string | null;
   onPush(operation: MissingPush['operation']): void;
 }
 
-export function PushFirstNotices({ view, running, onPush }: PushFirstNoticesProps) {
+export function PushRequiredNotices({ view, running, onPush }: PushRequiredNoticesProps) {
   return findMissingPushes(view).map(({ operation, button, ...words }) => (
     <ErrorBanner
       key={operation}

@@ -7,7 +7,7 @@ import { SERVICE_UNREACHABLE } from '../../../shared/user-messages';
 import { hostPullRequests } from '../../pull-requests/host-pull-requests';
 import { getFailureMessage } from '../../services/cloud/errors/failure-text';
 import { timeChangesLoad } from '../lists/changes-performance';
-import { type PullRequestState, readPullRequestState } from './linked-pull-requests';
+import { type PullRequestState, parsePullRequestState } from './linked-pull-requests';
 
 export interface PullRequestDetails extends Omit<RepositoryPullRequestDetails, 'state'> {
   state: PullRequestState;
@@ -40,7 +40,7 @@ async function readDetails(
   );
   signal.throwIfAborted();
   if (!response.success || !response.pullRequest) throw new Error(response.error || NO_DETAILS);
-  return { ...response.pullRequest, state: readPullRequestState(response.pullRequest.state) };
+  return { ...response.pullRequest, state: parsePullRequestState(response.pullRequest.state) };
 }
 
 const RETRY_INTERVAL_MS = 30_000;

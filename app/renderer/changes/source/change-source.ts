@@ -62,7 +62,7 @@ type ActionAnswer = ActionViewUpdate &
 type Unsubscribe = () => void;
 
 /** Where the files of a checkout are: in a folder on this computer, or on another computer. */
-export interface CheckoutPlace {
+export interface CheckoutLocation {
   projectPath: string | null;
   /** The ID of the chat if it works on another computer. `projectPath` is ignored then. */
   remoteConversationId: string | null;
@@ -140,7 +140,7 @@ function createHostSource(conversationId: string, workspacePath?: string): Chang
 /** Returns null if the checkout's location is unknown. */
 export function createChangeSource(
   platform: PlatformService,
-  { projectPath, remoteConversationId, workspacePath, conversationId }: CheckoutPlace,
+  { projectPath, remoteConversationId, workspacePath, conversationId }: CheckoutLocation,
 ): ChangeSource | null {
   if (remoteConversationId)
     return createHostSource(remoteConversationId, workspacePath ?? undefined);
@@ -148,7 +148,7 @@ export function createChangeSource(
 }
 
 /** Returns the same source as long as the location stays the same. */
-export function useChangeSource(checkoutPlace: CheckoutPlace): ChangeSource | null {
+export function useChangeSource(checkoutPlace: CheckoutLocation): ChangeSource | null {
   const platform = usePlatform();
   const { projectPath, remoteConversationId, workspacePath, conversationId } = checkoutPlace;
   return useMemo(

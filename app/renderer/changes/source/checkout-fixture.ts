@@ -8,7 +8,10 @@ import {
   readProjectRoot,
   type TrustedProjectRoot,
 } from '../../../features/project-source/main/files/trusted-project-root';
-import { makeFolder, makeRepository } from '../../../features/project-source/main/project-fixture';
+import {
+  createTemporaryFolder,
+  makeRepository,
+} from '../../../features/project-source/main/project-fixture';
 import {
   revertProjectFile,
   stageProjectFile,
@@ -34,7 +37,7 @@ async function toIpcResult<Data extends object>(reading: Promise<Data>): Promise
 
 /** Creates a repository, and a platform service that reads and changes it with the functions of the main process. */
 export async function createTestCheckout() {
-  const folder = await makeFolder(onTestFinished);
+  const folder = await createTemporaryFolder(onTestFinished);
   await makeRepository(folder);
   const roots = [readProjectRoot(folder) as TrustedProjectRoot];
   const platform: PlatformService = {

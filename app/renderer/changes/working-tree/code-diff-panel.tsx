@@ -7,7 +7,7 @@ import {
   useState,
 } from 'react';
 import { ConfirmDialog, DotMatrixSpinner, EmptyState, ErrorBanner } from '../../kit';
-import { useLastValue } from '../../kit/use-last-value';
+import { useLastNonNullValue } from '../../kit/use-last-value';
 import { useLatest } from '../../kit/use-latest';
 import { DiffFileList } from './diff-file-list';
 import { DiffPanelHeader } from './diff-panel-header';
@@ -92,7 +92,7 @@ function OpenDiffPanel({ ref, ...place }: CodeDiffPanelProps) {
 
   /** The file for which the user is asked whether to revert it. */
   const [reverted, setReverted] = useState<WorkingTreeDiffFile | null>(null);
-  const shownFile = useLastValue(reverted);
+  const shownFile = useLastNonNullValue(reverted);
   const question = shownFile && createRevertConfirmation(shownFile, tree.mode);
 
   const latest = useLatest(tree);

@@ -3,7 +3,7 @@ import type { AssistantTranscriptRow, TranscriptRow } from '../../conversation/r
 import type { TurnPreparation } from '../../conversation/sending/submission-inputs';
 import { latestActivityLabel } from '../../transcript/messages/create-turn-view';
 import { currentActivityLabel } from '../../transcript/turn/current-activity-label';
-import { ongoingVerb } from '../../transcript/turn/tool-verb';
+import { toPresentParticiple } from '../../transcript/turn/tool-verb';
 
 export interface TurnStatusFacts {
   rows: readonly TranscriptRow[];
@@ -32,7 +32,7 @@ function findLastAnswer(rows: readonly TranscriptRow[]): AssistantTranscriptRow 
 
 function describeCurrentStep(blocks: readonly TimelineBlock[]): string {
   const description =
-    ongoingVerb(latestActivityLabel(blocks)) || currentActivityLabel(blocks, true);
+    toPresentParticiple(latestActivityLabel(blocks)) || currentActivityLabel(blocks, true);
   return description.trim();
 }
 

@@ -26,11 +26,11 @@ export const writeMarkdownLink = ({ href, label }: LinkOrImage): string =>
  * Whether an address is recognized as a link without brackets around it. Such an address has a scheme and contains no
  * whitespace.
  */
-export const isBareAddress = (href: string): boolean => /^[a-z][a-z\d+.-]+:[^\s<>]+$/i.test(href);
+export const canBeBareUrl = (href: string): boolean => /^[a-z][a-z\d+.-]+:[^\s<>]+$/i.test(href);
 
 /** Returns the markdown of a link or image. */
 export function writeLinkOrImage(node: JSONContent): string {
   const { href, label } = getLinkOrImage(node);
   if (node.type === 'promptImageReference') return `!${writeMarkdownLink({ href, label })}`;
-  return !label && isBareAddress(href) ? href : writeMarkdownLink({ href, label: label ?? href });
+  return !label && canBeBareUrl(href) ? href : writeMarkdownLink({ href, label: label ?? href });
 }

@@ -73,14 +73,14 @@ export function escapeLiteralCharacters(node: JSONContent): JSONContent {
   return escaped;
 }
 
-/** Restores the characters that `escapeLiteralCharacters` or `escapeMarkedCharacters` has replaced. */
+/** Restores the characters that `escapeLiteralCharacters` or `escapeMarkedLiteralCharacters` has replaced. */
 export const unescapeLiteralCharacters = (markdown: string): string =>
   markdown.replace(STAND_INS, characterOf);
 
 const HIDDEN = new RegExp(`${LITERAL_MARK}[\\\\\`*~[:]`, 'g');
 
 /** Replaces characters that are marked as plain text, so that the markdown parser doesn't interpret them. */
-export const escapeMarkedCharacters = (markdown: string): string =>
+export const escapeMarkedLiteralCharacters = (markdown: string): string =>
   markdown.replace(HIDDEN, (mark) => standInFor(mark.slice(LITERAL_MARK.length)));
 
 /** Restores the literal characters in a document after it was parsed. */

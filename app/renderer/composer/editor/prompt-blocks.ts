@@ -136,7 +136,7 @@ export function parseBlock(source: string, blocksAbove: Token[], reader: Reader)
 }
 
 /** Writes the blocks as markdown, one below the other. `write` converts a single block. */
-export function writeBlocks(
+export function convertBlocksToMarkdown(
   blocks: JSONContent[],
   write: (blocks: JSONContent[]) => string,
 ): string {

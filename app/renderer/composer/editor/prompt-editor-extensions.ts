@@ -9,7 +9,7 @@ import {
 } from '@tiptap/core';
 import { StarterKit } from '@tiptap/starter-kit';
 import { endMarksAtEdge } from './mark-edges';
-import { writeBlocks, writeCodeBlock } from './prompt-blocks';
+import { convertBlocksToMarkdown, writeCodeBlock } from './prompt-blocks';
 import { promptImageReference, promptSmartLink } from './prompt-reference';
 import { addMarkdownTypingRules } from './typing-rules';
 
@@ -32,7 +32,10 @@ function writeListItem(
   // Whether a list item begins with another block, such as a nested list. That block then follows the marker on the
   // same line.
   const beginsWithOtherBlock = !first?.content?.length && second && second.type !== 'paragraph';
-  const lines = writeBlocks(beginsWithOtherBlock ? content.slice(1) : content, renderChildren);
+  const lines = convertBlocksToMarkdown(
+    beginsWithOtherBlock ? content.slice(1) : content,
+    renderChildren,
+  );
   const number = (meta?.parentAttrs?.start ?? 1) + index;
   const marker = parentType === 'orderedList' ? `${number}. ` : '- ';
   return marker + lines.replace(/\n(?=[^\n])/g, `\n${' '.repeat(marker.length)}`);
@@ -44,7 +47,7 @@ function withPromptMarkdown(extension: AnyExtension): AnyExtension {
     case 'doc':
       return extension.extend({
         renderMarkdown: ({ content = [] }, { renderChildren }) =>
-          writeBlocks(content, renderChildren),
+          convertBlocksToMarkdown(content, renderChildren),
       });
     case 'paragraph':
       return extension.extend({
@@ -93,7 +96,7 @@ function withPromptMarkdown(extension: AnyExtension): AnyExtension {
     case 'blockquote':
       return extension.extend({
         renderMarkdown: ({ content = [] }, { renderChildren }) =>
-          writeBlocks(content, renderChildren)
+          convertBlocksToMarkdown(content, renderChildren)
             .split('\n')
             .map((line) => (line ? `> ${line}` : '>'))
             .join('\n'),

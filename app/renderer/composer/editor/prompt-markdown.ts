@@ -10,7 +10,7 @@ import {
 import { removeMarkdownEscapes } from '../../conversation/sending/literal-marks';
 import {
   escapeLiteralCharacters,
-  escapeMarkedCharacters,
+  escapeMarkedLiteralCharacters,
   unescapeDocument,
   unescapeLiteralCharacters,
 } from './literal-characters';
@@ -99,7 +99,7 @@ export function createPromptMarkdownConverter(extensions: AnyExtension[]): Promp
      */
     read(source) {
       const markdown = normalizeLineBreaks(source);
-      const hidden = escapeMarkedCharacters(markdown);
+      const hidden = escapeMarkedLiteralCharacters(markdown);
       const parsed = manager.parse(hidden);
       const document = hidden === markdown ? parsed : unescapeDocument(parsed);
       // The parser makes the final line break a part of the last block. The user sees an empty line after it, so this

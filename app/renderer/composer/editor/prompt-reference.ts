@@ -2,7 +2,7 @@ import { mergeAttributes, Node } from '@tiptap/core';
 import { ReactNodeViewRenderer } from '@tiptap/react';
 import { removeAngleBracketsFromLinkTargets } from '../../../../base/common/sent-prompt-text';
 import { classifySmartLink } from '../../services/links/smart-link';
-import { getLinkOrImage, isBareAddress, writeMarkdownLink } from './link-references';
+import { canBeBareUrl, getLinkOrImage, writeMarkdownLink } from './link-references';
 import { PromptLinkChip } from './prompt-link-chip';
 
 /** Links and images, which are single, indivisible units in the editor. */
@@ -65,7 +65,7 @@ export const promptSmartLink = referenceNode('promptSmartLink', 'data-prompt-lin
     ) {
       return { type: 'text', text: raw };
     }
-    const label = isBare || (text === href && !isBareAddress(href)) ? null : text;
+    const label = isBare || (text === href && !canBeBareUrl(href)) ? null : text;
     return { type: this.name, attrs: { href, label } };
   },
 });

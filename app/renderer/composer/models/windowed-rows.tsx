@@ -51,7 +51,7 @@ export function WindowedRows({ rows, label }: { rows: readonly PickerRow[]; labe
   const { drawn, focused, setFocused, onScroll } = useVirtualizedRows({
     count: rows.length,
     rowHeight: ROW_HEIGHT,
-    onPage: 24,
+    rowsToRender: 24,
     before: ROWS_BEFORE,
     opening,
   });

@@ -103,7 +103,7 @@ function Foot({
   );
 }
 
-export function ModelControls() {
+export function ModelControlSamples() {
   const [isAuto, setAuto] = useState(true);
   const [field, setField] = useState<ModelSelection>(OPUS.model_selection);
   const autoRoute = {

@@ -3,15 +3,20 @@ import { createRoot } from 'react-dom/client';
 import { Button, ThemeRoot, Toaster, TooltipProvider, useTheme } from '../../kit';
 import '../../styles/index.css';
 import { AccountQueryClientProvider } from '../../services/cloud/account-query-client';
-import { Attachments } from './attachments';
+import { AttachmentSamples } from './attachments';
 import { chatInputs } from './chat-inputs';
-import { ModelControls } from './model-controls';
+import { ModelControlSamples } from './model-controls';
 import './page.css';
-import { Quotes } from './quotes';
+import { QuoteSamples } from './quotes';
 
 /** A page with samples of the composer's parts. The hash of its address selects a single part. */
 
-const parts = { Attachments, Quotes, 'Model controls': ModelControls, ...chatInputs };
+const parts = {
+  Attachments: AttachmentSamples,
+  Quotes: QuoteSamples,
+  'Model controls': ModelControlSamples,
+  ...chatInputs,
+};
 
 function ThemeSwitch() {
   const { resolvedTheme, setThemeMode } = useTheme();

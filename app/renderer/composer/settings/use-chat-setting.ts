@@ -22,7 +22,7 @@ interface ChatSettingInputs<Value> extends ChatSettingPage {
   stored: Value;
   isSame?(a: Value, b: Value): boolean;
   /** Stores the value as the default for new chats. */
-  keep?(value: Value): void;
+  storeAsDefault?(value: Value): void;
   /** Saves the value in the conversation, and updates the loaded conversation before it resolves. */
   save(conversationId: string, value: Value, before: Value): Promise<void>;
   /** Shown to the user if an error has no message of its own. */
@@ -38,17 +38,17 @@ interface HeldChoice<Value> {
 
 /** Manages a setting of a chat. A choice is shown immediately, and reverted if it can't be saved. */
 export function useChatSetting<Value>({
-  conversationId: addressedId,
+  conversationId: idInAddress,
   conversation,
   stored,
   isSame = Object.is,
-  keep,
+  storeAsDefault,
   save,
   showError,
-  failure,
+  failure: fallbackError,
 }: ChatSettingInputs<Value>) {
   // The conversation of a new chat can be loaded before the page's address contains its id.
-  const conversationId = addressedId ?? conversation?.id ?? null;
+  const conversationId = idInAddress ?? conversation?.id ?? null;
   const [held, setHeld] = useState<HeldChoice<Value>>(() => ({
     conversationId,
     choice: new SettingChoice(),
@@ -68,7 +68,7 @@ export function useChatSetting<Value>({
     showError(null);
     if (!conversationId) {
       choice.keep(value);
-      keep?.(value);
+      storeAsDefault?.(value);
       return true;
     }
     try {
@@ -78,10 +78,10 @@ export function useChatSetting<Value>({
         return true;
       });
     } catch (error) {
-      console.error(failure, error);
+      console.error(fallbackError, error);
       // Shows the error only if the user hasn't opened another chat in the meantime.
       const reason = isMissingResponseError(error) ? '' : messageOf(error);
-      if (shown() === conversationId) showError(reason || failure);
+      if (shown() === conversationId) showError(reason || fallbackError);
       return false;
     }
   };

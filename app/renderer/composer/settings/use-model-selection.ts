@@ -43,7 +43,7 @@ export function useModelSelection(
       Boolean(conversationModel),
     ),
     isSame: isSameModelAndEffort,
-    keep: saveAsDefault,
+    storeAsDefault: saveAsDefault,
     async save(conversationId, selection) {
       const { model_selection } = await cloudApi.updateConversation(conversationId, {
         model_selection: selection,

@@ -28,7 +28,7 @@ export function usePermissionMode(page: ChatSettingPage & { projectId: string | 
   const { value, isSaving, choose } = useChatSetting<PermissionMode>({
     ...page,
     stored: conversation ? parsePermissionMode(conversation.permission_mode) : defaultForNewChats,
-    keep,
+    storeAsDefault: keep,
     async save(conversationId, mode, before) {
       // Changes the running agent before the stored mode. Otherwise, the agent could have more permissions than the
       // chat shows.

@@ -125,7 +125,7 @@ export function ComposerTray({
     planKey: plan && JSON.stringify([chatSessionKey, plan.revisionKey]),
     isFinished: plan !== null && plan.totalCount > 0 && plan.completedCount === plan.totalCount,
     provenance: planProvenance,
-    hasQueued: queuedCount > 0,
+    hasQueuedPrompts: queuedCount > 0,
   });
 
   const trays: Tray[] = [];

@@ -9,16 +9,21 @@ interface ShownPlan {
   planKey: string | null;
   isFinished: boolean;
   provenance: 'live' | 'history';
-  hasQueued: boolean;
+  hasQueuedPrompts: boolean;
 }
 
 /**
  * Returns whether the plan is visible. A plan that is finished while the chat is open disappears after a few seconds.
  * A plan that was finished before is never shown.
  */
-export function usePlanVisibility({ planKey, isFinished, provenance, hasQueued }: ShownPlan) {
+export function usePlanVisibility({
+  planKey,
+  isFinished,
+  provenance,
+  hasQueuedPrompts,
+}: ShownPlan) {
   const [exit, setExit] = useState<'exiting' | 'hidden' | null>(null);
-  const latestHasQueued = useLatest(hasQueued);
+  const latestHasQueued = useLatest(hasQueuedPrompts);
   useEffect(() => {
     if (!planKey || !isFinished || provenance !== 'live') return;
     let timer = setTimeout(() => {

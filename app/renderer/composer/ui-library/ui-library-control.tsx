@@ -6,9 +6,9 @@ import { Button, ErrorBanner } from '../../kit';
 import { ChatApiError } from '../../services/cloud/errors/chat-api-error';
 import type { Project } from '../../services/cloud/projects/project';
 import {
+  canChooseUiLibrary,
   type FoundationPolicy,
   loadFoundationPolicy,
-  mayChooseUiLibrary,
   saveFoundationException,
 } from './foundation-policy';
 import { UiLibraryDialog } from './ui-library-dialog';
@@ -47,7 +47,7 @@ export function UiLibraryControl({ projectId, project, messages, busy }: UiLibra
   const [source, setSource] = useState<UserTranscriptRow | null>(null);
   const [isOpen, setIsOpen] = useState(false);
   // Stays the same while the chat is open, because adding or removing this line would move the answer above it.
-  const [reservesSpace] = useState(() => mayChooseUiLibrary(projectId, project));
+  const [reservesSpace] = useState(() => canChooseUiLibrary(projectId, project));
 
   if (!prompt) return null;
   if (error && !isUnanswered(error)) {

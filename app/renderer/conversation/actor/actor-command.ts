@@ -32,7 +32,10 @@ export function compareSnapshotCursors(a: ActorSnapshot | null, b: ActorSnapshot
 }
 
 /** Returns the command as the service has recorded it. Adds the ID of the retried command if the record lacks it. */
-export function withRetriedCommandId(published: ActorCommand, local: ActorCommand): ActorCommand {
+export function restoreRetriedCommandId(
+  published: ActorCommand,
+  local: ActorCommand,
+): ActorCommand {
   const retried = local.metadata.retry_of_command_id;
   return retried === undefined || published.metadata.retry_of_command_id !== undefined
     ? published
@@ -66,7 +69,7 @@ export function sameActorCommand(local: ActorCommand, published: ActorCommand): 
   if (retrySameCommand(local, published)) return true;
   return (
     local.content === published.content &&
-    isSameJson(local.metadata, withRetriedCommandId(published, local).metadata)
+    isSameJson(local.metadata, restoreRetriedCommandId(published, local).metadata)
   );
 }
 

@@ -14,9 +14,9 @@ import {
 } from './command-queue';
 import { getExecutionSequence, localEntry, mergeCommandRecords } from './merge-command-record';
 import {
+  clearCompletedSyncRequest,
   coalesceProjectionSync,
   completeProjectionSync,
-  dropCompletedSync,
   type FailedSync,
   failProjectionSync,
   getCurrentRevision,
@@ -151,7 +151,7 @@ function applyProjection(
     control: replacesControl ? control : state.control,
   });
   const next = withHistoryEnd(merged, projection);
-  return hasControl && next.degraded === null ? dropCompletedSync(next, projection) : next;
+  return hasControl && next.degraded === null ? clearCompletedSyncRequest(next, projection) : next;
 }
 
 /** Applies a projection that this window has requested. Its records replace the current ones, even if they conflict. */

@@ -8,8 +8,8 @@ import {
   compareSnapshotCursors,
   isTerminalCommandState,
   isTerminalSnapshot,
+  restoreRetriedCommandId,
   sameActorCommand,
-  withRetriedCommandId,
 } from './actor-command';
 import type { ActorCommandEntry, ConversationActorState } from './actor-state';
 import { isSameJson } from './same-json';
@@ -156,7 +156,7 @@ function mergeIntoEntry(
   );
   return withChanges(current, {
     command: overwrite
-      ? keepIfEqual(current.command, withRetriedCommandId(record.command, current.command))
+      ? keepIfEqual(current.command, restoreRetriedCommandId(record.command, current.command))
       : withAuthor(record.command.author_id, current.command),
     actorSequence: record.actor_sequence,
     executionSequence: getExecutionSequence(record) ?? current.executionSequence,

@@ -115,7 +115,7 @@ export function failProjectionSync(
 }
 
 /** Drops the current sync request if the given projection has already reached the request's target revision. */
-export function dropCompletedSync(
+export function clearCompletedSyncRequest(
   state: ConversationActorState,
   { control }: ActorProjection,
 ): ConversationActorState {

@@ -5,7 +5,7 @@ import type { FindBarProps } from './find-viewport';
 import './find-in-chat-bar.css';
 import { type ChatLoadingStatus, countMatches, type SearchResult } from './found-matches';
 import { clearHighlights } from './highlight-matches';
-import { useMatches } from './use-matches';
+import { useSearchMatches } from './use-matches';
 
 const WITHOUT_MATCHES: Record<ChatLoadingStatus, string> = {
   'under way': 'Searching…',
@@ -24,7 +24,7 @@ function OpenFindBar({ onClose, viewport }: Omit<FindBarProps, 'isOpen'>) {
   const [typed, setTyped] = useState('');
   const input = useRef<HTMLInputElement>(null);
   const text = typed.trim();
-  const { found, isNew, stepBy } = useMatches(text, viewport);
+  const { found, isNew, stepBy } = useSearchMatches(text, viewport);
 
   useEffect(() => {
     const before = document.activeElement;

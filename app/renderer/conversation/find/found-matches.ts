@@ -86,7 +86,7 @@ export function findMatchingRows(
 export function updateMatches(
   result: SearchResult,
   rows: FoundRow[],
-  direction: 1 | -1,
+  searchDirection: 1 | -1,
 ): SearchResult {
   const position = findPosition(result);
   const rowIndex = rows.findIndex(({ key }) => key === position?.row.key);
@@ -99,6 +99,6 @@ export function updateMatches(
     const current = firstInRow + Math.min(position.nth, row.count - 1);
     return { ...result, rows, current };
   }
-  const nextMatch = direction === 1 ? firstInRow : firstInRow - 1;
+  const nextMatch = searchDirection === 1 ? firstInRow : firstInRow - 1;
   return { ...result, rows, current: (nextMatch + total) % total };
 }

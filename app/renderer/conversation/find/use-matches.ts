@@ -39,7 +39,7 @@ function useChatLoading(rows: FindableRows | undefined, isEnabled: boolean) {
 }
 
 /** Finds the matches of a text in the chat, and keeps track of the current one. */
-export function useMatches(text: string, viewport: FindViewport | null) {
+export function useSearchMatches(text: string, viewport: FindViewport | null) {
   const [found, setFound] = useState(NOTHING_FOUND);
   const direction = useRef<1 | -1>(1);
   /**

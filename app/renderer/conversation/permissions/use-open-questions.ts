@@ -4,7 +4,8 @@ import type { PermissionPrompt, PermissionSnapshot } from '../../../shared/permi
 import { getBrowserWorkspacesApi } from '../../services/platform/main-process';
 import { platformCapabilities } from '../../services/session/platform-capabilities';
 
-export const getPermissionSource = () => platformCapabilities().permissions.snapshotSource();
+export const getPermissionSnapshotSource = () =>
+  platformCapabilities().permissions.snapshotSource();
 
 /**
  * Returns the permission requests that the user hasn't answered yet, or null until they are known. Ignores outdated
@@ -13,7 +14,7 @@ export const getPermissionSource = () => platformCapabilities().permissions.snap
 export function usePermissionRequests(): PermissionPrompt[] | null {
   const [held, setHeld] = useState<PermissionSnapshot | null>(null);
   useEffect(() => {
-    const source = getPermissionSource();
+    const source = getPermissionSnapshotSource();
     if (!source?.getPermissionSnapshot) return;
     let isMounted = true;
     const applySnapshot = (snapshot: PermissionSnapshot) => {

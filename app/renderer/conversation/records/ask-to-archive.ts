@@ -8,7 +8,7 @@ export type Confirm = (message: string, confirmLabel: string) => Promise<boolean
 
 interface ArchiveConsent {
   /** Whether the user has agreed to stop agents that work in these chats. */
-  endsWork: boolean;
+  allowsStoppingAgents: boolean;
 }
 
 async function askIfAgentsAreRunning(
@@ -20,7 +20,7 @@ async function askIfAgentsAreRunning(
     mayHaveRunningAgents(chats),
     NOTICE_DELAY_MS,
   );
-  if (!mayStopAgents) return { endsWork: false };
+  if (!mayStopAgents) return { allowsStoppingAgents: false };
   const isOne = chats.length === 1;
   const question = isOne
     ? 'Archive 1 chat?\nThis will archive this chat. You can find it later in your archived chats.'
@@ -29,17 +29,18 @@ async function askIfAgentsAreRunning(
     `${question} ${RUNNING_AGENTS_WARNING}`,
     isOne ? 'Archive' : 'Archive all',
   );
-  return isConfirmed ? { endsWork: true } : null;
+  return isConfirmed ? { allowsStoppingAgents: true } : null;
 }
 
 /**
  * Returns whether the chat may still be archived. Returns false if an agent has started to work there and the user
  * hasn't agreed to stop agents.
  */
-export const mayStillArchive = async (
-  { endsWork }: ArchiveConsent,
+export const canStillArchive = async (
+  { allowsStoppingAgents }: ArchiveConsent,
   conversationId: string,
-): Promise<boolean> => endsWork || !(await mayHaveRunningAgents([{ id: conversationId }]));
+): Promise<boolean> =>
+  allowsStoppingAgents || !(await mayHaveRunningAgents([{ id: conversationId }]));
 
 const openQuestions = new Set<string>();
 

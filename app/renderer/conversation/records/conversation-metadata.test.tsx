@@ -5,7 +5,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import { reply, type SentRequest, stubService } from '../../services/cloud/service-fixture';
 import {
-  applyExternalTitle,
+  applyTitleChangedElsewhere,
   conversationWriteToken,
   ensureConversationCached,
   fetchConversationMetadataQuery,
@@ -69,7 +69,7 @@ describe('renaming a conversation', () => {
   it('shows a title that another person has set later', async () => {
     stubService(() => record({ title: 'Mine', updated_at: '2026-01-02T00:00:00Z' }));
     await renameConversation(client, record(), 'Mine');
-    applyExternalTitle(client, 'c1', 'Theirs');
+    applyTitleChangedElsewhere(client, 'c1', 'Theirs');
     expect(titleOf()).toBe('Theirs');
   });
 

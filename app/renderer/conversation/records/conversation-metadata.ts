@@ -132,7 +132,7 @@ export function updateCachedConversation(
  * Applies a title that was set in another window or by another person. It replaces a title that the user has entered
  * here.
  */
-export function applyExternalTitle(
+export function applyTitleChangedElsewhere(
   client: QueryClient,
   conversationId: string,
   title: string | null,

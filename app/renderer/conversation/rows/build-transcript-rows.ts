@@ -6,7 +6,7 @@ import { queuedCommandIds } from '../actor/command-queue';
 import { mergeCommandRecords } from '../actor/merge-command-record';
 import { addAutoModel, buildAssistantRow, markAsQueuedForRepetition } from './build-assistant-row';
 import { buildUserRow } from './build-user-row';
-import { findInheritedAutoModels } from './inherited-auto-models';
+import { findAutoModelsOfQueuedPrompts } from './inherited-auto-models';
 import { findRetryChains } from './retry-chains';
 import { addSteeringPrompts, placeSteeringPrompts } from './steering-prompts';
 import type { TranscriptRow } from './transcript-row';
@@ -100,7 +100,7 @@ export function buildTranscriptRows(state: ConversationActorState): TranscriptRo
     return entries.sort(compareActorCommands).map(buildUserRow);
   };
 
-  const autoModels = findInheritedAutoModels(ordered);
+  const autoModels = findAutoModelsOfQueuedPrompts(ordered);
   const buildAnswerRow = (entry: ActorCommandEntry) => {
     const built = buildAssistantRow(entry);
     const model = autoModels.get(entry.command.command_id);

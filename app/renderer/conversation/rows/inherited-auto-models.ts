@@ -26,7 +26,7 @@ function getInheritedModel({ command }: ActorCommandEntry, turn: AutoTurn): Mode
  * Finds prompts that were queued during a turn for which Auto had selected the model, and that have inherited this
  * model. Expects commands in their order, and returns models by command ID.
  */
-export function findInheritedAutoModels(
+export function findAutoModelsOfQueuedPrompts(
   orderedCommands: readonly ActorCommandEntry[],
 ): ReadonlyMap<string, ModelSelection> {
   const inheritedModels = new Map<string, ModelSelection>();

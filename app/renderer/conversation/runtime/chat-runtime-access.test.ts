@@ -1,14 +1,19 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { type ChatRuntimeFacts, resolveChatRuntimeAccess } from './chat-runtime-access';
-import { createPlacement, type PlaceFacts, shared, stubDeviceIdentity } from './placement-fixture';
+import {
+  createChatPlacement,
+  type PlacementFacts,
+  shared,
+  stubDeviceIdentity,
+} from './placement-fixture';
 
 beforeEach(stubDeviceIdentity);
 afterEach(() => vi.unstubAllGlobals());
 
 it('distinguishes a lost connection from an unavailable host during a turn', () => {
-  const turn = (place: PlaceFacts, facts: Partial<ChatRuntimeFacts> = {}) => {
+  const turn = (place: PlacementFacts, facts: Partial<ChatRuntimeFacts> = {}) => {
     const access = resolveChatRuntimeAccess({
-      placement: createPlacement(place),
+      placement: createChatPlacement(place),
       connectionStatus: 'connected',
       hasConnectedOnce: true,
       isLoadingConversation: false,

@@ -21,7 +21,7 @@ export async function stubDeviceIdentity(): Promise<void> {
   await loadDeviceIdentity(false);
 }
 
-export interface PlaceFacts {
+export interface PlacementFacts {
   conversation?: Partial<Conversation>;
   local?: Partial<LocalRuntimeReadiness>;
   handoff?: Partial<RuntimeHandoffView>;
@@ -31,7 +31,7 @@ export interface PlaceFacts {
 }
 
 /** Creates the placement of Ada's chat. It runs on this computer, unless the test specifies something else. */
-export function createPlacement({ conversation, local, handoff, busy }: PlaceFacts = {}) {
+export function createChatPlacement({ conversation, local, handoff, busy }: PlacementFacts = {}) {
   const runtimeHandoff = { ...IDLE_HANDOFF_VIEW, ...handoff };
   const shown: Conversation = {
     id: 'c',

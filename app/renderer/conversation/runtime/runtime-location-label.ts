@@ -23,11 +23,14 @@ function describeOtherComputer(name: unknown): string {
   return trimmed ? `Running on ${trimmed}` : 'Running on another device';
 }
 
-export function getRuntimeLocationLabel(location: RuntimeLocation, isCheckSlow: boolean): string {
+export function getRuntimeLocationLabel(
+  location: RuntimeLocation,
+  isLocationCheckSlow: boolean,
+): string {
   const { conversation, isCollaborator } = location;
   if (location.isCloudActive) return 'Running on cloud';
   if (location.locationPending && conversation) {
-    return isCheckSlow ? 'Location unavailable' : CHECKING_LOCATION;
+    return isLocationCheckSlow ? 'Location unavailable' : CHECKING_LOCATION;
   }
   const host = conversation?.host_runtime;
   if (isCollaborator) {

@@ -3,8 +3,8 @@ import { getUnsentTexts } from '../../services/kept-texts/texts-of-account';
 import type { UnsentTexts } from '../../services/kept-texts/unsent-texts';
 import {
   composerDraftScopeKey,
-  getSharedDraftKey,
-  migrateDraftKey,
+  convertFormerDraftKey,
+  getNewChatDraftKey,
 } from '../../services/navigation/chat-session-key';
 import { getStorablePills } from '../pills/composer-pills';
 import { parseContextPills } from '../pills/parse-context-pills';
@@ -123,7 +123,7 @@ function mergeSeparateDrafts(unsentTexts: UnsentTexts): void {
   for (const kind of ['draft', 'files', 'quotes'] as const) {
     const join = kind === 'draft' ? joinTexts : joinLists;
     for (const [separateKey, separateText] of unsentTexts.list(kind)) {
-      const sharedKey = getSharedDraftKey(separateKey);
+      const sharedKey = getNewChatDraftKey(separateKey);
       if (sharedKey === separateKey) continue;
       const sharedText = unsentTexts.read(kind, sharedKey);
       unsentTexts.write(kind, sharedKey, join(separateText, sharedText));
@@ -143,7 +143,7 @@ export function recoverOutgoingPrompts(accountId: string): void {
     const record: OutgoingRecord = JSON.parse(storedRecord);
     const { command } = record.submission;
     const { command_id, conversation_id } = command;
-    const draftKey = migrateDraftKey(record.scopeKey);
+    const draftKey = convertFormerDraftKey(record.scopeKey);
     storedTexts.write('leaving', storageKey, null);
 
     const unsentPrompts = readUnsent(accountId, conversation_id);

@@ -1,6 +1,6 @@
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { createSnapshotStore } from '../../services/snapshot-store';
-import { waitForSendGate } from './send-gate';
+import { waitUntilSendable } from './send-gate';
 import type { SendConditions } from './send-obstacles';
 
 it('delays a prompt as long as the agent runtime is starting', async () => {
@@ -10,7 +10,7 @@ it('delays a prompt as long as the agent runtime is starting', async () => {
   const place = { runtimeAvailability: starting } as SendConditions['place'];
   const gate = createSnapshotStore<SendConditions>({ place });
   const passed = vi.fn();
-  const passing = waitForSendGate(gate).then(passed);
+  const passing = waitUntilSendable(gate).then(passed);
   await vi.advanceTimersByTimeAsync(600_000);
   expect(passed).not.toHaveBeenCalled();
   gate.publish({});
@@ -20,12 +20,14 @@ it('delays a prompt as long as the agent runtime is starting', async () => {
 it('continues once nothing delays the prompt, or fails with the reason after a timeout', async () => {
   const gate = createSnapshotStore<SendConditions>({ areSettingsLoading: true });
   const passed = vi.fn();
-  const passing = waitForSendGate(gate).then(passed);
+  const passing = waitUntilSendable(gate).then(passed);
   gate.publish({ isLoadingChat: true });
   await Promise.resolve();
   expect(passed).not.toHaveBeenCalled();
   gate.publish({});
   await passing;
   gate.publish({ isLoadingChat: true });
-  await expect(waitForSendGate(gate, 1)).rejects.toThrow('Loading this conversation. Please wait.');
+  await expect(waitUntilSendable(gate, 1)).rejects.toThrow(
+    'Loading this conversation. Please wait.',
+  );
 });

@@ -6,7 +6,7 @@ import { getSendDelayReason, type SendConditions, waitsForRuntime } from './send
  * The current reasons why prompts of a chat page can't be sent yet. Prompts that are waiting subscribe to changes of
  * these reasons.
  */
-export type SendGate = SnapshotStore<SendConditions>;
+export type SendConditionsStore = SnapshotStore<SendConditions>;
 
 const TIMEOUT_MS = 60_000;
 
@@ -14,19 +14,22 @@ const TIMEOUT_MS = 60_000;
  * Waits until the prompt can be sent. Rejects after a timeout, with the reason that still prevents it. There is no
  * timeout while the agent runtime is starting, because the page shows this and the user can stop the prompt.
  */
-export function waitForSendGate(gate: SendGate, timeoutMs = TIMEOUT_MS): Promise<void> {
-  const getDelayReason = () => getSendDelayReason(gate.getSnapshot());
+export function waitUntilSendable(
+  conditions: SendConditionsStore,
+  timeoutMs = TIMEOUT_MS,
+): Promise<void> {
+  const getDelayReason = () => getSendDelayReason(conditions.getSnapshot());
   if (!getDelayReason()) return Promise.resolve();
   return new Promise((resolve, reject) => {
     let timer: ReturnType<typeof setTimeout>;
     const startTimeout = () => {
       timer = setTimeout(() => {
-        if (waitsForRuntime(gate.getSnapshot())) return startTimeout();
+        if (waitsForRuntime(conditions.getSnapshot())) return startTimeout();
         unsubscribe();
         reject(new RuntimeAdmissionError(getDelayReason() ?? ''));
       }, timeoutMs);
     };
-    const unsubscribe = gate.subscribe(() => {
+    const unsubscribe = conditions.subscribe(() => {
       if (getDelayReason()) return;
       clearTimeout(timer);
       unsubscribe();

@@ -5,16 +5,16 @@ import { readCachedConversation } from '../records/conversation-metadata';
 import type { OpenConversation } from '../use-open-conversation';
 import { ConversationOpener, type OpeningPage } from './open-conversation';
 
-interface ConversationOpenerInputs
+interface EnsureConversationInputs
   extends Omit<OpeningPage, 'createdConversationId' | 'heldConversation' | 'presence' | 'adopt'> {
   open: OpenConversation;
 }
 
 /** Returns a function that provides the page's conversation, and creates it if necessary. */
-export function useConversationOpener({
+export function useEnsureConversation({
   open,
   ...page
-}: ConversationOpenerInputs): ConversationOpener['ensureConversation'] {
+}: EnsureConversationInputs): ConversationOpener['ensureConversation'] {
   const client = useQueryClient();
   const latest = useLatest<OpeningPage>({
     ...page,

@@ -3,7 +3,7 @@ import type { ActorProjection } from '../../services/cloud/actors/actor-records'
 import type { ConversationEvents } from '../../services/realtime/conversation-events';
 import type { ConversationRealtimeTransport } from '../../services/realtime/conversation-transport';
 import type { AnswerText, ProjectionSignal } from './chat-thread';
-import { createFrameQueue } from './frame-queue';
+import { createAnimationFrameQueue } from './frame-queue';
 
 /** The functions with which a chat page handles the events of its conversation. */
 export interface ConversationHandlers {
@@ -31,7 +31,7 @@ export function bindConversationEvents(
   getHandlers: () => ConversationHandlers,
 ): () => void {
   const bound = new CleanUps();
-  const eventQueue = createFrameQueue();
+  const eventQueue = createAnimationFrameQueue();
   bound.add(eventQueue.flush);
   const listen = <Name extends keyof ConversationEvents>(
     name: Name,

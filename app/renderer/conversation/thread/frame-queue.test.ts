@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { createFrameQueue, noteAnswerTextShown } from './frame-queue';
+import { createAnimationFrameQueue, noteAnswerTextShown } from './frame-queue';
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
@@ -7,7 +7,7 @@ afterEach(() => void vi.useRealTimers());
 it('postpones queued work by one frame after an answer has shown new text', () => {
   const run = vi.fn();
   noteAnswerTextShown();
-  createFrameQueue().add(run);
+  createAnimationFrameQueue().add(run);
   vi.advanceTimersToNextFrame();
   expect(run).not.toHaveBeenCalled();
   vi.advanceTimersToNextFrame();

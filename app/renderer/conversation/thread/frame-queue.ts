@@ -6,7 +6,7 @@ const MIN_INTERVAL_MS = 50;
 /** The longest time to wait for a frame. A hidden page renders no frames, so its queue runs after this time. */
 const MAX_WAIT_MS = 100;
 
-export interface FrameQueue {
+export interface AnimationFrameQueue {
   add(run: () => void): void;
   /** Runs everything in the queue immediately. */
   flush(): void;
@@ -25,7 +25,7 @@ export function noteAnswerTextShown(): void {
  * Creates a queue that runs the added functions together in one frame, so that the page is rendered only once for all
  * of them.
  */
-export function createFrameQueue(): FrameQueue {
+export function createAnimationFrameQueue(): AnimationFrameQueue {
   const queue: (() => void)[] = [];
   let nextFlushAt = 0;
   let frame = 0;

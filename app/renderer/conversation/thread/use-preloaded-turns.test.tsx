@@ -6,7 +6,7 @@ import { createAccountQueryClient } from '../../services/cloud/account-query-cli
 import { reply, stubService } from '../../services/cloud/service-fixture';
 import { projection } from '../actor/actor-records-fixture';
 import { getBootstrapCache } from './bootstrap-cache';
-import { usePreloadedTurns } from './use-preloaded-turns';
+import { usePreloadTurns } from './use-preloaded-turns';
 
 afterEach(() => {
   cleanup();
@@ -20,7 +20,7 @@ function open(answer: () => unknown) {
     <QueryClientProvider client={client}>{children}</QueryClientProvider>
   );
   const render = (page: string) =>
-    renderHook(() => usePreloadedTurns(page, 'c1'), { wrapper }).result.current;
+    renderHook(() => usePreloadTurns(page, 'c1'), { wrapper }).result.current;
   return { render, isKnown: () => getBootstrapCache(client).get('c1') !== null };
 }
 

@@ -9,7 +9,7 @@ const MAX_WAIT_MS = 150;
  * Loads the newest turns of the conversation that a page will show. Returns a promise to wait for, because the page
  * would otherwise be rendered twice. Returns null if the turns are already cached.
  */
-export function usePreloadedTurns(
+export function usePreloadTurns(
   pageKey: string | undefined,
   conversationId: string | null | undefined,
 ): Promise<unknown> | null {

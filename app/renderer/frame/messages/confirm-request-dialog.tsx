@@ -1,13 +1,13 @@
 import { useEffect, useSyncExternalStore } from 'react';
 import { ConfirmDialog } from '../../kit';
-import { useLastValue } from '../../kit/use-last-value';
+import { useLastNonNullValue } from '../../kit/use-last-value';
 import { useOpenAfterTyping } from '../../kit/use-open-after-typing';
 import type { ConfirmationService } from './confirmation';
 
 export function ConfirmRequestDialog({ confirmation }: { confirmation: ConfirmationService }) {
   const { request, settle } = confirmation;
   const open = useSyncExternalStore(request.subscribe, request.getSnapshot);
-  const shown = useLastValue(open);
+  const shown = useLastNonNullValue(open);
   const mayOpen = useOpenAfterTyping(open !== null);
   // Closes an open confirmation dialog when the user signs out, so that the next user doesn't see it.
   useEffect(() => () => settle(), [settle]);

@@ -1,6 +1,6 @@
 import { useEffect, useId, useSyncExternalStore } from 'react';
 import { AppModal, Button, splitConfirmTitle } from '../../kit';
-import { useLastValue } from '../../kit/use-last-value';
+import { useLastNonNullValue } from '../../kit/use-last-value';
 import { useOpenAfterTyping } from '../../kit/use-open-after-typing';
 import { waitingAlerts } from '../../services/show-alert';
 
@@ -11,7 +11,7 @@ export function WindowAlerts() {
   const headingId = useId();
   const textId = useId();
   const [first] = useSyncExternalStore(waitingAlerts.subscribe, waitingAlerts.getSnapshot);
-  const { heading, rest } = splitConfirmTitle(useLastValue(first) ?? '');
+  const { heading, rest } = splitConfirmTitle(useLastNonNullValue(first) ?? '');
 
   // Removes waiting messages when the user signs out, so that the next user doesn't see them.
   useEffect(() => () => waitingAlerts.publish([]), []);

@@ -1,7 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query';
 import type { DraftStore } from '../../composer/settings/draft-store';
 import {
-  applyExternalTitle,
+  applyTitleChangedElsewhere,
   CONVERSATION_METADATA,
   conversationWriteToken,
   fetchConversationMetadataQuery,
@@ -31,7 +31,11 @@ import {
 } from '../../services/placement/close-browser';
 import { disconnectLocalProject } from '../../services/placement/disconnect-local-project';
 import type { UserChannelEvents } from '../../services/realtime/user-channel-events';
-import { clearLostProject, closeConversation, updateSelectionForProjects } from './selection';
+import {
+  closeConversation,
+  deselectInaccessibleProject,
+  updateSelectionForProjects,
+} from './selection';
 import type { SelectionStore } from './selection-owner';
 
 export interface AccessReconciliationInputs {
@@ -42,7 +46,7 @@ export interface AccessReconciliationInputs {
   /** Reloads the lists of participants. */
   refreshCollaborators(): void;
   /** Shows why the open chat or project was closed, or hides the message if given null. */
-  tell(message: string | null): void;
+  setNotice(message: string | null): void;
 }
 
 const UNREADABLE = 'This chat doesn’t exist, or you don’t have access to it.';
@@ -63,16 +67,16 @@ async function checkAccess(access: Promise<boolean>, what: string): Promise<bool
  */
 export function createAccessChangeHandlers({
   client,
-  owner,
+  owner: selectionStore,
   drafts,
   invalidateSidebar,
   refreshCollaborators,
-  tell,
+  setNotice,
 }: AccessReconciliationInputs) {
   let noticeSubjectId = '';
   const showNotice = (id: string, message: string) => {
     noticeSubjectId = id;
-    tell(message);
+    setNotice(message);
   };
   const showLossNotice = (
     id: string,
@@ -92,19 +96,19 @@ export function createAccessChangeHandlers({
     isOwn: chat?.access_role === 'host',
   });
   const hideNotice = (id: string) => {
-    if (noticeSubjectId === id) tell(null);
+    if (noticeSubjectId === id) setNotice(null);
   };
 
   /** Closes a chat, but keeps its draft, because the chat may be shared with the user again. */
   const closeLostChat = (conversationId: string) => {
     removeConversationFromCache(client, conversationId);
-    owner.applyChange((selection) => closeConversation(selection, conversationId));
+    selectionStore.applyChange((selection) => closeConversation(selection, conversationId));
   };
 
   /** Moves a collaborator's draft from a deleted chat to a new chat in the same project. */
   const moveDraftToNewChat = (conversationId: string, projectId: string | null | undefined) => {
     if (!projectId) return;
-    if (owner.current.conversationId === conversationId) {
+    if (selectionStore.current.conversationId === conversationId) {
       // Removes the focus from the message field, which makes the field store its latest text.
       document.querySelector<HTMLElement>('.prompt-markdown :focus')?.blur();
     }
@@ -118,7 +122,7 @@ export function createAccessChangeHandlers({
 
   /** Returns the ID of the open chat if the chat belongs to the given project, otherwise null. */
   const openChatOf = (projectId: string): string | null => {
-    const { conversationId } = owner.current;
+    const { conversationId } = selectionStore.current;
     const isOfProject = readCachedConversation(client, conversationId)?.project_id === projectId;
     return isOfProject ? conversationId : null;
   };
@@ -130,7 +134,7 @@ export function createAccessChangeHandlers({
   const removeClosedChatsFromCache = (projectId: string) => {
     const queryKey = [CONVERSATION_METADATA];
     for (const [, chat] of client.getQueriesData<Conversation>({ queryKey })) {
-      if (chat?.project_id === projectId && chat.id !== owner.current.conversationId) {
+      if (chat?.project_id === projectId && chat.id !== selectionStore.current.conversationId) {
         removeConversationFromCache(client, chat.id);
       }
     }
@@ -147,13 +151,13 @@ export function createAccessChangeHandlers({
     const wasLeftBefore = !wasLeftHere && leftProjects.delete(id);
     const wasDoneByUser = wasLeftHere || wasLeftBefore || wasDeletedInThisWindow(id);
     if (!wasDoneByUser) showLossNotice(id, { name, isOwn: access_role === 'owner' });
-    owner.applyChange((selection) => clearLostProject(selection, id));
+    selectionStore.applyChange((selection) => deselectInaccessibleProject(selection, id));
   };
 
   const handleLostProject = async (projectId: string, wasLeftHere: boolean) => {
     if (wasLeftHere) leftProjects.add(projectId);
     disconnect(projectId);
-    const { project } = owner.current;
+    const { project } = selectionStore.current;
     const isSelected = project?.id === projectId;
     const conversationId = openChatOf(projectId);
     // If the user has left the project in this window, there is no need to ask the service.
@@ -174,8 +178,8 @@ export function createAccessChangeHandlers({
   return {
     /** Must be called with the user's projects whenever the sidebar has loaded them. */
     projectsChanged(projects: readonly Project[]) {
-      owner.forgetLostProjects(projects);
-      const { conversationId } = owner.current;
+      selectionStore.forgetLostProjects(projects);
+      const { conversationId } = selectionStore.current;
       const open = readCachedConversation(client, conversationId);
       const storage = getWindowStorage('localStorage');
       const choose = () =>
@@ -184,7 +188,7 @@ export function createAccessChangeHandlers({
           readSelectedProjectId(),
           readWorkspaceTabs(storage)?.activeTabId ?? null,
         );
-      owner.applyChange((selection) =>
+      selectionStore.applyChange((selection) =>
         updateSelectionForProjects(
           selection,
           projects,
@@ -217,7 +221,7 @@ export function createAccessChangeHandlers({
       if (action !== 'revoked') return hideNotice(conversationId);
       closeBrowserTabs(conversationId);
       const chat = readCachedConversation(client, conversationId);
-      const isOpen = owner.current.conversationId === conversationId;
+      const isOpen = selectionStore.current.conversationId === conversationId;
       if (isOpen && !wasDeletedInThisWindow(conversationId)) {
         showLossNotice(conversationId, describeLostChat(chat));
       }
@@ -255,11 +259,11 @@ export function createAccessChangeHandlers({
         if (!isWriteTokenCurrent(client, conversationId, token)) return;
       } else {
         const isRenamed = readCachedConversation(client, conversationId)?.title !== title;
-        applyExternalTitle(client, conversationId, title);
+        applyTitleChangedElsewhere(client, conversationId, title);
         // An event without a new title or archived state reports another change, such as one of the permissions or
         // the pull request. The chat has to be loaded again to find out what has changed.
         const isEventComplete = isRenamed || isArchived !== null;
-        if (isEventComplete || owner.current.conversationId !== conversationId) return;
+        if (isEventComplete || selectionStore.current.conversationId !== conversationId) return;
       }
       await fetchConversationMetadataQuery(client, conversationId, { revalidate: true }).catch(
         (error) => console.warn('Failed to reconcile conversation:', error),
@@ -281,7 +285,7 @@ export function createAccessChangeHandlers({
 
     /** Checks the access to the open chat and project, because events may have been missed. */
     async reconcileRequired() {
-      const { project, conversationId } = owner.current;
+      const { project, conversationId } = selectionStore.current;
       const chat = readCachedConversation(client, conversationId);
       invalidateSidebar();
       stopAbandonedPreviews().catch((error) => {
@@ -298,7 +302,7 @@ export function createAccessChangeHandlers({
         leaveProject(project, false);
       }
       if (!conversationId || keepsConversation !== false) return;
-      const isOpen = owner.current.conversationId === conversationId;
+      const isOpen = selectionStore.current.conversationId === conversationId;
       if (isOpen && !isProjectLost) {
         if (!wasDeletedInThisWindow(conversationId)) {
           showLossNotice(conversationId, describeLostChat(chat));

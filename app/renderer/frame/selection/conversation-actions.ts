@@ -31,7 +31,7 @@ import type { SelectionStore } from './selection-owner';
 export interface ConversationActionInputs {
   client: QueryClient;
   owner: SelectionStore;
-  memory: ProjectConversationMemory;
+  conversationMemory: ProjectConversationMemory;
   /** Asks the user to confirm an action. Returns false if they decline. */
   confirm(message: string, confirmLabel: string): Promise<boolean>;
   alert(message: string): void;
@@ -43,22 +43,23 @@ export type ConversationActions = ReturnType<typeof createConversationActions>;
 /** Creates the actions with which the user opens projects and chats, and changes the open chat. */
 export function createConversationActions({
   client,
-  owner,
-  memory,
+  owner: selectionStore,
+  conversationMemory,
   confirm,
   alert,
   invalidateSidebar,
 }: ConversationActionInputs) {
-  const activeConversation = () => readCachedConversation(client, owner.current.conversationId);
+  const activeConversation = () =>
+    readCachedConversation(client, selectionStore.current.conversationId);
 
   const selectProject = (project: Project | null) => {
-    owner.applyChange((selection) => openProject(selection, project));
+    selectionStore.applyChange((selection) => openProject(selection, project));
     if (project) seedProjectQuery(client, project);
   };
 
   const dropConversation = (conversationId: string) => {
-    memory.forget(conversationId);
-    owner.applyChange((selection) => closeConversation(selection, conversationId));
+    conversationMemory.forget(conversationId);
+    selectionStore.applyChange((selection) => closeConversation(selection, conversationId));
     removeConversationFromCache(client, conversationId);
     invalidateSidebar();
   };
@@ -73,11 +74,11 @@ export function createConversationActions({
     dropConversation,
 
     returnToProject(project: Project) {
-      owner.applyChange((selection) => reselectProject(selection, project));
+      selectionStore.applyChange((selection) => reselectProject(selection, project));
     },
 
     selectConversation(conversation: Conversation) {
-      memory.remember(conversation.project_id, conversation.id);
+      conversationMemory.remember(conversation.project_id, conversation.id);
       if (!readCachedConversation(client, conversation.id)) {
         ensureConversationCached(client, conversation);
         void client.invalidateQueries({
@@ -86,37 +87,37 @@ export function createConversationActions({
           refetchType: 'none',
         });
       }
-      owner.applyChange((selection) => openConversation(selection, conversation.id));
+      selectionStore.applyChange((selection) => openConversation(selection, conversation.id));
     },
 
     /** Starts a chat in the given project, or in the selected one if the open chat's project isn't known yet. */
     startConversation(chatProject: Project | null) {
-      const project = chatProject ?? owner.current.project;
+      const project = chatProject ?? selectionStore.current.project;
       if (canUseProjectHere(project)) selectProject(project);
     },
 
     /** Opens the chat that was last open in the project, or a new one. */
     restoreProjectConversation(project: Project | null) {
-      const { project: selected, conversationId } = owner.current;
+      const { project: selected, conversationId } = selectionStore.current;
       if (!project || project.id === selected?.id) return selectProject(project);
       const open = activeConversation();
       // Remembers the open chat for the selected project, unless the chat is known to belong to another one.
       if (!conversationId || open?.project_id === selected?.id) {
-        memory.remember(selected?.id, conversationId);
+        conversationMemory.remember(selected?.id, conversationId);
       }
-      owner.applyChange((selection) =>
-        openProjectConversation(selection, project, memory.recall(project.id)),
+      selectionStore.applyChange((selection) =>
+        openProjectConversation(selection, project, conversationMemory.recall(project.id)),
       );
       seedProjectQuery(client, project);
     },
 
     /** Must be called when a conversation has been created for a new chat. `sessionKey` identifies that chat's page. */
     conversationCreated(conversation: Conversation, sessionKey: string) {
-      if (owner.current.sessionKey === sessionKey) {
-        memory.remember(conversation.project_id, conversation.id);
+      if (selectionStore.current.sessionKey === sessionKey) {
+        conversationMemory.remember(conversation.project_id, conversation.id);
       }
       storeConversationMetadata(client, conversation);
-      owner.applyChange((selection) =>
+      selectionStore.applyChange((selection) =>
         applyCreatedConversation(selection, conversation.id, sessionKey),
       );
       invalidateSidebar();
@@ -154,7 +155,7 @@ export function createConversationActions({
     },
 
     async deleteActiveConversation() {
-      const { conversationId } = owner.current;
+      const { conversationId } = selectionStore.current;
       if (!conversationId) return;
       try {
         const question = await removeChatConfirmText(conversationId, { hasUndo: false });

@@ -18,7 +18,7 @@ import {
 import { writeSelectedProjectId } from '../../services/navigation/selected-project';
 import { createSnapshotStore } from '../../services/snapshot-store';
 import {
-  applyAddressChange,
+  applyHistoryNavigation,
   createSelection,
   type Selection,
   type SelectionChange,
@@ -88,7 +88,7 @@ export class SelectionStore {
       const knownProject = isReturn && this.projectsByHistoryIndex.get(readHistoryIndex());
       this.applyChange((current) => {
         const selection = knownProject ? selectProjectFromHistory(current, knownProject) : current;
-        return applyAddressChange(selection, parseAppRoute(path));
+        return applyHistoryNavigation(selection, parseAppRoute(path));
       });
     };
     // Handles a change of the address that happened before this function was called.

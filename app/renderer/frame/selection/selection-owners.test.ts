@@ -63,7 +63,14 @@ const start = (userId = 'u1') => {
   owner = new SelectionStore(userId);
   stopFollowing = owner.followAddress();
   const memory = new ProjectConversationMemory();
-  return createConversationActions({ client, owner, memory, confirm, alert, invalidateSidebar });
+  return createConversationActions({
+    client,
+    owner,
+    conversationMemory: memory,
+    confirm,
+    alert,
+    invalidateSidebar,
+  });
 };
 const place = () => {
   const { project: selected, conversationId } = owner.current;
@@ -283,7 +290,7 @@ describe('access reconciliation', () => {
       drafts,
       invalidateSidebar,
       refreshCollaborators() {},
-      tell: (message) => told.push(message),
+      setNotice: (message) => told.push(message),
     });
 
   it.each([

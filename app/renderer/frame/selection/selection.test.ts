@@ -4,8 +4,8 @@ import { parseAppRoute } from '../../services/navigation/app-route';
 import {
   applyCreatedConversation,
   applyRoute,
-  clearLostProject,
   closeConversation,
+  deselectInaccessibleProject,
   openConversation,
   openPage,
   openProject,
@@ -99,12 +99,12 @@ describe('a selection step', () => {
     ],
     [
       'clears the selected project if it is lost',
-      clearLostProject(inChat, 'a'),
+      deselectInaccessibleProject(inChat, 'a'),
       'home – c1 conversation:c1 –',
     ],
     [
       'keeps the selected project if another one is lost',
-      clearLostProject(inChat, 'b'),
+      deselectInaccessibleProject(inChat, 'b'),
       'home a c1 conversation:c1 –',
     ],
     [

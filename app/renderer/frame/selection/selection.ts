@@ -95,7 +95,7 @@ export const returnToChat = (selection: Selection): SelectionChange => ({
  * Returns the selection that results from going back or forward. If the address belongs to a new chat whose
  * conversation has been created since, it is replaced with the conversation's address.
  */
-export function applyAddressChange(selection: Selection, route: AppRoute): SelectionChange {
+export function applyHistoryNavigation(selection: Selection, route: AppRoute): SelectionChange {
   const { page, conversationId, sessionKey } = selection;
   const wasOnOtherPage = page !== 'home' && route.page === 'home';
   const hasBecomeConversation = conversationId !== null && isDraftSessionKey(sessionKey);
@@ -163,7 +163,10 @@ export const updateSelectedProject = (selection: Selection, project: Project): S
 });
 
 /** Clears the selected project if the user has lost access to it. */
-export const clearLostProject = (selection: Selection, projectId: string): SelectionChange => ({
+export const deselectInaccessibleProject = (
+  selection: Selection,
+  projectId: string,
+): SelectionChange => ({
   selection: selection.project?.id === projectId ? { ...selection, project: null } : selection,
 });
 

@@ -41,7 +41,7 @@ export function useAccessReconciliation(
       owner,
       drafts,
       ...app,
-      tell(message) {
+      setNotice(message) {
         if (message) toast(message, { id: NOTICE, duration: NOTICE_MS });
         else toast.dismiss(NOTICE);
       },

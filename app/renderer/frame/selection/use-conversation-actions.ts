@@ -18,7 +18,12 @@ export function useConversationActions(
 ): ConversationActions {
   const client = useQueryClient();
   const [actions] = useState(() =>
-    createConversationActions({ client, owner, memory: new ProjectConversationMemory(), ...app }),
+    createConversationActions({
+      client,
+      owner,
+      conversationMemory: new ProjectConversationMemory(),
+      ...app,
+    }),
   );
   return actions;
 }

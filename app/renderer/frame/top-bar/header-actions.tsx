@@ -11,7 +11,7 @@ import {
   Icon,
   ShortcutTooltip,
 } from '../../kit';
-import { useLastValue } from '../../kit/use-last-value';
+import { useLastNonNullValue } from '../../kit/use-last-value';
 import { InviteCollaboratorsModal } from '../../projects/sharing/invite-collaborators-modal';
 import type { ShareTarget } from '../../projects/sharing/share-target';
 import type { Publishing } from '../../rail/publishing/publishing-context';
@@ -42,7 +42,7 @@ export function HeaderActions(props: HeaderActionsProps) {
   const publishLabel = isQueuing ? 'Queuing…' : 'Publish';
   const publish = () => void flow.publish();
   const [opened, setOpened] = useState<ShareTarget | null>(null);
-  const shown = useLastValue(opened);
+  const shown = useLastNonNullValue(opened);
   return (
     <>
       {shared && <ShareButton key={String(isCompact)} target={shared} onMutated={onMutated} />}

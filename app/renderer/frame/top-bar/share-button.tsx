@@ -25,7 +25,7 @@ function Details({ target, onMutated }: { target: ShareTarget; onMutated(): void
   const headingId = useId();
   // The chat or project for which the popover was opened. It stays the same while the popover is open.
   const [opened] = useState(target);
-  return <ShareDetails thing={opened} headingId={headingId} onMutated={onMutated} />;
+  return <ShareDetails target={opened} headingId={headingId} onMutated={onMutated} />;
 }
 
 /** A button that lets the user share the open chat or its project. */

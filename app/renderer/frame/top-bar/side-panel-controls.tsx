@@ -1,7 +1,7 @@
 import { FileDiff, PanelRight } from 'lucide-react';
 import { useSyncExternalStore } from 'react';
 import { Button, classNames, Icon, type IconGlyph, ShortcutTooltip } from '../../kit';
-import { useValueUntilPageLeft } from '../../kit/left-page';
+import { useValueFrozenOnPageLeave } from '../../kit/left-page';
 import { type BackgroundWork, useRunningTaskCount } from '../../rail/background/background-work';
 import { sidePanelActivityLabel } from '../../rail/background/side-panel-activity-label';
 import type { RightRailOwner } from '../../rail/state/rail-owner';
@@ -54,7 +54,7 @@ export function SidePanelControls({
   background: BackgroundWork;
   surface: ProjectSurface;
 }) {
-  const view = useValueUntilPageLeft(useSyncExternalStore(rail.subscribe, rail.getView));
+  const view = useValueFrozenOnPageLeave(useSyncExternalStore(rail.subscribe, rail.getView));
   const { allCollapsed, activeTab } = view.rail;
   const isOpen = !allCollapsed;
   const runningTasks = useRunningTaskCount(background);

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { createFakeBridge, type FakeBridge } from '../../../bridge/fake-bridge';
 import { type AppUpdateState, updateChannels } from '../../../shared/channels/updates';
 import { describeUpdatePill } from './describe-update-pill';
-import { createUpdateStatus } from './update-status';
+import { createUpdateStatusStore } from './update-status';
 
 const stateOf = (changes: Partial<AppUpdateState> = {}): AppUpdateState => ({
   status: 'available',
@@ -87,7 +87,7 @@ const restarts = () =>
   fake.sent.filter(({ channel }) => channel === updateChannels.restartToUpdate.name).length;
 
 it('installs a requested update once it is downloaded, even if the response arrives late', async () => {
-  const updates = createUpdateStatus();
+  const updates = createUpdateStatusStore();
   const stop = updates.follow();
   await vi.waitFor(() => expect(updates.getSnapshot().state.status).toBe('available'));
   let answerDownload = () => {};
@@ -110,7 +110,7 @@ it('installs a requested update once it is downloaded, even if the response arri
 });
 
 it('does not install a version that differs from the requested one, but offers it', async () => {
-  const updates = createUpdateStatus();
+  const updates = createUpdateStatusStore();
   const stop = updates.follow();
   await vi.waitFor(() => expect(updates.getSnapshot().state.status).toBe('available'));
   fake.answer(updateChannels.downloadUpdate, () => ({
@@ -124,7 +124,7 @@ it('does not install a version that differs from the requested one, but offers i
 });
 
 it('offers to install an update again if the restart was declined or has failed', async () => {
-  const updates = createUpdateStatus();
+  const updates = createUpdateStatusStore();
   fake.answer(updateChannels.getState, () => stateOf(DOWNLOADED));
   const stop = updates.follow();
   await vi.waitFor(() => expect(updates.getSnapshot().state.status).toBe('downloaded'));

@@ -37,7 +37,7 @@ const messageOfFailure = (error: unknown, otherwise: string) =>
   (error instanceof Error && error.message) || otherwise;
 
 /** Creates the state of the application's updater, with the actions that the user can start. */
-export function createUpdateStatus() {
+export function createUpdateStatusStore() {
   const store = createSnapshotStore<UpdateStatus>({
     state: unavailableUpdateState,
     actionError: null,
@@ -145,4 +145,4 @@ export function createUpdateStatus() {
   };
 }
 
-export type UpdateStatusStore = ReturnType<typeof createUpdateStatus>;
+export type UpdateStatusStore = ReturnType<typeof createUpdateStatusStore>;

@@ -21,7 +21,7 @@ const buildLog = Array.from(
   (_, line) => `${line + 1}  app/checkout/module-${line + 1}.ts compiled without a warning`,
 ).join('\n');
 
-export function Controls() {
+export function ControlSamples() {
   return (
     <>
       <Specimen name="Button" note="One strong button for each place; the others stay quiet.">

@@ -60,7 +60,7 @@ const toasts = {
   'with an action': () => toast('Chat archived', { action: undo }),
 };
 
-export function Feedback() {
+export function FeedbackSamples() {
   return (
     <>
       <Specimen name="Toaster" note="At the window's lower right.">

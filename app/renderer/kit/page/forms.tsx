@@ -26,7 +26,7 @@ function Detail() {
   );
 }
 
-export function Forms() {
+export function FormSamples() {
   const [notify, setNotify] = useState(true);
   return (
     <>

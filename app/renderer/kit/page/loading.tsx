@@ -4,7 +4,7 @@ import { Specimen, State } from './specimen';
 
 const skeletons = ['list', 'detail', 'text', 'transcript', 'board'] as const;
 
-export function Loading() {
+export function LoadingSamples() {
   const [startedAt] = useState(() => Date.now() - 58_000);
   return (
     <>

@@ -48,7 +48,7 @@ function ChromeControls() {
   );
 }
 
-export function Marks() {
+export function LogoAndIconSamples() {
   return (
     <>
       <Specimen name="Wordmark">

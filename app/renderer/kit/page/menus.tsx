@@ -162,7 +162,7 @@ function EffortPicker() {
   );
 }
 
-export function Menus() {
+export function MenuSamples() {
   return (
     <>
       <Specimen name="PickerPanel" note="The caller names the anchor and keeps the open state.">

@@ -162,7 +162,7 @@ function ChatRows() {
   );
 }
 
-export function Overlays() {
+export function OverlaySamples() {
   return (
     <>
       <Specimen name="AppModal">

@@ -2,29 +2,29 @@ import { StrictMode } from 'react';
 import { createRoot } from 'react-dom/client';
 import { type ThemeMode, ThemeRoot, Toaster, useTheme } from '..';
 import '../../styles/index.css';
-import { Controls } from './controls';
-import { Feedback } from './feedback';
-import { Forms } from './forms';
-import { Loading } from './loading';
-import { Marks } from './marks';
-import { Menus } from './menus';
-import { Overlays } from './overlays';
+import { ControlSamples } from './controls';
+import { FeedbackSamples } from './feedback';
+import { FormSamples } from './forms';
+import { LoadingSamples } from './loading';
+import { LogoAndIconSamples } from './marks';
+import { MenuSamples } from './menus';
+import { OverlaySamples } from './overlays';
 import './page.css';
-import { People } from './people';
-import { TabRows } from './tab-rows';
-import { Tokens } from './tokens';
+import { AvatarSamples } from './people';
+import { TabSamples } from './tab-rows';
+import { DesignTokenSamples } from './tokens';
 
 const chapters = {
-  Tokens,
-  Controls,
-  Forms,
-  Menus,
-  Overlays,
-  Tabs: TabRows,
-  Feedback,
-  Loading,
-  People,
-  Marks,
+  Tokens: DesignTokenSamples,
+  Controls: ControlSamples,
+  Forms: FormSamples,
+  Menus: MenuSamples,
+  Overlays: OverlaySamples,
+  Tabs: TabSamples,
+  Feedback: FeedbackSamples,
+  Loading: LoadingSamples,
+  People: AvatarSamples,
+  Marks: LogoAndIconSamples,
 };
 
 const idOf = (chapter: string) => chapter.toLowerCase();

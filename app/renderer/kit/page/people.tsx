@@ -7,7 +7,7 @@ import { Specimen, State } from './specimen';
 
 const people = ['Eva', 'Dan', 'abc', 'Cleo', 'Hana', 'Bo', 'Ada Lovelace', 'Sam'];
 
-export function People() {
+export function AvatarSamples() {
   return (
     <>
       <Specimen name="Avatar">

@@ -96,7 +96,7 @@ function PullRequestTabs() {
   );
 }
 
-export function TabRows() {
+export function TabSamples() {
   return (
     <>
       <Specimen name="RightRailTabStrip" note="Drag a tab to move it; Delete closes it." stacked>

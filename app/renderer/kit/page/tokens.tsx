@@ -22,7 +22,7 @@ const swatches = (names: string[]) =>
     </State>
   ));
 
-export function Tokens() {
+export function DesignTokenSamples() {
   return (
     <>
       <Specimen name="Surfaces">{swatches(surfaces)}</Specimen>

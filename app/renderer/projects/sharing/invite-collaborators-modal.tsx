@@ -29,7 +29,7 @@ export function InviteCollaboratorsModal({
       closeOnOverlayClick
     >
       <IconButton icon={X} size={16} title="Close" className="modal-close" onClick={onClose} />
-      <ShareDetails thing={thing} headingId={headingId} onMutated={onMutated} />
+      <ShareDetails target={thing} headingId={headingId} onMutated={onMutated} />
     </AppModal>
   );
 }

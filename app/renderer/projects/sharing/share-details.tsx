@@ -54,15 +54,15 @@ function CopyLinkButton({ link }: { link: string | null }) {
 }
 
 interface ShareDetailsProps {
-  thing: ShareTarget;
+  target: ShareTarget;
   headingId: string;
   /** Called after each change of access. */
   onMutated(): void;
 }
 
 /** Shows who has access, and lets the user share with others. Render it with a new `key` for each project or chat. */
-export function ShareDetails({ thing, headingId, onMutated }: ShareDetailsProps) {
-  const [session] = useState(() => new SharingSession(thing, onMutated));
+export function ShareDetails({ target, headingId, onMutated }: ShareDetailsProps) {
+  const [session] = useState(() => new SharingSession(target, onMutated));
   const { sharing, isBusy, error } = useSyncExternalStore(
     session.state.subscribe,
     session.state.getSnapshot,
@@ -91,7 +91,7 @@ export function ShareDetails({ thing, headingId, onMutated }: ShareDetailsProps)
   return (
     <>
       <header className="modal-header">
-        <h2 id={headingId}>{thing.heading}</h2>
+        <h2 id={headingId}>{target.heading}</h2>
       </header>
       <form
         className="app-invite-modal__form"
@@ -110,7 +110,7 @@ export function ShareDetails({ thing, headingId, onMutated }: ShareDetailsProps)
           Share
         </Button>
       </form>
-      <p className="app-invite-modal__hint">{thing.hint}</p>
+      <p className="app-invite-modal__hint">{target.hint}</p>
       {error && (
         <ErrorBanner
           title={error}
@@ -145,13 +145,13 @@ export function ShareDetails({ thing, headingId, onMutated }: ShareDetailsProps)
         {sharing && roster.length === 0 && (
           <>
             <h3>Not shared yet</h3>
-            <p>{thing.emptyHint}</p>
+            <p>{target.emptyHint}</p>
           </>
         )}
       </section>
-      {thing.linkHint && (
+      {target.linkHint && (
         <footer className="app-invite-modal__link">
-          <p>{thing.linkHint}</p>
+          <p>{target.linkHint}</p>
           <CopyLinkButton link={sharing?.link ?? null} />
         </footer>
       )}

@@ -1,5 +1,5 @@
 import { useMemo } from 'react';
-import { useLastValue } from '../../kit/use-last-value';
+import { useLastNonNullValue } from '../../kit/use-last-value';
 import type { Project } from '../../services/cloud/projects/project';
 import { InviteCollaboratorsModal } from './invite-collaborators-modal';
 import { createProjectShareTarget } from './project-share-target';
@@ -13,7 +13,7 @@ export interface ShareProjectModalProps {
 
 /** A dialog that shows and changes who has access to a project. */
 export function ShareProjectModal({ project, ...handlers }: ShareProjectModalProps) {
-  const shownProject = useLastValue(project);
+  const shownProject = useLastNonNullValue(project);
   const shareTarget = useMemo(
     () => shownProject && createProjectShareTarget(shownProject),
     [shownProject],

@@ -17,14 +17,14 @@ export class SharingSession {
   readonly state = createSnapshotStore<SharingState>({ sharing: null, isBusy: false, error: null });
 
   constructor(
-    private readonly thing: ShareTarget,
+    private readonly target: ShareTarget,
     private readonly onMutated: () => void,
   ) {}
 
   load = async (): Promise<void> => {
     this.change({ error: null });
     try {
-      this.change({ sharing: await this.thing.read() });
+      this.change({ sharing: await this.target.read() });
     } catch (error) {
       this.change({ error: getFailureMessage(error, 'Failed to load sharing details') });
     }
@@ -32,7 +32,7 @@ export class SharingSession {
 
   /** Reloads the list of people with access. If that fails, the old list stays. */
   refresh = (): void =>
-    void this.thing.read().then(
+    void this.target.read().then(
       (sharing) => this.change({ sharing }),
       (error) => console.error('Failed to reload who has access:', error),
     );
@@ -45,7 +45,7 @@ export class SharingSession {
       return false;
     }
     return this.mutate('Failed to send invite', async () => {
-      const error = await this.thing.invite(emails);
+      const error = await this.target.invite(emails);
       if (error) this.change({ error });
     });
   }

@@ -120,7 +120,7 @@ it('shares by email, keeps invalid addresses in the field, and shows which invit
     return {};
   });
   render(
-    <ShareDetails thing={createProjectShareTarget(project)} headingId="h" onMutated={onMutated} />,
+    <ShareDetails target={createProjectShareTarget(project)} headingId="h" onMutated={onMutated} />,
   );
   fireEvent.click(await screen.findByRole('button', { name: 'Retry' }));
   expect(await screen.findByText('Invited · email failed')).toBeTruthy();

@@ -38,7 +38,7 @@ export function BackgroundTaskLog({ task }: { task: BackgroundTaskEntry }) {
   const { drawn, onScroll } = useVirtualizedRows({
     count: rows.length,
     rowHeight: ROW_HEIGHT,
-    onPage: 150,
+    rowsToRender: 150,
     before: 20,
   });
   const watchEnd = useScrollWithNewText(scroller, rows, END_TOLERANCE);

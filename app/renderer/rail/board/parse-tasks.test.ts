@@ -1,5 +1,10 @@
 import { expect, it } from 'vitest';
-import { parseArchivedTask, parseReconciliation, parseTask, parseTaskList } from './parse-tasks';
+import {
+  parseArchivedTask,
+  parseTask,
+  parseTaskList,
+  parseTaskReconciliation,
+} from './parse-tasks';
 import { createServiceTask } from './task-fixture';
 
 it('a task from the cloud service is read even if optional fields are invalid', () => {
@@ -49,19 +54,19 @@ it.each([
   ['an array instead of an archived task', parseArchivedTask, [], `${INVALID} response.`],
   [
     'an array instead of a reconciliation',
-    parseReconciliation,
+    parseTaskReconciliation,
     [],
     `${INVALID} reconciliation response.`,
   ],
   [
     'a reconciliation without results',
-    parseReconciliation,
+    parseTaskReconciliation,
     {},
     'The Tasks service returned invalid reconciliation results.',
   ],
   [
     'a reconciliation result with an unknown target status',
-    parseReconciliation,
+    parseTaskReconciliation,
     { results: [{ task_id: 'a', outcome: 'moved', to_status: 'gone' }] },
     'The Tasks service returned an unknown target Task status.',
   ],

@@ -101,7 +101,7 @@ function readResult(value: unknown): TaskReconciliationResult {
   };
 }
 
-export function parseReconciliation(answer: unknown) {
+export function parseTaskReconciliation(answer: unknown) {
   const { committed, results } = parseObject(answer, 'an invalid reconciliation response');
   if (!Array.isArray(results)) throw createError('invalid reconciliation results');
   return { committed: committed === true, results: results.map(readResult) };

@@ -9,7 +9,7 @@ import {
   DropdownMenuItem,
   DropdownMenuTrigger,
   Icon,
-  keepClearOfMessages,
+  keepToastsAbove,
   ShortcutTooltip,
 } from '../../kit';
 import {
@@ -194,7 +194,7 @@ export function TaskDetailsDrawer({
           </>
         )}
       </div>
-      <footer ref={keepClearOfMessages}>
+      <footer ref={keepToastsAbove}>
         <DropdownMenu>
           <DropdownMenuTrigger asChild disabled={isBusy}>
             <Button variant="outline" size="sm" disabled={isBusy}>

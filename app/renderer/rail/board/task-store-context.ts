@@ -1,5 +1,5 @@
 import { createContext, useContext, useSyncExternalStore } from 'react';
-import { useValueUntilPageLeft } from '../../kit/left-page';
+import { useValueFrozenOnPageLeave } from '../../kit/left-page';
 import type { TaskBoardState, TaskStore } from './task-store';
 
 const StoreContext = createContext<TaskStore | null>(null);
@@ -12,4 +12,4 @@ export function useTaskStore(): TaskStore {
 }
 
 export const useTaskBoard = ({ subscribe, getState }: TaskStore): TaskBoardState =>
-  useValueUntilPageLeft(useSyncExternalStore(subscribe, getState));
+  useValueFrozenOnPageLeave(useSyncExternalStore(subscribe, getState));

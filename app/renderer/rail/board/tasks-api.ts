@@ -1,7 +1,12 @@
 import type { TaskPullRequestObservationRecord } from '../../../shared/background-task';
 import { apiPath } from '../../services/cloud/request';
 import { apiJson, jsonRequest } from '../../services/session/api-fetch';
-import { parseArchivedTask, parseReconciliation, parseTask, parseTaskList } from './parse-tasks';
+import {
+  parseArchivedTask,
+  parseTask,
+  parseTaskList,
+  parseTaskReconciliation,
+} from './parse-tasks';
 import type { Task, TaskPatch, TaskStatus } from './task';
 import type { NewTask } from './task-drafts';
 
@@ -64,7 +69,7 @@ export const tasksApi = {
     observations: readonly TaskPullRequestObservationRecord[],
     signal: AbortSignal,
   ) =>
-    parseReconciliation(
+    parseTaskReconciliation(
       await apiJson(`${getTasksPath(projectId)}/reconcile-pr-state`, {
         ...jsonRequest('POST', { observations: observations.map(toWireFormat) }),
         signal,

@@ -10,7 +10,7 @@ import { Button, EmptyState } from '../../kit';
 import { getVisibleLogText } from '../background/log-rows';
 import { useBrowser } from '../panel-tabs-context';
 import { getPreviewUrl } from './browser-workspace-controller';
-import type { useTabRequest } from './use-tab-request';
+import type { useTabRequestTracker } from './use-tab-request';
 
 /** Must not begin with a word that the rehearsal model, a built-in simulation of an AI, treats as a command. */
 const ASK_FOR_PREVIEW =
@@ -59,13 +59,13 @@ function failureOf({ lastError, logsTail }: PreviewRuntimeRecord): Failure | nul
 
 interface BlankPageProps {
   /** Whether the tab's address belongs to the project's app. */
-  isOfApp: boolean;
+  isAppAddress: boolean;
   /**
    * Whether the chat works on another computer, or for another account on this computer. Its preview isn't available
    * here in either case.
    */
-  isElsewhere: boolean;
-  attempt: ReturnType<typeof useTabRequest>['attempt'];
+  isChatElsewhere: boolean;
+  attempt: ReturnType<typeof useTabRequestTracker>['attempt'];
   onAskAgent(prompt: string): void;
 }
 
@@ -73,7 +73,7 @@ interface BlankPageProps {
  * Offers to start or open the project's app. Shown in an empty tab, and in place of the app's own pages while it isn't
  * running.
  */
-export function BlankPage({ isOfApp, isElsewhere, attempt, onAskAgent }: BlankPageProps) {
+export function BlankPage({ isAppAddress, isChatElsewhere, attempt, onAskAgent }: BlankPageProps) {
   const { view, openSite, startPreview } = useBrowser();
   const { previewConfig, previewRuntime, hasMovedPreview } = view.workspace ?? {};
   const url = getPreviewUrl(view);
@@ -105,7 +105,7 @@ export function BlankPage({ isOfApp, isElsewhere, attempt, onAskAgent }: BlankPa
       />
     );
   }
-  if (isElsewhere) {
+  if (isChatElsewhere) {
     return (
       <EmptyState
         {...blank}
@@ -124,7 +124,7 @@ export function BlankPage({ isOfApp, isElsewhere, attempt, onAskAgent }: BlankPa
   }
   const failure = previewRuntime?.phase === 'failed' ? failureOf(previewRuntime) : null;
   const why = failure && `${failure.reason} ${failure.printed ?? ''}`.trim();
-  const idle = isOfApp
+  const idle = isAppAddress
     ? 'Start the preview to see this page.'
     : 'The project’s app is not running. You can also type a URL in the address bar.';
   const moved =
@@ -132,7 +132,7 @@ export function BlankPage({ isOfApp, isElsewhere, attempt, onAskAgent }: BlankPa
   return (
     <EmptyState
       {...blank}
-      title={failure || isOfApp ? 'The preview is not running' : blank.title}
+      title={failure || isAppAddress ? 'The preview is not running' : blank.title}
       description={why ?? (hasMovedPreview ? moved : idle)}
       actions={
         <>

@@ -1,7 +1,7 @@
 import { DRAFT_CHAT_ID_PREFIX } from '../../../features/browser-workspace/contract/browser-workspace';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import type { ProjectSurface } from '../../services/placement/project-surface';
-import type { BrowserPlace } from './browser-workspace-controller';
+import type { BrowserScope } from './browser-workspace-controller';
 
 /**
  * Returns whether this computer's built-in browser can show pages for the chat. It can't if the chat works on another
@@ -15,14 +15,14 @@ function hasBrowserHere(surface: ProjectSurface, conversation: Conversation | nu
 }
 
 /** Returns whether the chat has no message yet. */
-export const isDraft = ({ conversationKey }: BrowserPlace) =>
+export const isDraft = ({ conversationKey }: BrowserScope) =>
   conversationKey.startsWith(DRAFT_CHAT_ID_PREFIX);
 
-export function getBrowserPlace(
+export function getBrowserScope(
   surface: ProjectSurface,
   conversationId: string | null,
   conversation: Conversation | null,
-): BrowserPlace {
+): BrowserScope {
   const { projectId, projectPath, remoteConversationId, scopeKey } = surface;
   return {
     conversationKey: conversationId ?? DRAFT_CHAT_ID_PREFIX + (projectId ?? scopeKey),

@@ -18,7 +18,7 @@ type Workspaces = NonNullable<ReturnType<typeof getBrowserWorkspacesApi>>;
 type Failure = { success: false; error?: string };
 
 /** Identifies the chat that needs a browser, and the folder in which it works. */
-export interface BrowserPlace {
+export interface BrowserScope {
   /** Identifies the chat, even before its first message. */
   conversationKey: string;
   projectId: string | null;
@@ -95,7 +95,7 @@ export class BrowserWorkspaceController {
       for (const stop of unsubscribe) stop?.();
     };
   });
-  private place: BrowserPlace | null = null;
+  private place: BrowserScope | null = null;
   private sessionKey = '';
   private isArchived = false;
   /**
@@ -116,7 +116,7 @@ export class BrowserWorkspaceController {
    * Sets the chat on screen and the folder in which it works. `sessionKey` identifies the chat's page, and stays the
    * same when a new chat gets its first message.
    */
-  enter(place: BrowserPlace, sessionKey: string, isArchived = false): void {
+  enter(place: BrowserScope, sessionKey: string, isArchived = false): void {
     // A new chat gets another conversation key with its first message, but keeps its session key.
     const isSameChat =
       place.conversationKey === this.place?.conversationKey ||

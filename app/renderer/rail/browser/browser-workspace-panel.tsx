@@ -11,9 +11,9 @@ import { BrowserBar } from './browser-bar';
 import { BrowserLoadErrorPage } from './browser-load-error-page';
 import { getActiveTab, isStoppedPreview } from './browser-workspace-controller';
 import { useBrowserWorkspaceGuestHost } from './guests/guest-host-context';
-import { MovedPagesNotice } from './moved-pages-notice';
+import { NewBrowserDataNotice } from './moved-pages-notice';
 import { RefusedRequestBanner } from './refused-request-banner';
-import { useTabRequest } from './use-tab-request';
+import { useTabRequestTracker } from './use-tab-request';
 import { WrongPreviewNotice } from './wrong-preview-notice';
 import './browser-workspace-panel.css';
 
@@ -40,7 +40,7 @@ export function BrowserWorkspacePanel({
   const chosenTab = view.workspace?.tabs.find(({ tabId }) => tabId === chosenTabId);
   const tab = chosenTab ?? getActiveTab(view);
   const tabId = tab?.tabId ?? null;
-  const request = useTabRequest(tabId);
+  const request = useTabRequestTracker(tabId);
   const [retriedTabId, setRetriedTabId] = useState<string | null>(null);
   const [lastTabId, setLastTabId] = useState(tabId);
   if (tabId !== lastTabId) {
@@ -100,7 +100,7 @@ export function BrowserWorkspacePanel({
       )}
       {tab && <RefusedRequestBanner key={tab.tabId} tab={tab} />}
       {tab?.isStuck && <ErrorBanner tone="warning" title={PAGE_NOT_RESPONDING_MESSAGE} />}
-      {isPage && <MovedPagesNotice />}
+      {isPage && <NewBrowserDataNotice />}
       {isPage && <WrongPreviewNotice url={tab.url} attempt={request.attempt} />}
       {/* An element that passes the keyboard focus on to the page, which is drawn above it. */}
       <section ref={area} className="browser-view" aria-label="Page" tabIndex={isPage ? 0 : -1}>
@@ -116,8 +116,8 @@ export function BrowserWorkspacePanel({
         {(isPreviewAway ||
           (!hasFailed && isBlank && !tab.isLoading && (!request.isUnderWay || isStarting))) && (
           <BlankPage
-            isOfApp={isPreviewAway}
-            isElsewhere={isElsewhere}
+            isAppAddress={isPreviewAway}
+            isChatElsewhere={isElsewhere}
             attempt={request.attempt}
             onAskAgent={onAskAgent}
           />

@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect, useMemo, useRef, useSyncExternalStore } from 'react';
 import { classNames, toast } from '../../kit';
-import { useValueUntilPageLeft } from '../../kit/left-page';
+import { useValueFrozenOnPageLeave } from '../../kit/left-page';
 import { OPEN_SURFACE } from '../../kit/open-surface';
 import { PreviewLinks } from '../../services/links/preview-links';
 import type { ProjectSurface } from '../../services/placement/project-surface';
@@ -52,8 +52,8 @@ export function ChatPageLayout({
   children,
 }: ChatPageLayoutProps) {
   const { rail } = panelTabs;
-  const view = useValueUntilPageLeft(useSyncExternalStore(rail.subscribe, rail.getView));
-  const fileTabs = useValueUntilPageLeft(useSyncExternalStore(files.subscribe, files.getState));
+  const view = useValueFrozenOnPageLeave(useSyncExternalStore(rail.subscribe, rail.getView));
+  const fileTabs = useValueFrozenOnPageLeave(useSyncExternalStore(files.subscribe, files.getState));
   const hasFileTabs = getVisibleFileTabs(fileTabs).length > 0;
   const { projectId, projectPath, remoteConversationId } = inputs;
   const { isOwner } = publishing;
@@ -114,7 +114,7 @@ export function ChatPageLayout({
                 {/* Links in a project's documents can open its pages, even next to a new chat. */}
                 <PreviewLinks
                   conversationId={inputs.conversationId ?? view.scopeKey}
-                  isElsewhere={Boolean(remoteConversationId)}
+                  isChatElsewhere={Boolean(remoteConversationId)}
                   openPage={panelTabs.openPage}
                   onError={(message) => toast.error(message)}
                 >

@@ -9,7 +9,7 @@ import {
 } from 'react';
 import { classNames, PanelSkeleton } from '../../kit';
 import { type FocusPlace, getFocusPlace, returnFocusTo } from '../../kit/focus-place';
-import { useValueUntilPageLeft } from '../../kit/left-page';
+import { useValueFrozenOnPageLeave } from '../../kit/left-page';
 import type { PanelTabs } from '../panel-tabs';
 import type { RightRailTabDefinition } from '../right-rail-tabs';
 import { PanelHeader } from './panel-header';
@@ -35,7 +35,7 @@ export const RightRailPanel = memo(function RightRailPanel({
   inputs,
 }: RightRailPanelProps) {
   const { rail: owner } = panelTabs;
-  const view = useValueUntilPageLeft(useSyncExternalStore(owner.subscribe, owner.getView));
+  const view = useValueFrozenOnPageLeave(useSyncExternalStore(owner.subscribe, owner.getView));
   const { scopeKey, rail, isFullscreen, openings } = view;
   const { dispatch, setAllCollapsed } = owner;
   const { tabInstances, activeInstanceId, allCollapsed, panelWidth } = rail;

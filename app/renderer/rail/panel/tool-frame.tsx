@@ -1,5 +1,5 @@
 import { type ReactNode, Suspense, useState } from 'react';
-import { keepClearOfMessages, PanelSkeleton } from '../../kit';
+import { keepToastsAbove, PanelSkeleton } from '../../kit';
 import type { RightRailBodyProps } from '../../screen-interfaces';
 import type { RightRailTabDefinition } from '../right-rail-tabs';
 
@@ -17,7 +17,7 @@ export function ToolFrame({
   return (
     <>
       {actions && (
-        <div ref={keepClearOfMessages} className="right-rail-panel__content-header">
+        <div ref={keepToastsAbove} className="right-rail-panel__content-header">
           {actions}
         </div>
       )}

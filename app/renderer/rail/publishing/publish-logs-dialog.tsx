@@ -1,6 +1,6 @@
 import { useRef } from 'react';
 import { Dialog, DialogContent, DialogDescription, DialogHeader, DialogTitle } from '../../kit';
-import { useLastValue } from '../../kit/use-last-value';
+import { useLastNonNullValue } from '../../kit/use-last-value';
 import { useScrollWithNewText } from '../../kit/use-scroll-with-new-text';
 import type { DeploymentRun } from '../../services/cloud/deployments/deployment-run';
 import { deploymentStatusText, deploymentVersionLabel } from './run-texts';
@@ -33,7 +33,7 @@ export function PublishLogsDialog({
   run: DeploymentRun | null;
   onClose(): void;
 }) {
-  const shownRun = useLastValue(run);
+  const shownRun = useLastNonNullValue(run);
   return (
     <Dialog open={run !== null} onOpenChange={(isOpen) => !isOpen && onClose()}>
       <DialogContent className="publish-logs">

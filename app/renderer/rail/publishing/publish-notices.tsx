@@ -1,15 +1,18 @@
 import { ErrorBanner, Skeleton } from '../../kit';
 import type { DeploymentRun } from '../../services/cloud/deployments/deployment-run';
-import { type PublishHelp, usePublishFailureRemedy } from './remedies/use-publish-failure-remedy';
+import {
+  type PublishFailureActions,
+  usePublishFailureRemedy,
+} from './remedies/use-publish-failure-remedy';
 import { useGitHubPublishing } from './use-github-publishing';
-import { type AllowanceState, mayHavePublishLimit } from './use-publish-allowance';
+import { type AllowanceState, isPublishLimitPossible } from './use-publish-allowance';
 
 /** Shows how many projects the account's plan allows, if there is a limit. */
 export function PublishAllowanceBanner({ allowance, error }: AllowanceState) {
   if (error) return <ErrorBanner tone="warning" title={error} />;
   if (!allowance) {
     return (
-      mayHavePublishLimit() && (
+      isPublishLimitPossible() && (
         <div role="status" aria-label="Loading publish allowance">
           <Skeleton className="publish-panel__skeleton" />
         </div>
@@ -53,7 +56,7 @@ export function PublishFailureBanner({
   help,
 }: {
   failure: PublishFailure;
-  help: PublishHelp;
+  help: PublishFailureActions;
 }) {
   const remedy = usePublishFailureRemedy(text, run, help);
   return (

@@ -15,7 +15,7 @@ import {
 import { PublishedAddress } from './published-address';
 import type { Publishing } from './publishing-context';
 import { type PublishingActivity, VERSION_IN_PROGRESS } from './run-texts';
-import { SavedFiles } from './saved-files';
+import { FilesSavedByApp } from './saved-files';
 import { hasFreePublishSlot } from './use-publish-allowance';
 
 interface PublishOverviewProps extends RunHandlers {
@@ -164,7 +164,7 @@ export function PublishOverview({
           {...handlers}
         />
       </section>
-      <SavedFiles runs={runs} />
+      <FilesSavedByApp runs={runs} />
       {isOwner && waitingForInput && (
         <RequiredEnvironmentInputForm
           key={`${waitingForInput.id} ${waitingForInput.inputNames}`}

@@ -1,7 +1,7 @@
 import { useEffect, useState, useSyncExternalStore } from 'react';
 import { useAccountAvatar } from '../../identity/account-avatar';
 import { ConfirmDialog, PanelSkeleton } from '../../kit';
-import { useLastValue } from '../../kit/use-last-value';
+import { useLastNonNullValue } from '../../kit/use-last-value';
 import type { RightRailBodyProps } from '../../screen-interfaces';
 import { isDeploymentActive, isPublished } from '../../services/cloud/deployments/deployment-run';
 import { platformCapabilities } from '../../services/session/platform-capabilities';
@@ -51,7 +51,7 @@ function ProjectPublishes(props: PublishPanelProps) {
   // Only the ID is stored, so that the dialog always shows the latest log of the deployment.
   const [logsId, setLogsId] = useState<string | null>(null);
   const find = (runId: string | null) => actions.shown.find(({ id }) => id === runId) ?? null;
-  const lastEnding = useLastValue(ending);
+  const lastEnding = useLastNonNullValue(ending);
   // Closes the question if the deployment has changed and the action is no longer possible.
   const isAsking = ending !== null && canStillEndDeployment(find(ending.id), ending.kind);
   if (ending && !isAsking) setEnding(null);

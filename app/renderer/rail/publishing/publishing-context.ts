@@ -2,7 +2,7 @@ import { createContext, useContext } from 'react';
 import type { DeploymentStore } from './deployment-store';
 import type { PublishFlow } from './publish-flow';
 import type { PublishTab } from './publish-panel-tabs';
-import type { PublishHelp } from './remedies/use-publish-failure-remedy';
+import type { PublishFailureActions } from './remedies/use-publish-failure-remedy';
 import type { AllowanceState } from './use-publish-allowance';
 
 /** The state and actions of publishing the project on screen, for the side panel and the chat's top bar. */
@@ -21,7 +21,7 @@ export interface Publishing {
   isOwner: boolean;
   /** The tab that the panel should show. It switches there whenever `count` changes. */
   focus: { projectId: string | null; tab: PublishTab; count: number };
-  help: PublishHelp;
+  help: PublishFailureActions;
 }
 
 const PublishingContext = createContext<Publishing | null>(null);

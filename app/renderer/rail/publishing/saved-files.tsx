@@ -18,7 +18,7 @@ const SavedFolder = ({ title, path }: { title: string; path: string }) => (
 );
 
 /** Shows where to find files that an earlier version of the app has saved next to its code. */
-export function SavedFiles({ runs }: { runs: readonly DeploymentRun[] }) {
+export function FilesSavedByApp({ runs }: { runs: readonly DeploymentRun[] }) {
   const saved = runs.find(({ savedFiles }) => savedFiles)?.savedFiles;
   if (!saved) return null;
   return (

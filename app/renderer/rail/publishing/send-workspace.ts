@@ -35,7 +35,7 @@ async function publishCloudWorkspace(projectId: string, conversationId: string):
 }
 
 /** Returns what would be published from a folder on this computer, or null if the work is in the cloud. */
-export async function getPublishSummary(place: PublishPlace): Promise<PublishPlan | null> {
+export async function getPublishPlan(place: PublishPlace): Promise<PublishPlan | null> {
   const { baseBranch, cloudConversationId, projectId, projectPath } = place;
   if (cloudConversationId || !projectPath) return null;
   const answer = await platformService.lookBeforePublish(projectPath, baseBranch, projectId);

@@ -9,8 +9,8 @@ import { DeploymentStore } from './deployment-store';
 import { PublishFlow, type PublishFlowInputs, type PublishPlace } from './publish-flow';
 import type { PublishTab } from './publish-panel-tabs';
 import type { Publishing } from './publishing-context';
-import type { PublishHelp } from './remedies/use-publish-failure-remedy';
-import { getPublishSummary, listFilesLostByPublishing, publishWorkspace } from './send-workspace';
+import type { PublishFailureActions } from './remedies/use-publish-failure-remedy';
+import { getPublishPlan, listFilesLostByPublishing, publishWorkspace } from './send-workspace';
 import { getPublishLimitError, usePublishAllowance } from './use-publish-allowance';
 
 interface PublishingInputs {
@@ -21,7 +21,7 @@ interface PublishingInputs {
   conversation: Conversation | null;
   rail: RightRailOwner;
   confirm: PublishFlowInputs['confirm'];
-  help: PublishHelp;
+  help: PublishFailureActions;
 }
 
 /**
@@ -83,7 +83,7 @@ export function useProjectPublishing(inputs: PublishingInputs) {
         confirm: (...question) => latest().confirm(...question),
         reveal: () => latest().show('overview'),
         refusalFor: (id) => getPublishLimitError(latest().allowance, id),
-        look: getPublishSummary,
+        look: getPublishPlan,
         listSaved: listFilesLostByPublishing,
         send: publishWorkspace,
       }),

@@ -12,7 +12,7 @@ import {
   rightRailReducer,
 } from './rail-state';
 import {
-  parseProjectScope,
+  parseProjectIdFromScopeKey,
   readRightRailState,
   rightRailScopeKey,
   rightRailStorageKey,
@@ -64,7 +64,7 @@ export class RightRailOwner {
    * project is known at startup before the chat has been loaded.
    */
   findLastProjectScope(conversationId: string | null): string | null {
-    const scope = conversationId && parseProjectScope(this.lastChat, conversationId);
+    const scope = conversationId && parseProjectIdFromScopeKey(this.lastChat, conversationId);
     return scope || null;
   }
 

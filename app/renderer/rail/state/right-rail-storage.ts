@@ -25,7 +25,10 @@ export const rightRailScopeKey = (
 ): string => JSON.stringify([projectScope, conversationId ?? '__project_landing__']);
 
 /** Returns the project ID from the key of a chat's panel. Returns null if the key belongs to another chat. */
-export function parseProjectScope(scopeKey: string | null, conversationId: string): string | null {
+export function parseProjectIdFromScopeKey(
+  scopeKey: string | null,
+  conversationId: string,
+): string | null {
   try {
     const [projectScope, conversation] = JSON.parse(scopeKey ?? '[]');
     return conversation === conversationId && typeof projectScope === 'string'

@@ -6,7 +6,7 @@ const deletedIds = new Set<string>();
  * Deletes a chat or project, and remembers its ID. The service sends the same event for a deleted item as for one to
  * which the user has lost access. The stored ID lets the window distinguish the two.
  */
-export async function deleteAndRemember(
+export async function deleteAndRecordId(
   id: string,
   deleteItem: () => Promise<void>,
 ): Promise<void> {

@@ -8,6 +8,6 @@ function newPrefixedId(prefix: string): string {
  * Returns a header with a random key. The service carries out requests with the same key only once, even if the browser
  * automatically repeats a request.
  */
-export const withIdempotencyKey = (prefix: string) => ({
+export const createIdempotencyHeader = (prefix: string) => ({
   'Idempotency-Key': newPrefixedId(prefix),
 });

@@ -1,5 +1,5 @@
 import { isRecord } from '../../../../base/common/is-record';
-import { migrateDraftKey } from '../navigation/chat-session-key';
+import { convertFormerDraftKey } from '../navigation/chat-session-key';
 import {
   getWindowStorage,
   parseStoredRecord,
@@ -24,7 +24,7 @@ const getUnsentPromptsKey = (accountId: string) => `vostrel.unsent-prompts.${acc
  */
 function joinDraftsOfChats(unsentTexts: UnsentTexts): void {
   for (const [draftKey, text] of unsentTexts.list('draft')) {
-    const currentKey = migrateDraftKey(draftKey);
+    const currentKey = convertFormerDraftKey(draftKey);
     if (currentKey === draftKey) continue;
     // Uses a set, because the drafts under both keys may be the same.
     const texts = new Set([unsentTexts.read('draft', currentKey), text]);
@@ -36,7 +36,7 @@ function joinDraftsOfChats(unsentTexts: UnsentTexts): void {
 /**
  * Moves the texts that earlier versions have stored for this account to `target`. Ignores entries in an unknown format.
  */
-export async function migrateFormerTexts(accountId: string, target: UnsentTexts): Promise<void> {
+export async function migrateUnsentTexts(accountId: string, target: UnsentTexts): Promise<void> {
   const storage = getWindowStorage('localStorage');
   const records = (key: string) =>
     Object.entries(parseStoredRecord(readStoredText(storage, key)) ?? {});
@@ -50,7 +50,7 @@ export async function migrateFormerTexts(accountId: string, target: UnsentTexts)
   const accountPrefix = `${accountId}/`;
   for (const [scopeKey, text] of drafts) {
     if (!scopeKey.startsWith(accountPrefix)) continue;
-    moveText('draft', migrateDraftKey(scopeKey.slice(accountPrefix.length)), String(text));
+    moveText('draft', convertFormerDraftKey(scopeKey.slice(accountPrefix.length)), String(text));
   }
   const others = drafts.filter(([scopeKey]) => !scopeKey.startsWith(accountPrefix));
   if (others.length < drafts.length) {

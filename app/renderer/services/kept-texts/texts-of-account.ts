@@ -1,5 +1,5 @@
 import { authSession } from '../session/auth-session';
-import { migrateFormerTexts } from './migrate-former-texts';
+import { migrateUnsentTexts } from './migrate-former-texts';
 import { getTextStorage } from './text-storage';
 import { UnsentTexts } from './unsent-texts';
 
@@ -14,7 +14,7 @@ async function readUnsentTexts(accountId: string): Promise<void> {
   const unsentTexts = new UnsentTexts(accountId, texts);
   openTexts.set(accountId, unsentTexts);
   try {
-    await migrateFormerTexts(accountId, unsentTexts);
+    await migrateUnsentTexts(accountId, unsentTexts);
   } catch (error) {
     // Only logs the error, because the texts stay at their old place and are moved at the next start.
     console.warn('[kept-texts] Failed to move unsent texts from their old place', error);

@@ -11,14 +11,14 @@ const writeCount = createSnapshotStore(0);
  */
 export function useStoredDraft(
   kind: TextKind,
-  place: string,
+  key: string,
 ): [text: string, write: (text: string) => void] {
   const text = useSyncExternalStore(
     writeCount.subscribe,
-    () => getUnsentTexts().read(kind, place) ?? '',
+    () => getUnsentTexts().read(kind, key) ?? '',
   );
   const write = (newText: string) => {
-    getUnsentTexts().write(kind, place, newText || null);
+    getUnsentTexts().write(kind, key, newText || null);
     writeCount.publish((count) => count + 1);
   };
   return [text, write];

@@ -156,7 +156,7 @@ it.each([
     const service = { openExternal: (url: string) => opened.push(url) } as never;
     const { unmount } = render(
       <PlatformProvider service={service}>
-        <PreviewLinks conversationId="c" {...{ isElsewhere, openPage, onError }}>
+        <PreviewLinks conversationId="c" {...{ isChatElsewhere: isElsewhere, openPage, onError }}>
           <LocalLink />
         </PreviewLinks>
       </PlatformProvider>,
@@ -174,7 +174,7 @@ it('a link to a preview in the cloud requests the preview’s address, and opens
   const findCloudPreview = vi.fn(async () => null);
   const { unmount } = render(
     <PlatformProvider>
-      <PreviewLinks conversationId="c" isElsewhere {...{ openPage, findCloudPreview, onError }}>
+      <PreviewLinks conversationId="c" isChatElsewhere {...{ openPage, findCloudPreview, onError }}>
         <LocalLink />
       </PreviewLinks>
     </PlatformProvider>,

@@ -11,7 +11,7 @@ const NOT_RUNNING = 'This preview is not running. Ask the agent to start it.';
 interface PreviewLinksProps {
   conversationId: string | null;
   /** Whether the chat's agents run on another computer, whose local previews can't be reached from here. */
-  isElsewhere: boolean;
+  isChatElsewhere: boolean;
   /** Opens a page in the browser next to the chat. Returns false if the chat has no browser. */
   openPage(url: string): Promise<boolean>;
   /**
@@ -26,7 +26,7 @@ interface PreviewLinksProps {
 /** Makes links to a chat's previews open in the browser next to the chat. */
 export function PreviewLinks({
   conversationId,
-  isElsewhere,
+  isChatElsewhere,
   openPage,
   findCloudPreview,
   onError,
@@ -45,7 +45,7 @@ export function PreviewLinks({
       if (preview.url === CLOUD_PREVIEW_LINK) return onError(NOT_RUNNING);
       const isLocal = isLoopbackUrl(preview.url);
       // The preview runs on another computer. On this computer, its `localhost` address would lead to something else.
-      if (isLocal && isElsewhere) return onError(RUNS_ELSEWHERE);
+      if (isLocal && isChatElsewhere) return onError(RUNS_ELSEWHERE);
       try {
         const isOpened = await openPage(preview.url);
         if (!isOpened) openExternal(preview.url);
@@ -53,7 +53,7 @@ export function PreviewLinks({
         onError((error as Error).message);
       }
     },
-    [conversationId, isElsewhere, openPage, findCloudPreview, openExternal, onError],
+    [conversationId, isChatElsewhere, openPage, findCloudPreview, openExternal, onError],
   );
   return (
     <CloudPreviewLinkProvider conversationId={conversationId} openPreview={openPreview}>

@@ -28,8 +28,8 @@ export function safeDecodeURIComponent(text: string): string {
 }
 
 /** Returns the line and column of a hash for display, such as `:12:5` for `L12C5`. */
-export function formatLineSuffix(hash: string | undefined): string {
-  const [, line, column] = LINE_HASH.exec(hash ?? '') ?? [];
+export function formatLineSuffix(urlHash: string | undefined): string {
+  const [, line, column] = LINE_HASH.exec(urlHash ?? '') ?? [];
   return [line, column].map((number) => (number ? `:${number}` : '')).join('');
 }
 

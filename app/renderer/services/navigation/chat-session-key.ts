@@ -20,10 +20,10 @@ export const getDraftKeyWhileSending = (scopeKey: string, commandId: string) =>
   `${commandId} ${scopeKey}`;
 
 /** Converts a key from `getDraftKeyWhileSending` back to the one that all new chats of the project share. */
-export const getSharedDraftKey = (key: string) => key.replace(/^.* /, '');
+export const getNewChatDraftKey = (key: string) => key.replace(/^.* /, '');
 
 /** Converts the key of an existing chat's draft from an earlier version, which also contained the project's ID. */
-export const migrateDraftKey = (key: string) =>
+export const convertFormerDraftKey = (key: string) =>
   key.endsWith(NEW_CHAT) ? key : key.replace(/^.*:/, 'chat:');
 
 export const conversationSessionKey = (conversationId: string) => `conversation:${conversationId}`;

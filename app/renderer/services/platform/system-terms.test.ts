@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { getSystemTerms } from './system-terms';
+import { getSystemLabels } from './system-terms';
 
 it.each([
   [true, '⌘G', 'Open in Finder'],
@@ -7,7 +7,7 @@ it.each([
 ])(
   'keys and places have the names that the operating system uses (macOS: %s)',
   (isMac, keys, folder) => {
-    const words = getSystemTerms(isMac);
+    const words = getSystemLabels(isMac);
     expect([words.shortcut('G'), words.openFolder]).toEqual([keys, folder]);
     expect(words.openFile('docs/plan.docx')).toBe('Open with another application');
     expect(words.openFile('docs/plan.sh')).toBe(folder);

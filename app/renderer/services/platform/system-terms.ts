@@ -25,7 +25,7 @@ const OTHER_CAPS: Record<Modifier, KeyCap> = {
 };
 
 /** Returns the names of keys, shortcuts and places that users of this operating system know. */
-export function getSystemTerms(isMac: boolean = platformService.isMac()) {
+export function getSystemLabels(isMac: boolean = platformService.isMac()) {
   const modifierCaps = isMac ? MAC_CAPS : OTHER_CAPS;
   const keyCaps = (key: string, modifiers: readonly Modifier[]): KeyCap[] => [
     ...modifiers.map((modifier) => modifierCaps[modifier]),

@@ -3,7 +3,7 @@ import { type ReactNode, useEffect, useState, useSyncExternalStore } from 'react
 import type { AuthErrorProvider } from '../../../shared/auth-error';
 import { Button, ErrorBanner, GitHubLogo, GoogleLogo, Icon } from '../../kit';
 import { SettingRow, SettingsBlock } from '../section-layout';
-import { createLoginMethods, type KnownMethods, loginMethodNames } from './login-methods';
+import { createLoginMethodStore, type KnownMethods, loginMethodNames } from './login-methods';
 
 const loginMethodOptions: { id: AuthErrorProvider; logo: ReactNode }[] = [
   { id: 'github', logo: <GitHubLogo size={20} /> },
@@ -50,7 +50,7 @@ function Methods({
 }
 
 export function LoginMethodsSection({ active, email = '' }: { active: boolean; email?: string }) {
-  const [methods] = useState(() => createLoginMethods(email));
+  const [methods] = useState(() => createLoginMethodStore(email));
   const { known, error, connecting } = useSyncExternalStore(methods.subscribe, methods.getSnapshot);
   useEffect(() => {
     if (active) return methods.follow();

@@ -3,7 +3,7 @@ import { authChannels, loginErrorChannels } from '../../../shared/channels/auth'
 import { reply, stubService } from '../../services/cloud/service-fixture';
 import { authSession } from '../../services/session/auth-session';
 import { createSessionSnapshot } from '../../services/session/session-fixture';
-import { createLoginMethods } from './login-methods';
+import { createLoginMethodStore } from './login-methods';
 
 const OFFERED = { github: true, google: true };
 const ended: (() => void)[] = [];
@@ -19,7 +19,7 @@ function openSection() {
   });
   bridge.answer(loginErrorChannels.getPending, () => null);
   bridge.answer(loginErrorChannels.acknowledge, () => true);
-  const methods = createLoginMethods('ada@example.com');
+  const methods = createLoginMethodStore('ada@example.com');
   ended.push(methods.follow());
   const shows = (state: object) =>
     vi.waitFor(() => expect(methods.getSnapshot()).toMatchObject(state));

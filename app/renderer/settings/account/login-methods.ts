@@ -59,7 +59,7 @@ async function beginLink(provider: AuthErrorProvider): Promise<void> {
 }
 
 /** Manages which login methods of an account are linked, and links others. */
-export function createLoginMethods(email: string) {
+export function createLoginMethodStore(email: string) {
   const { getSnapshot, subscribe, publish } = createSnapshotStore<LoginMethods>({
     known: null,
     error: null,

@@ -39,16 +39,16 @@ export const isSameProfile = (a: ProfileFields, b: ProfileFields): boolean =>
 
 /**
  * Returns the fields to show after the account's profile has changed. Fields that the user has edited stay unchanged. A
- * field counts as edited if its value is in none of the `knownProfiles`: the previous profile, and those sent for
+ * field counts as edited if its value is in none of the `previousProfiles`: the previous profile, and those sent for
  * saving.
  */
 export function mergeProfileFields(
   editedFields: ProfileFields,
-  knownProfiles: ProfileFields[],
+  previousProfiles: ProfileFields[],
   savedFields: ProfileFields,
 ): ProfileFields {
   const updateField = (field: keyof ProfileFields) =>
-    knownProfiles.some((profile) => profile[field] === editedFields[field])
+    previousProfiles.some((profile) => profile[field] === editedFields[field])
       ? savedFields[field]
       : editedFields[field];
   return {

@@ -1,6 +1,6 @@
 import { Moon, Sun, SunMoon } from 'lucide-react';
 import { Icon, type IconGlyph, type ThemeMode, useTheme } from '../../kit';
-import { getSystemTerms } from '../../services/platform/system-terms';
+import { getSystemLabels } from '../../services/platform/system-terms';
 import { SectionHeader } from '../section-layout';
 import type { SettingsSectionProps } from '../settings-section';
 import './appearance-settings.css';
@@ -34,7 +34,7 @@ const themeModeOptions = (): readonly ThemeModeOption[] => [
   {
     mode: 'system',
     label: 'System',
-    description: `Match ${getSystemTerms().appearance}`,
+    description: `Match ${getSystemLabels().appearance}`,
     icon: SunMoon,
     surfaces: ['light', 'dark'],
   },

@@ -1,7 +1,7 @@
 import { ArchiveRestore, LoaderCircle, MessageSquare } from 'lucide-react';
 import type { CSSProperties } from 'react';
 import { Button, Icon } from '../../kit';
-import { ignoreSecondPressOutside } from '../../kit/ignore-second-press';
+import { ignoreSecondPressOutsideElement } from '../../kit/ignore-second-press';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import { isOwnChat } from './archived-groups';
 
@@ -41,7 +41,7 @@ export function ArchivedChatRow({
           onClick={(event) => {
             // Ignores the second click of a double click, which would unarchive the next chat when it moves to this
             // place.
-            if (event.detail) ignoreSecondPressOutside(event.currentTarget, event);
+            if (event.detail) ignoreSecondPressOutsideElement(event.currentTarget, event);
             onRestore();
           }}
         >

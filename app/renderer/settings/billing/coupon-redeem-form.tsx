@@ -2,7 +2,7 @@ import { useEffect, useState, useSyncExternalStore } from 'react';
 import { Button, ErrorBanner, Input } from '../../kit';
 import { useLatestCallback } from '../../kit/use-latest-callback';
 import { SettingsBlock } from '../section-layout';
-import { createCouponRedemption } from './coupon-redemption';
+import { createCouponRedemptionStore } from './coupon-redemption';
 
 const LONGEST_CODE = 128;
 
@@ -14,7 +14,7 @@ export function CouponRedeemForm({
   pollInterval?: number;
 }) {
   const reportRedeemed = useLatestCallback(onRedeemed);
-  const [redemption] = useState(() => createCouponRedemption(reportRedeemed));
+  const [redemption] = useState(() => createCouponRedemptionStore(reportRedeemed));
   const { text, isSubmitting, isPending, error, success } = useSyncExternalStore(
     redemption.subscribe,
     redemption.getSnapshot,

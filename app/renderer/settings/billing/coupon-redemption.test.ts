@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { reply, stubService } from '../../services/cloud/service-fixture';
-import { createCouponRedemption } from './coupon-redemption';
+import { createCouponRedemptionStore } from './coupon-redemption';
 
 const PENDING = { status: 'pending' };
 const APPLIED = { status: 'applied', benefit: { type: 'wallet_credit', amount_usd: '12.5' } };
@@ -24,7 +24,7 @@ afterEach(() => {
 });
 
 function openForm() {
-  const redemption = createCouponRedemption(onRedeemed);
+  const redemption = createCouponRedemptionStore(onRedeemed);
   const leave = redemption.open();
   const redeem = (text: string, interval?: number) => {
     redemption.write(text);

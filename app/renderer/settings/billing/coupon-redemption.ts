@@ -27,7 +27,7 @@ const benefitText = (benefit: CouponBenefit) =>
     : `Your ${benefit.windows.join(' and ')} usage has been reset.`;
 
 /** Redeems coupons. All requests for a code have the same id, so that the service redeems it only once. */
-export function createCouponRedemption(onRedeemed: () => void) {
+export function createCouponRedemptionStore(onRedeemed: () => void) {
   const { getSnapshot, subscribe, publish } = createSnapshotStore<CouponRedemption>({
     text: '',
     isSubmitting: false,

@@ -42,7 +42,7 @@ export function formatTopUpLimits({
  * Returns the amount and the version of the prices for the checkout request. Throws an error with a message for the
  * user if the amount isn't allowed or the prices are unknown.
  */
-export function getCheckoutArguments(
+export function getPaymentArguments(
   amount: string,
   terms: TopUpTerms,
 ): [cents: number, version: string] {

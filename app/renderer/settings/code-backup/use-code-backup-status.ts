@@ -16,9 +16,9 @@ async function readStatus() {
  * Provides the state of the services for code backup. It is loaded again when the section is opened and when the window
  * gets the focus.
  */
-export function useCodeBackupStatus(isSectionOpen: boolean, mayRead: boolean) {
+export function useCodeBackupStatus(isSectionOpen: boolean, isIdle: boolean) {
   const isOffered = getCodeBackupsApi()?.githubIntegration !== undefined;
-  const canRead = isSectionOpen && isOffered && mayRead;
+  const canRead = isSectionOpen && isOffered && isIdle;
   const { data, error, isFetching, refetch } = useQuery({
     queryKey: STATUS_QUERY,
     queryFn: readStatus,

@@ -12,7 +12,7 @@ import {
 } from '../../sign-in/pending-diagnostics-opt-in';
 import type { SettingsSectionProps } from '../settings-section';
 import { DiagnosticsSettings } from './diagnostics-settings';
-import { getSharingTexts } from './sharing-texts';
+import { getDiagnosticsSharingTexts } from './sharing-texts';
 
 const OFF = /^Diagnostic sharing is off/;
 
@@ -29,7 +29,7 @@ it.each<[Partial<DiagnosticsConsentStatus>, RegExp | null, RegExp, string]>([
   [{ state: 'denied', uploadAvailable: false }, /^Uploads are paused/, OFF, 'Enable'],
   [{ state: 'denied_pending_sync', uploadAvailable: false }, /^Disabled locally/, OFF, 'Enable'],
 ])('describes what is shared with the consent status %j', (changes, warning, line, button) => {
-  const texts = getSharingTexts(createConsentStatus(changes));
+  const texts = getDiagnosticsSharingTexts(createConsentStatus(changes));
   expect(texts.warnings).toEqual(warning ? [expect.stringMatching(warning)] : []);
   expect(texts.line).toMatch(line);
   expect(texts.button).toBe(`${button} diagnostics`);

@@ -2,13 +2,13 @@ import { Activity } from 'lucide-react';
 import { Button, ErrorBanner, Icon } from '../../kit';
 import { SectionHeader, SettingRow } from '../section-layout';
 import type { SettingsSectionProps } from '../settings-section';
-import { getSharingTexts } from './sharing-texts';
+import { getDiagnosticsSharingTexts } from './sharing-texts';
 import { useDiagnosticsConsent } from './use-diagnostics-consent';
 
 /** Shows whether this computer shares its logs, and lets the user change that. */
 export function DiagnosticsSettings({ active }: SettingsSectionProps) {
   const { status, error, isChanging, retry, change } = useDiagnosticsConsent(active);
-  const { warnings, line, button, enables } = getSharingTexts(status, error !== null);
+  const { warnings, line, button, enables } = getDiagnosticsSharingTexts(status, error !== null);
   return (
     <>
       <SectionHeader

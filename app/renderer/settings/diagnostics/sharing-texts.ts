@@ -1,6 +1,6 @@
 import type { DiagnosticsConsentStatus } from '../../../shared/channels/diagnostics';
 
-export interface SharingTexts {
+export interface DiagnosticsSharingTexts {
   warnings: string[];
   line: string;
   button: string;
@@ -15,10 +15,10 @@ const NEEDS_CONFIRMATION =
  * Returns the texts for a consent status. `status` is null until it is known. If it can't be read, the button disables
  * sharing, because sharing may be enabled.
  */
-export function getSharingTexts(
+export function getDiagnosticsSharingTexts(
   status: DiagnosticsConsentStatus | null,
   isUnreadable = false,
-): SharingTexts {
+): DiagnosticsSharingTexts {
   if (!status && isUnreadable) {
     return {
       warnings: [],
@@ -60,7 +60,7 @@ export function getSharingTexts(
   };
 }
 
-const createOffTexts = (warnings: string[]): SharingTexts => ({
+const createOffTexts = (warnings: string[]): DiagnosticsSharingTexts => ({
   warnings,
   line: 'Diagnostic sharing is off.',
   button: 'Enable diagnostics',

@@ -3,10 +3,10 @@ import { useId, useState } from 'react';
 import type { ValidationStatus } from '../../../shared/channels/credentials';
 import type { ApiKeys } from '../../account/provider-keys/api-keys';
 import {
-  createKeyRowView,
+  type ApiKeyRowView,
+  type ApiKeysState,
+  createApiKeyRowView,
   type KeyProvider,
-  type KeyRowView,
-  type KeysState,
   keyFields,
 } from '../../account/provider-keys/key-rows';
 import { Badge, Button, ConfirmDialog, Icon, IconButton, Input, ProviderLogo } from '../../kit';
@@ -40,7 +40,7 @@ function ProviderKeyAction({
   action: { operation, name, isDisabled, isRunning },
   onRemove,
 }: {
-  action: KeyRowView['action'];
+  action: ApiKeyRowView['action'];
   onRemove(): void;
 }) {
   const isSave = operation === 'save';
@@ -72,13 +72,13 @@ export function ProviderKeyRow({
   keys,
 }: {
   provider: KeyProvider;
-  state: KeysState;
+  state: ApiKeysState;
   readiness: CredentialReadiness | null;
   keys: ApiKeys;
 }) {
   const noteId = useId();
   const [isAsking, setIsAsking] = useState(false);
-  const { saved, placeholder, error, action } = createKeyRowView(provider, state, readiness);
+  const { saved, placeholder, error, action } = createApiKeyRowView(provider, state, readiness);
   const { label, description, docs } = keyFields[provider];
   const isShown = state.shown[provider];
   return (

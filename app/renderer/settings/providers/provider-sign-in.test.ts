@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { createProviderSignIn } from './provider-sign-in';
+import { createProviderSignInStore } from './provider-sign-in';
 
 interface Status {
   connected: boolean;
@@ -31,7 +31,7 @@ let somethingHappens: () => void;
 const onChanged = vi.fn(async () => {});
 
 function begin() {
-  const signIn = createProviderSignIn<Status>(
+  const signIn = createProviderSignInStore<Status>(
     played.family,
     {
       name: 'Some',

@@ -42,7 +42,7 @@ export interface ProviderSignInOptions {
 }
 
 /** Manages the connection with the user's account at a provider. */
-export function createProviderSignIn<Status extends SignInStatus>(
+export function createProviderSignInStore<Status extends SignInStatus>(
   requests: SignInRequests<Status>,
   options: ProviderSignInOptions,
   onChanged: () => Promise<unknown>,

@@ -1,7 +1,7 @@
 import { useState, useSyncExternalStore } from 'react';
 import { useLatestCallback } from '../../kit/use-latest-callback';
 import {
-  createProviderSignIn,
+  createProviderSignInStore,
   type ProviderSignInOptions,
   type SignInRequests,
   type SignInStatus,
@@ -13,6 +13,6 @@ export function useProviderSignIn<Status extends SignInStatus>(
   onChanged: () => Promise<unknown>,
 ) {
   const reportChange = useLatestCallback(onChanged);
-  const [signIn] = useState(() => createProviderSignIn(requests, options, reportChange));
+  const [signIn] = useState(() => createProviderSignInStore(requests, options, reportChange));
   return { signIn, state: useSyncExternalStore(signIn.subscribe, signIn.getSnapshot) };
 }

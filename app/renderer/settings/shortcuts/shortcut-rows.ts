@@ -5,7 +5,7 @@ import {
   type KeyboardShortcuts,
   type ShortcutModifier,
 } from '../../composer/shortcuts/keyboard-shortcuts';
-import { getSystemTerms, type KeyCap } from '../../services/platform/system-terms';
+import { getSystemLabels, type KeyCap } from '../../services/platform/system-terms';
 
 export interface ShortcutRow {
   id: string;
@@ -99,7 +99,7 @@ export const applicationShortcutRows: readonly ShortcutRow[] = [
 ];
 
 export const getKeyCaps = ({ modifiers, key }: KeyboardShortcutBinding, isMac: boolean): KeyCap[] =>
-  getSystemTerms(isMac).keyCaps(key, modifiers);
+  getSystemLabels(isMac).keyCaps(key, modifiers);
 
 export const getKeyCapName = ({ label, name = label }: KeyCap) => name;
 

@@ -1,6 +1,6 @@
 import { mapWithConcurrency } from '../../../../base/common/map-with-concurrency';
 import { archiveChat } from '../../conversation/records/archive-chat';
-import { askToArchive, mayStillArchive } from '../../conversation/records/ask-to-archive';
+import { askToArchive, canStillArchive } from '../../conversation/records/ask-to-archive';
 import { getSentPromptCount } from '../../conversation/sending/sent-prompts';
 import {
   CHECKING_UNMERGED_WORK,
@@ -219,7 +219,7 @@ export function createSidebarOperations(inputs: SidebarOperationInputs) {
     const confirmation = await askToArchive(chats, confirm);
     if (!confirmation) return;
     const archive = async (id: string) => {
-      const canArchive = await mayStillArchive(confirmation, id);
+      const canArchive = await canStillArchive(confirmation, id);
       if (!canArchive) throw new Error('An agent is working in this chat.');
       await archiveConversationWithBrowser(id);
     };

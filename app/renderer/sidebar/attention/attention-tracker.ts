@@ -9,8 +9,8 @@ import {
   attentionSlotKey,
   type ConversationAttention,
   conversationResultAttention,
-  createInputAttention,
-  createPermissionAttention,
+  createInputRequiredItem,
+  createPermissionRequiredItem,
 } from './conversation-attention';
 import type { SeenAttention } from './seen-attention';
 
@@ -91,7 +91,7 @@ export class AttentionTracker {
   setPermissionRequests(prompts: readonly PermissionPrompt[]): void {
     const requested = new Map<string, AttentionItem>();
     for (const { conversationId, requestId } of prompts) {
-      if (conversationId) requested.set(conversationId, createPermissionAttention(requestId));
+      if (conversationId) requested.set(conversationId, createPermissionRequiredItem(requestId));
     }
     for (const id of new Set([...this.chats.keys(), ...requested.keys()])) {
       const item = requested.get(id) ?? null;
@@ -113,7 +113,7 @@ export class AttentionTracker {
   setInputRequest = (id: string, requestId: string | null): void => {
     const chat = this.chats.get(id);
     this.seen.observe(`${id}:input`, null, true, chat ? getCreationTime(chat) : null);
-    this.inputs.set(id, requestId === null ? null : createInputAttention(requestId));
+    this.inputs.set(id, requestId === null ? null : createInputRequiredItem(requestId));
     this.publish();
   };
 
@@ -121,7 +121,7 @@ export class AttentionTracker {
     const requestId = await this.readInput(chat.id).catch(() => null);
     // While the request was running, an event has set a newer value.
     if (this.inputs.has(chat.id)) return;
-    const item = requestId === null ? null : createInputAttention(requestId);
+    const item = requestId === null ? null : createInputRequiredItem(requestId);
     this.seen.observe(`${chat.id}:input`, item?.key ?? null, false, getCreationTime(chat));
     this.inputs.set(chat.id, item);
     this.publish();

@@ -18,13 +18,13 @@ export const needsAttention = ({ tone, unread }: ConversationAttention): boolean
 
 export type AttentionItem = Omit<ConversationAttention, 'unread'>;
 
-export const createPermissionAttention = (requestId: string): AttentionItem => ({
+export const createPermissionRequiredItem = (requestId: string): AttentionItem => ({
   tone: 'yellow',
   key: `permission:${requestId}`,
   label: 'Permission required',
 });
 
-export const createInputAttention = (requestId: string): AttentionItem => ({
+export const createInputRequiredItem = (requestId: string): AttentionItem => ({
   tone: 'yellow',
   key: `input:${requestId}`,
   label: 'Input required',

@@ -7,7 +7,7 @@ const NO_CHATS: readonly Conversation[] = [];
  * Returns the chats that are checked for markers: those in the visible lists, and all that have been running since the
  * start. Checking all chats would take too long, because each needs a request.
  */
-export function useWatchedChats(
+export function useChatsToCheckForAttention(
   pinned: readonly Conversation[],
   recent: readonly Conversation[] = NO_CHATS,
   loaded: readonly Conversation[],

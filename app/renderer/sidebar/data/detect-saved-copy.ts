@@ -4,13 +4,13 @@ import { onOfflineCopyUsed } from '../../services/session/offline-read-cache';
 export const SIDEBAR_REQUESTS = /^\/(projects|chat\/sidebar)\?/;
 
 /** Runs `request`, and also returns whether a saved copy replaced the service's response to one of these paths. */
-export async function requestAndDetectSavedCopy<Answer>(
-  paths: RegExp,
+export async function requestAndDetectOfflineCopy<Answer>(
+  pathPattern: RegExp,
   request: () => Promise<Answer>,
 ): Promise<{ answer: Answer; isCopy: boolean }> {
   let isCopy = false;
   const stop = onOfflineCopyUsed((path) => {
-    isCopy ||= paths.test(path);
+    isCopy ||= pathPattern.test(path);
   });
   try {
     const answer = await request();

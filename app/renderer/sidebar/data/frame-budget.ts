@@ -2,7 +2,7 @@
 const BUDGET_MS = 4;
 
 /** Limits how long updates block the page. Once `isSpent` returns true, the caller has to wait for `nextFrame`. */
-export function createFrameBudget() {
+export function createFrameTimeBudget() {
   let deadline = performance.now() + BUDGET_MS;
   return {
     isSpent: () => performance.now() >= deadline,

@@ -2,7 +2,7 @@ import { replaceEqualDeep } from '@tanstack/react-query';
 import { cloudApi } from '../../services/cloud/cloud-api';
 import type { Project } from '../../services/cloud/projects/project';
 import { createSnapshotStore } from '../../services/snapshot-store';
-import { requestAndDetectSavedCopy } from './detect-saved-copy';
+import { requestAndDetectOfflineCopy } from './detect-saved-copy';
 import { createNonOverlappingRunner } from './non-overlapping-runner';
 
 export interface ProjectListState {
@@ -40,7 +40,7 @@ export function applyLocalChanges(
   return projects;
 }
 
-export function createProjectList() {
+export function createProjectListStore() {
   const { getSnapshot, subscribe, publish } = createSnapshotStore<ProjectListState>({
     projects: [],
     isLoading: true,
@@ -58,7 +58,7 @@ export function createProjectList() {
   const reads = createNonOverlappingRunner(async () => {
     const readAt = clock;
     try {
-      const { answer, isCopy } = await requestAndDetectSavedCopy(
+      const { answer, isCopy } = await requestAndDetectOfflineCopy(
         /^\/projects\?/,
         cloudApi.listProjects,
       );

@@ -1,5 +1,5 @@
 /** Remembers chats that the user has just pinned, until the loaded list of pinned chats contains them. */
-export function createRecentPins() {
+export function createRecentPinTracker() {
   /** The project that was active when a chat was pinned, by the chat's ID. Null if no project was active. */
   const projects = new Map<string, string | null>();
 
@@ -16,4 +16,4 @@ export function createRecentPins() {
   };
 }
 
-export type RecentPins = ReturnType<typeof createRecentPins>;
+export type RecentPins = ReturnType<typeof createRecentPinTracker>;

@@ -2,7 +2,7 @@ import { cloudApi } from '../../services/cloud/cloud-api';
 import type { SidebarSection } from '../../services/cloud/conversations/conversation-requests';
 import type { SidebarSectionState } from '../sidebar-state';
 import type { ChatListStore } from './chat-list-store';
-import { createFrameBudget } from './frame-budget';
+import { createFrameTimeBudget } from './frame-budget';
 import { type CompletedSection, loadMissingPages } from './load-missing-pages';
 import type { RecentPins } from './recent-pins';
 import { getSectionKey, mergeSectionPage, PAGE_SIZE, PINNED } from './section-pages';
@@ -46,7 +46,7 @@ export async function showLoadedSections(
     unpublished = {};
     store.changeSections((sections) => ({ ...sections, ...newSections }));
   };
-  const budget = createFrameBudget();
+  const budget = createFrameTimeBudget();
   for (const section of [...completeSections, ...incompleteSections]) {
     const key = getSectionKey(section);
     let completed: CompletedSection = { section, error: null };

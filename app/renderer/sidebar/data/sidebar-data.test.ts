@@ -10,7 +10,7 @@ import { reply, stubService } from '../../services/cloud/service-fixture';
 import { userRealtimeChannel } from '../../services/realtime/user-realtime-channel';
 import { offlineReadCache } from '../../services/session/offline-read-store';
 import { waitingAlerts } from '../../services/show-alert';
-import { createSidebarData } from './sidebar-data';
+import { createSidebarStore } from './sidebar-data';
 
 const realFetch = fetch;
 let service: TestService;
@@ -61,7 +61,7 @@ async function newProject(chats: number) {
 
 function open(activeProjectId: string | null) {
   const inputs = { activeProjectId, collapsedProjects: {} };
-  const data = createSidebarData(() => inputs);
+  const data = createSidebarStore(() => inputs);
   const group = (key: string) => data.sections.getSnapshot().sections[key];
   return {
     ...data.operations,

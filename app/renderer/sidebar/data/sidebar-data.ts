@@ -9,10 +9,10 @@ import type { SidebarState } from '../sidebar-state';
 import { SIDEBAR_REQUESTS } from './detect-saved-copy';
 import { createNonOverlappingRunner } from './non-overlapping-runner';
 import { createPinQueue } from './pin-queue';
-import { createProjectList } from './project-list';
+import { createProjectListStore } from './project-list';
 import { createRunningChatsTracker } from './running-chats-tracker';
 import { expandedGroups, listLoadedConversations } from './section-pages';
-import { createSidebarSections } from './sidebar-sections';
+import { createSidebarSectionStore } from './sidebar-sections';
 
 /** How long to wait after a chat has finished. If others finish during that time, the lists are loaded only once. */
 const REFRESH_DELAY_MS = 100;
@@ -44,10 +44,10 @@ async function listAllProjectConversations(
 }
 
 /** Creates the sidebar's data and the operations on it. They exist as long as the sidebar is mounted. */
-export function createSidebarData(getInputs: () => SidebarInputs) {
+export function createSidebarStore(getInputs: () => SidebarInputs) {
   const activeProjectId = () => getInputs().activeProjectId;
-  const projects = createProjectList();
-  const sections = createSidebarSections(activeProjectId, projects.setCounts);
+  const projects = createProjectListStore();
+  const sections = createSidebarSectionStore(activeProjectId, projects.setCounts);
   const groups = () =>
     expandedGroups(
       projects.getSnapshot().projects,

@@ -6,7 +6,7 @@ import type {
   SidebarSection,
 } from '../../services/cloud/conversations/conversation-requests';
 import { createChatListStore } from './chat-list-store';
-import { createRecentPins } from './recent-pins';
+import { createRecentPinTracker } from './recent-pins';
 import {
   batchExpandedProjectIds,
   clearLoadingFlags,
@@ -25,13 +25,13 @@ const getErrorText = (error: unknown) => messageOf(error) || 'Failed to load cha
  * Loads the sidebar's lists of chats. After each change, the responses to earlier requests are ignored, so that they
  * don't overwrite newer data.
  */
-export function createSidebarSections(
+export function createSidebarSectionStore(
   getActiveProjectId: () => string | null,
   onCountsChange: (counts: Readonly<Record<string, number>>) => void,
 ) {
   const store = createChatListStore();
   const { getSnapshot, subscribe, sections, changeSections, changeAll } = store;
-  const pins = createRecentPins();
+  const pins = createRecentPinTracker();
   let revision = 0;
   /**
    * The groups whose current responses will be ignored, because the user has changed something. The next refresh loads
@@ -161,4 +161,4 @@ export function createSidebarSections(
   };
 }
 
-export type SidebarSections = ReturnType<typeof createSidebarSections>;
+export type SidebarSections = ReturnType<typeof createSidebarSectionStore>;

@@ -8,7 +8,7 @@ import {
   listLoadedConversations,
   PINNED,
 } from './section-pages';
-import { createSidebarData, type SidebarInputs } from './sidebar-data';
+import { createSidebarStore, type SidebarInputs } from './sidebar-data';
 import { useSidebarTitleOverlay } from './title-overlay';
 
 export interface SidebarStateInputs extends SidebarInputs {
@@ -31,7 +31,7 @@ export function useSidebarState({
   sidebarRefreshKey,
 }: SidebarStateInputs): SidebarState {
   const inputs = useLatest<SidebarInputs>({ activeProjectId, collapsedProjects });
-  const [data] = useState(() => createSidebarData(inputs));
+  const [data] = useState(() => createSidebarStore(inputs));
   const { projects, sections, activity, operations, readEverything, follow } = data;
   const chatLists = useSyncExternalStore(sections.subscribe, sections.getSnapshot);
   const projectList = useSyncExternalStore(projects.subscribe, projects.getSnapshot);

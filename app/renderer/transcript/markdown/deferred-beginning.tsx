@@ -81,7 +81,7 @@ function countNext(
   return renderedCount + newPieces;
 }
 
-interface LongBeginningProps {
+interface LongTextBeginningProps {
   text: string;
   /** All pieces of the text. Only the pieces at its beginning have an element in `children`. */
   pieces: readonly TextPiece[];
@@ -93,7 +93,7 @@ interface LongBeginningProps {
  * Renders the beginning of a long text step by step, so that the window isn't blocked. Reserves the expected height
  * first, so that the visible end of the text doesn't move.
  */
-export function DeferredBeginning({ text, pieces, className, children }: LongBeginningProps) {
+export function LongTextBeginning({ text, pieces, className, children }: LongTextBeginningProps) {
   const container = useRef<HTMLDivElement>(null);
   const keepReadingPosition = useContext(KeepReadingPositionContext);
   const [expectedHeight] = useState(() => heights.get(text) ?? text.length / CHARACTERS_PER_PIXEL);

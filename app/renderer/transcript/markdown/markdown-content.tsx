@@ -8,11 +8,11 @@ import { useCloudPreviewLinks } from '../../services/links/use-cloud-preview-lin
 import { CloudPreviewLink } from './cloud-preview-link';
 import { completeUnfinishedMarkdown } from './complete-unfinished-markdown';
 import {
-  continuedBlockPlugin,
-  continuedListItemPlugin,
-  tableColumnsPlugin,
+  markContinuedBlockPlugin,
+  setTableColumnsPlugin,
+  wrapContinuedListItemPlugin,
 } from './continued-blocks';
-import { countDeferredPieces, DeferredBeginning } from './deferred-beginning';
+import { countDeferredPieces, LongTextBeginning } from './deferred-beginning';
 import type { FileExistenceCheck } from './file-existence';
 import { filePathLinksPlugin } from './file-path-links';
 import { identifierCodePlugin } from './identifier-code';
@@ -26,7 +26,7 @@ import {
 import { hasMarkdownStructure, normalizeMarkdown, unwrapMarkdownFence } from './normalize-markdown';
 import { createParsedTreePlugin, parseMarkdown } from './parse-markdown';
 import { replaceImagesByLinksPlugin } from './picture-links';
-import { type PieceLinks, useLinksWithSameName, usePieceLinks } from './piece-links';
+import { type LinkRegistry, useLinkRegistry, useLinksWithSameName } from './piece-links';
 import {
   findReferencesBetweenPieces,
   footnoteCountHandlers,
@@ -91,7 +91,7 @@ interface MarkdownPieceProps extends TextPiece {
   goesOn: boolean | undefined;
   options: MarkdownOptions;
   fileExists: FileExistenceCheck | undefined;
-  links: PieceLinks;
+  links: LinkRegistry;
 }
 
 const MarkdownPiece = memo(function MarkdownPiece({
@@ -134,9 +134,9 @@ const MarkdownPiece = memo(function MarkdownPiece({
         remarkPlugins={[
           createParsedTreePlugin(tree),
           replaceImagesByLinksPlugin(showsPictures),
-          ...(goesOn ? [continuedBlockPlugin] : []),
-          ...(indent > 0 ? [continuedListItemPlugin(indent > 2)] : []),
-          ...(columns ? [tableColumnsPlugin(columns)] : []),
+          ...(goesOn ? [markContinuedBlockPlugin] : []),
+          ...(indent > 0 ? [wrapContinuedListItemPlugin(indent > 2)] : []),
+          ...(columns ? [setTableColumnsPlugin(columns)] : []),
           ...(getTextDirectionClass(text) ? [textDirectionPlugin] : []),
           ...(variant === 'chat' ? chatPlugins : []),
         ]}
@@ -219,7 +219,7 @@ export const MarkdownContent = memo(function MarkdownContent({
     () => [false, ...pieces.map(({ text }) => endsWithinBlock(text))],
     [pieces],
   );
-  const links = usePieceLinks();
+  const links = useLinkRegistry();
   // A growing text is never rendered in steps.
   const [beginning] = useState(() => (isGrowing ? 0 : countDeferredPieces(pieces)));
 
@@ -250,9 +250,9 @@ export const MarkdownContent = memo(function MarkdownContent({
     <MarkdownOptionsProvider value={options}>
       <div className={className}>
         {beginning > 0 && (
-          <DeferredBeginning text={content} pieces={pieces} className={className}>
+          <LongTextBeginning text={content} pieces={pieces} className={className}>
             {renderedPieces.slice(0, beginning)}
-          </DeferredBeginning>
+          </LongTextBeginning>
         )}
         {renderedPieces.slice(beginning)}
         {references?.ofNotes && (

@@ -80,13 +80,13 @@ function parseAroundCode(text: string): Root {
 
 /**
  * Parses markdown. Ends an address in quotation marks at the closing mark, as in JSON, because the parser would include
- * everything up to the next space. In prompts (`isTyped`), also ends an address in angle brackets at the closing
+ * everything up to the next space. In prompts (`isPrompt`), also ends an address in angle brackets at the closing
  * bracket.
  */
-export function parseMarkdown(text: string, isTyped = false): Root {
-  const preparedText = isTyped ? text.replace(BRACKETED_ADDRESS, `$&${GAP}`) : text;
+export function parseMarkdown(text: string, isPrompt = false): Root {
+  const preparedText = isPrompt ? text.replace(BRACKETED_ADDRESS, `$&${GAP}`) : text;
   const separated = insertAfterUrls(preparedText.replace(QUOTED_ADDRESS, `$1$2${GAP}$1`), GAP);
-  const tree = isTyped ? parsePrompt(separated) : parseAroundCode(separated);
+  const tree = isPrompt ? parsePrompt(separated) : parseAroundCode(separated);
   if (separated !== text) visit(tree, closeGaps);
   return tree;
 }

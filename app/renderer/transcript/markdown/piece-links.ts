@@ -14,7 +14,7 @@ import { getLinkIdentity } from './smart-link-labels';
  */
 type Namesakes = ReadonlyMap<string, ReadonlyMap<string, string>>;
 
-export interface PieceLinks {
+export interface LinkRegistry {
   namesakes: Namesakes;
   report(piece: number, links: string): void;
 }
@@ -33,7 +33,7 @@ function findNamesakes(links: readonly string[]): Namesakes {
   return linksByName;
 }
 
-export function usePieceLinks(): PieceLinks {
+export function useLinkRegistry(): LinkRegistry {
   const [linksByPiece, setLinksByPiece] = useState(NOTHING);
   const report = useCallback((piece: number, links: string) => {
     setLinksByPiece((known) => {
@@ -61,7 +61,7 @@ export function useLinksWithSameName(
   pieceIndex: number,
   tree: Root,
   existingPaths: ReadonlySet<string>,
-  { namesakes, report }: PieceLinks,
+  { namesakes, report }: LinkRegistry,
 ): string {
   const links = useMemo(() => {
     const paths = new Set(existingPaths);

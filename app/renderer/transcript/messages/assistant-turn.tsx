@@ -6,7 +6,7 @@ import { codingAgentsOfTurn } from '../turn/find-coding-agents';
 import { MessageQuickActions } from '../turn/message-quick-actions';
 import type { AutoModel } from '../turn/model-explanations';
 import { ResponseModelBadges } from '../turn/response-model-badges';
-import { ongoingVerb } from '../turn/tool-verb';
+import { toPresentParticiple } from '../turn/tool-verb';
 import { TurnProgress } from '../turn/turn-progress';
 import { resolveTurnStatus } from '../turn/turn-status';
 import { AnswerStream } from './answer-stream';
@@ -19,7 +19,7 @@ import './assistant-turn.css';
 /** Returns what the agent is doing. Keeps the last label if an update of the turn contains none. */
 function useActivityLabel({ timelineBlocks }: AssistantTranscriptRow, isLive: boolean): string {
   const [lastLabel, setLastLabel] = useState('');
-  const label = isLive ? ongoingVerb(latestActivityLabel(timelineBlocks)) || lastLabel : '';
+  const label = isLive ? toPresentParticiple(latestActivityLabel(timelineBlocks)) || lastLabel : '';
   if (label !== lastLabel) setLastLabel(label);
   // The model provider has rejected a request, which will be repeated after a pause.
   if (isLive && resolveTurnStatus(timelineBlocks ?? [], true) === 'paused') return 'Waiting';

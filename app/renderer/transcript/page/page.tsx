@@ -6,10 +6,10 @@ import { platformService } from '../../services/platform/platform-service';
 import '../../styles/index.css';
 import { MarkdownContent } from '../markdown/markdown-content';
 import { answers, hostileAnswer } from './answers';
-import { Files } from './files';
+import { FileSamples } from './files';
 import { modelCatalog, resolveAttachment } from './row-samples';
-import { createRowSections } from './rows';
-import { createTurnSections } from './turns';
+import { createRowSamples } from './rows';
+import { createTurnSamples } from './turns';
 import './page.css';
 
 /** A sample page with everything that a transcript can contain. The URL's hash selects a single section. */
@@ -80,9 +80,9 @@ const sections: Record<string, ReactNode> = {
       <MarkdownContent key={name} content={content} {...links} />,
     ]),
   ),
-  Files: <Files />,
-  ...createTurnSections(actions),
-  ...createRowSections(actions),
+  Files: <FileSamples />,
+  ...createTurnSamples(actions),
+  ...createRowSamples(actions),
 };
 /** Sections that the page only shows if the URL's hash selects them. */
 const hiddenByDefault = ['Hostile', 'Long turn', 'Growing answer'];

@@ -36,7 +36,7 @@ function GrowingAnswer() {
 }
 
 /** Creates sections that show rows of each type, in all their states. */
-export const createRowSections = (actions: TranscriptActions): Record<string, ReactNode> =>
+export const createRowSamples = (actions: TranscriptActions): Record<string, ReactNode> =>
   Object.fromEntries(
     [
       ...Object.entries(transcripts).map(([name, rows]) => [name, <Rows key={name} rows={rows} />]),

@@ -32,7 +32,7 @@ function LongTurn() {
 const ended = { startedAt, completedAt: startedAt + 271_000, artifactMetadata: null };
 
 /** Creates sections that show an agent's steps in running, interrupted and finished turns. */
-export const createTurnSections = (actions: TranscriptActions): Record<string, ReactNode> =>
+export const createTurnSamples = (actions: TranscriptActions): Record<string, ReactNode> =>
   Object.fromEntries(
     Object.entries({
       'Running turn': (

@@ -15,7 +15,7 @@ import type { TranscriptRow, UserTranscriptRow } from '../../conversation/rows/t
 import { classNames, observeSize } from '../../kit';
 import { useLatest } from '../../kit/use-latest';
 import type { ChatScrollStore } from './chat-scroll-state';
-import { createPromptReader, findPromptKey, getAnswerPreview } from './conversation-outline';
+import { createPromptFinder, findPromptKey, getAnswerPreview } from './conversation-outline';
 import './conversation-minimap.css';
 import { markdownToPlainPreview } from '../../kit/markdown-to-plain-preview';
 import {
@@ -268,7 +268,7 @@ export function ConversationMinimap({
     scrollState.subscribe,
     scrollState.getSnapshot,
   );
-  const [readPrompts] = useState(createPromptReader);
+  const [readPrompts] = useState(createPromptFinder);
   const prompts = readPrompts(messages);
   const hasRoom = useHasRoom(scrollContainerRef);
   const latest = useLatest({ messages, newest });

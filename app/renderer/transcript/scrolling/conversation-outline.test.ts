@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import type { TranscriptRow, UserTranscriptRow } from '../../conversation/rows/transcript-row';
 import { markdownToPlainPreview } from '../../kit/markdown-to-plain-preview';
-import { createPromptReader, findPromptKey, getAnswerPreview } from './conversation-outline';
+import { createPromptFinder, findPromptKey, getAnswerPreview } from './conversation-outline';
 import {
   calculateMinimapSize,
   calculatePreviewTop,
@@ -54,6 +54,6 @@ it('finds the prompt to which a row belongs, and the beginning of its answer', (
   const turn = [prompt, steered, ...rows.slice(5)];
   const keys = ['row-1', 'row-2', 'row-5'];
   expect(keys.map((key) => findPromptKey(turn, key))).toEqual(['row-0', 'row-2', 'row-2']);
-  expect(createPromptReader()(turn)).toEqual([prompt, steering]);
+  expect(createPromptFinder()(turn)).toEqual([prompt, steering]);
   expect(getAnswerPreview(turn, 'row-2')).toMatch(/^The notes wait/);
 });

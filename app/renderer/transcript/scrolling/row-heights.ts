@@ -36,7 +36,7 @@ function hasKnownRow(
 }
 
 /** Measures rows, and decides whether the transcript has to scroll when a row's height changes. */
-export function createRowMeasurement() {
+export function createRowMeasurer() {
   const measured = new WeakSet<HTMLElement>();
   let isFirstMeasure = false;
   /** Whether the row that is being measured was added above rows that were already on the page. */

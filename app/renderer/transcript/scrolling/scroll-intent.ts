@@ -1,6 +1,6 @@
 import type { ChatViewport } from './chat-viewport';
 import { isAtEnd } from './scroll-rules';
-import { scrollToOpeningContent } from './scroll-to-opening-content';
+import { scrollToExpandingContent } from './scroll-to-opening-content';
 
 /** The keys that scroll up, and all keys that interrupt an automatic scroll movement. */
 const UPWARD_KEYS: ReadonlySet<string> = new Set(['ArrowUp', 'Home', 'PageUp', 'Shift+ ']);
@@ -77,7 +77,7 @@ export function watchScrollIntent(
     act('stay');
     endUnfolding();
     if (line.ariaExpanded !== 'false') return;
-    endUnfolding = scrollToOpeningContent(scroller, line, viewport, (distance) => {
+    endUnfolding = scrollToExpandingContent(scroller, line, viewport, (distance) => {
       // Even if this movement reaches the end of the transcript, the transcript must not start to follow its end.
       act('stay');
       viewport.scrollBy(distance);

@@ -1,8 +1,8 @@
 import { expect, it } from 'vitest';
 import { getKeyIntent, getWheelIntent } from './scroll-intent';
 import {
-  getDistanceToShow,
-  getDistanceToShowOpenedContent,
+  getScrollDistanceToExpandedContent,
+  getScrollDistanceToMatch,
   readingLineOffset,
 } from './scroll-rules';
 
@@ -22,7 +22,7 @@ it.each([
   ['too near the upper edge', { top: 110, bottom: 130 }, -14],
   ['below', { top: 690, bottom: 710 }, 34],
 ])('scrolls to found text that is %s', (_where, target, distance) => {
-  expect(getDistanceToShow({ top: 100, bottom: 700 }, target)).toBe(distance);
+  expect(getScrollDistanceToMatch({ top: 100, bottom: 700 }, target)).toBe(distance);
 });
 
 it.each([
@@ -35,7 +35,7 @@ it.each([
   ['empty', 690, { above: 0, below: 0 }, 0],
 ])('scrolls by the right distance if the opened content is %s', (_what, top, grown, distance) => {
   const line = { top, bottom: top + 20 };
-  expect(getDistanceToShowOpenedContent({ top: 100, bottom: 700 }, line, grown)).toBe(distance);
+  expect(getScrollDistanceToExpandedContent({ top: 100, bottom: 700 }, line, grown)).toBe(distance);
 });
 
 it.each([

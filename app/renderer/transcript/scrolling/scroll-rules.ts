@@ -55,7 +55,7 @@ function removeMargin({ top, bottom }: Extent): Extent {
 }
 
 /** Returns how far to scroll to make a found text visible. */
-export function getDistanceToShow(view: Extent, target: Extent): number {
+export function getScrollDistanceToMatch(view: Extent, target: Extent): number {
   const { top, bottom } = removeMargin(view);
   if (target.top < top) return target.top - top;
   return target.bottom > bottom ? target.bottom - bottom : 0;
@@ -65,15 +65,15 @@ export function getDistanceToShow(view: Extent, target: Extent): number {
  * Returns how far to scroll to show the content that a click on a line has opened. `above` and `below` are the heights
  * that this has added on each side of the line. The beginning of the content stays visible.
  */
-export function getDistanceToShowOpenedContent(
+export function getScrollDistanceToExpandedContent(
   view: Extent,
-  line: Extent,
+  clickedLine: Extent,
   { above, below }: { above: number; below: number },
 ): number {
   if (above <= 0 && below <= 0) return 0;
   const { top, bottom } = removeMargin(view);
-  const contentTop = line.top - Math.max(0, above);
-  const contentBottom = line.bottom + Math.max(0, below);
+  const contentTop = clickedLine.top - Math.max(0, above);
+  const contentBottom = clickedLine.bottom + Math.max(0, below);
   // If a long text was opened above its line, the user continues reading where the text was cut off.
   if (above > 0 && contentBottom - contentTop > bottom - top) return 0;
   return Math.max(0, Math.min(contentBottom - bottom, contentTop - top));

@@ -1,5 +1,5 @@
 import type { ChatViewport } from './chat-viewport';
-import { getDistanceToShowOpenedContent } from './scroll-rules';
+import { getScrollDistanceToExpandedContent } from './scroll-rules';
 import { getVisibleExtent } from './visible-extent';
 
 /** How long to wait for the content to open. A longer time could include the growth of an answer. */
@@ -19,25 +19,25 @@ function heightsAround(line: Element, row: Element) {
  * Scrolls so that the content that a click on a line is about to open becomes visible. The line itself stays visible.
  * Must be called before the content opens. Returns a function that ends this early.
  */
-export function scrollToOpeningContent(
+export function scrollToExpandingContent(
   scroller: HTMLElement,
-  line: Element,
+  clickedLine: Element,
   { drawing }: Pick<ChatViewport, 'drawing'>,
   scrollBy: (distance: number) => void,
 ): () => void {
-  const row = line.closest('[data-row-key]');
+  const row = clickedLine.closest('[data-row-key]');
   if (!row) return () => {};
-  const heightsBefore = heightsAround(line, row);
+  const heightsBefore = heightsAround(clickedLine, row);
   const stop = drawing.subscribe(() => {
-    if (!line.isConnected) return;
-    const heights = heightsAround(line, row);
+    if (!clickedLine.isConnected) return;
+    const heights = heightsAround(clickedLine, row);
     const openedContent = {
       above: heights.above - heightsBefore.above,
       below: heights.below - heightsBefore.below,
     };
-    const distance = getDistanceToShowOpenedContent(
+    const distance = getScrollDistanceToExpandedContent(
       getVisibleExtent(scroller),
-      line.getBoundingClientRect(),
+      clickedLine.getBoundingClientRect(),
       openedContent,
     );
     if (distance > 0) scrollBy(distance);

@@ -6,7 +6,7 @@ import type { TranscriptRow } from '../../conversation/rows/transcript-row';
 import type { ConversationThreadStore } from '../../conversation/thread/chat-thread';
 import { useLatest } from '../../kit/use-latest';
 import type { ChatViewport } from './chat-viewport';
-import { getDistanceToShow } from './scroll-rules';
+import { getScrollDistanceToMatch } from './scroll-rules';
 import type { SearchHistory } from './use-search-history-window';
 import { getVisibleExtent } from './visible-extent';
 
@@ -62,7 +62,7 @@ export function useFindViewport(
           const scroller = messagesContainerRef.current;
           if (!scroller) return;
           viewport.scrollBy(
-            getDistanceToShow(getVisibleExtent(scroller), range.getBoundingClientRect()),
+            getScrollDistanceToMatch(getVisibleExtent(scroller), range.getBoundingClientRect()),
           );
         };
         const collapsedPrompt = findCollapsedPrompt(range);

@@ -1,7 +1,7 @@
 import type { ToolCall } from '../../conversation/rows/timeline-block';
 import { describeTargetFromArguments } from './tool-call-arguments';
 import { formatToolName, joinWords } from './tool-call-live-label';
-import { ongoingVerb, pastTenseVerb } from './tool-verb';
+import { pastTenseVerb, toPresentParticiple } from './tool-verb';
 
 export interface ToolCallLabel {
   verb: string;
@@ -31,7 +31,7 @@ const lastSegmentOf = (path: string) => path.split(/[\\/]/).findLast(Boolean) ??
 /** Returns the verb in the past tense for a completed call, and in its progressive form for a running one. */
 function inflectVerb(verb: string, { status, hasNestedFailure }: ToolCallWords): string {
   if (status === 'completed' && !hasNestedFailure) return pastTenseVerb(verb);
-  if (status === 'running' || status === 'progress') return ongoingVerb(verb);
+  if (status === 'running' || status === 'progress') return toPresentParticiple(verb);
   return verb;
 }
 

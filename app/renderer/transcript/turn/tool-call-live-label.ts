@@ -1,5 +1,5 @@
 import type { ToolCall } from '../../conversation/rows/timeline-block';
-import { ongoingVerb } from './tool-verb';
+import { toPresentParticiple } from './tool-verb';
 
 export const formatToolName = (name: string): string => name.replaceAll('_', ' ');
 
@@ -12,6 +12,6 @@ export const joinWords = (...words: (string | undefined)[]): string =>
 /** Returns a short description of what a running call is doing. */
 export const toolCallLiveLabel = (call: ToolCall): string =>
   call.status_text?.trim() ||
-  joinWords(ongoingVerb(call.display_verb ?? ''), call.display_target) ||
+  joinWords(toPresentParticiple(call.display_verb ?? ''), call.display_target) ||
   call.description?.trim() ||
   formatToolName(call.tool_name);

@@ -24,12 +24,12 @@ interface TraceNodeProps {
   icon: IconGlyph;
   isLive?: boolean;
   /** Whether the step is waiting for the user's permission. */
-  isAsked?: boolean;
+  isAwaitingPermission?: boolean;
 }
 
-export function TraceIcon({ icon, isLive = false, isAsked = false }: TraceNodeProps) {
+export function TraceIcon({ icon, isLive = false, isAwaitingPermission = false }: TraceNodeProps) {
   const workState = isLive ? 'live' : undefined;
-  const state = isAsked ? 'asked' : workState;
+  const state = isAwaitingPermission ? 'asked' : workState;
   const stateIcons = { asked: Hand, live: LoaderCircle };
   return (
     <span className="trace-row__node" data-work={state}>
@@ -166,7 +166,7 @@ export function ToolCallRow(props: ToolCallRowProps) {
       <TraceIcon
         icon={toolVerbIcon(props.verb ?? '')}
         isLive={status === 'running' || status === 'progress'}
-        isAsked={props.isAsked}
+        isAwaitingPermission={props.isAsked}
       />
       {!customLabel && verb && <span className="trace-row__verb">{verb} </span>}
       <span className="trace-row__label">{customLabel ?? <b title={target}>{targetLabel}</b>}</span>

@@ -77,7 +77,7 @@ const IRREGULAR = new Map([
 ]);
 
 /** Turns a verb for editing files, such as "Edit", into "Editing" for a running call. */
-export function ongoingVerb(phrase: string): string {
+export function toPresentParticiple(phrase: string): string {
   const verb = getFirstWord(phrase);
   if (toolVerbCategory(verb) !== 'edit' || verb === 'wrote' || verb.endsWith('ed')) return phrase;
   const [, ...rest] = phrase.trim().split(/\s+/);

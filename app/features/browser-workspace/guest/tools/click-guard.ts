@@ -12,7 +12,7 @@ const EVENTS = [
   'dblclick',
 ] as const;
 /**
- * After this time, the guard ends by itself, so that it doesn't block clicks of the user if `endClickGuard` isn't called.
+ * After this time, the guard ends by itself, so that it doesn't block clicks of the user if `endClickGuardAndReportObstacle` isn't called.
  */
 const MAX_GUARD_MS = 2000;
 
@@ -22,7 +22,7 @@ let end = () => '';
  * Blocks the next click if it hits another element than `receiver`, because the page may move something else under the
  * pointer at the last moment.
  */
-export function guardNextClick(receiver: Element): void {
+export function blockNextClickOutside(receiver: Element): void {
   end();
   const listening = new AbortController();
   const options = { capture: true, signal: listening.signal };
@@ -59,4 +59,4 @@ export function guardNextClick(receiver: Element): void {
   };
 }
 
-export const endClickGuard = (): string => end();
+export const endClickGuardAndReportObstacle = (): string => end();

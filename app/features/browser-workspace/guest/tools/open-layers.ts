@@ -79,7 +79,7 @@ function isAbove(layer: Element, other: Element): boolean {
 }
 
 /** Returns the open dialogs, menus, lists and calendars, beginning with the topmost one. */
-export function findOpenLayers(): Element[] {
+export function findOpenOverlays(): Element[] {
   const endsAt = performance.now() + MAX_MS;
   const kinds = new Map<Element, ReturnType<typeof kindOf>>();
   for (let y = STEP / 2; y < innerHeight && performance.now() < endsAt; y += STEP) {

@@ -4,10 +4,10 @@
  */
 import type { PageTools } from '../../contract/page-tools';
 import { readUnexpectedValue } from './check-typed-text';
-import { endClickGuard } from './click-guard';
+import { endClickGuardAndReportObstacle } from './click-guard';
 import { pasteText } from './focused-field';
 import { probeLocator } from './probe-locator';
-import { restoreElements } from './remembered-elements';
+import { restoreSnapshotElements } from './remembered-elements';
 import { selectOptions } from './select-options';
 import { setValue } from './set-value';
 import { snapshot } from './snapshot';
@@ -18,9 +18,9 @@ declare global {
 
 globalThis.__vostrelPageTools = {
   snapshot,
-  recall: restoreElements,
+  recall: restoreSnapshotElements,
   probe: probeLocator,
-  endPress: endClickGuard,
+  endPress: endClickGuardAndReportObstacle,
   readBack: readUnexpectedValue,
   select: selectOptions,
   setValue,

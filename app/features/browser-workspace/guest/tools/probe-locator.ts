@@ -1,14 +1,14 @@
 import { messageOf } from '../../../../../base/common/message-of';
 import type { LocatorProbe, ProbedElement, ProbeRequest } from '../../contract/page-tools';
-import { guardNextClick } from './click-guard';
+import { blockNextClickOutside } from './click-guard';
 import { findClickPoint, getCenter, isLargerThanView } from './click-point';
 import { getEngine } from './engine';
 import {
+  acceptsOnlyCompleteValue,
   getLabels,
   isCodeEditor,
   isEditable,
   isField,
-  needsCompleteValue,
   selectContent,
 } from './fields';
 import { leaveField } from './focused-field';
@@ -59,14 +59,14 @@ function describe(element: Element, flags: Partial<ProbeRequest> = {}): ProbedEl
     enabled: getEngine().elementState(element, 'enabled').matches,
     editable: isEditable(element),
     nativeSelect: element instanceof HTMLSelectElement,
-    takesWholeValue: needsCompleteValue(element),
+    takesWholeValue: acceptsOnlyCompleteValue(element),
     codeEditor: isCodeEditor(element),
     obstacle: isMarking ? 'The user is annotating the page.' : isNowhere ? clickPoint : '',
     x,
     y,
   };
   if (isNowhere || isMarking) return described;
-  if (flags.guardsPress) guardNextClick(clickPoint.receiver);
+  if (flags.guardsPress) blockNextClickOutside(clickPoint.receiver);
   const isReady = described.offered && described.enabled;
   if (flags.focus && isReady && element instanceof HTMLElement) {
     element.focus({ preventScroll: isLargerThanView(element) });

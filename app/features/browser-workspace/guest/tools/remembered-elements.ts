@@ -238,7 +238,7 @@ export class ElementIdentifier {
     return { selector, row: identified.rowName };
   }
 
-  /** Returns the elements of the last snapshot as JSON, for `restoreElements`. */
+  /** Returns the elements of the last snapshot as JSON, for `restoreSnapshotElements`. */
   save(): string {
     const address = location.origin + location.pathname;
     return JSON.stringify({ address, elements: this.snapshot } satisfies SavedSnapshot);
@@ -285,12 +285,12 @@ export class ElementIdentifier {
 }
 
 /** Restores the elements of the agents' last snapshots after a page was loaded. */
-export function restoreElements(snapshots: readonly string[]): void {
+export function restoreSnapshotElements(serializedSnapshots: readonly string[]): void {
   const [entry] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[];
   // After a reload, the elements belong to this page even if its address differs, because the page may have changed the
   // address itself.
   const isReloaded = entry?.type === 'reload';
-  for (const snapshot of snapshots) {
+  for (const snapshot of serializedSnapshots) {
     const { address, elements } = JSON.parse(snapshot) as SavedSnapshot;
     const isFromOtherPage = !isReloaded && address !== location.origin + location.pathname;
     for (const [key, element] of elements) remembered.set(key, { ...element, isFromOtherPage });
@@ -301,7 +301,7 @@ export function restoreElements(snapshots: readonly string[]): void {
  * Forgets the elements of other pages, because the agent is reading this page now. Their locators can then stand for
  * elements of this page.
  */
-export function forgetOtherPages(): void {
+export function forgetElementsOfOtherPages(): void {
   for (const [key, { isFromOtherPage }] of remembered) if (isFromOtherPage) remembered.delete(key);
 }
 

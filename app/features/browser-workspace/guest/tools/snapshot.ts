@@ -4,9 +4,13 @@ import { readTexts } from './element-texts';
 import { getEngine } from './engine';
 import { isField } from './fields';
 import { ElementLocator } from './locate-element';
-import { findOpenLayers } from './open-layers';
+import { findOpenOverlays } from './open-layers';
 import { getRenderedChildren, isWithin } from './page-tree';
-import { ElementIdentifier, forgetOtherPages, readCalendarDays } from './remembered-elements';
+import {
+  ElementIdentifier,
+  forgetElementsOfOtherPages,
+  readCalendarDays,
+} from './remembered-elements';
 import { findScrolledParts } from './scrolled-parts';
 import { readShortText } from './short-text';
 import { IGNORED_ELEMENTS, Visibility } from './visibility';
@@ -92,7 +96,7 @@ class PageReader {
     if (roots.length > MAX_ROOTS) this.isTruncated = true;
     const shown = roots.slice(0, MAX_ROOTS);
     // Reads open dialogs and menus first, because the page below them could use up the limits.
-    const before = [...findOpenLayers(), ...first].filter((part) =>
+    const before = [...findOpenOverlays(), ...first].filter((part) =>
       shown.some((root) => isWithin(part, root)),
     );
     // The time limit begins only now. On a large page, the search for open dialogs and menus may take long.
@@ -232,7 +236,7 @@ class PageReader {
 export function snapshot(scope: string): PageReading {
   // Makes the browser complete a pending layout now, so that it doesn't count as reading time.
   document.documentElement.getBoundingClientRect();
-  forgetOtherPages();
+  forgetElementsOfOtherPages();
   const reader = new PageReader();
   const reading = reader.read(scope || 'body');
   const parts = reader.isTruncated ? findScrolledParts() : [];

@@ -2,13 +2,13 @@ import { execFileSync } from 'node:child_process';
 import { chmod, mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
-import { makeFolder } from '../../../project-source/main/project-fixture';
+import { createTemporaryFolder } from '../../../project-source/main/project-fixture';
 import type { PreviewConfig } from '../../contract/previews';
 import type { BrowserWorkspaceRecord } from '../browser-workspace-types';
 import { addMissingPackageInstallation, addPackageInstallation } from './package-installation';
 
 it('a preview installs missing packages in their locked versions before it starts', async () => {
-  const home = await makeFolder(onTestFinished);
+  const home = await createTemporaryFolder(onTestFinished);
   const project = join(home, "Ada's shop");
   const cwd = join(project, 'web');
   await mkdir(cwd, { recursive: true });

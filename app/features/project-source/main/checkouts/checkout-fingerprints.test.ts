@@ -2,7 +2,7 @@ import { expect, it } from 'vitest';
 import {
   createGitHubFingerprints,
   createLocalFingerprints,
-  createOtherHostFingerprints,
+  createNonGitHubFingerprints,
   createRepositoryFingerprint,
 } from './checkout-fingerprints';
 
@@ -19,7 +19,7 @@ it.each([
   ],
   [
     'an origin on another host',
-    createOtherHostFingerprints(FOLDER, ' https://Git.example/A/b.git\n'),
+    createNonGitHubFingerprints(FOLDER, ' https://Git.example/A/b.git\n'),
     '9fd486c0416f41d42fd794b6ae1d03897f9a16a87e1ce28f25b66324599dcddf',
     '08ec5ccf239edf69049ee07d557afcae6ef6777c8fc5881d44fd251707d58020',
   ],

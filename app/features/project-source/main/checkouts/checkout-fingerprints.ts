@@ -18,7 +18,7 @@ export const createLocalFingerprints = (identityPath: string): CheckoutFingerpri
 });
 
 /** Returns the fingerprints of a checkout whose origin isn't on GitHub. */
-export function createOtherHostFingerprints(topLevelIdentity: string, origin: string) {
+export function createNonGitHubFingerprints(topLevelIdentity: string, origin: string) {
   const url = origin.trim().toLowerCase();
   return {
     git_remote_fingerprint: sha256Hex(`unsupported:${url}`),

@@ -3,7 +3,7 @@ import { delimiter, join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { runGit } from '../../../../../base/node/git/run-git-fixture';
 import { ScriptedGitHub } from '../../../../../tests/github/scripted-github';
-import { makeFolder, makeRepository } from '../project-fixture';
+import { createTemporaryFolder, makeRepository } from '../project-fixture';
 import { createRepositoryFingerprint } from './checkout-fingerprints';
 import {
   type CheckoutRegistrationOptions,
@@ -29,7 +29,7 @@ afterAll(async () => {
   await github.stop();
 });
 beforeEach(async () => {
-  parent = await makeFolder(onTestFinished);
+  parent = await createTemporaryFolder(onTestFinished);
   project = join(parent, 'shop');
   await mkdir(join(project, 'inner'), { recursive: true });
 });

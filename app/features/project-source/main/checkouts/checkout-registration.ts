@@ -15,7 +15,7 @@ import type { CheckoutRecord, GitHubRepositoryIdentity } from '../../contract/ch
 import {
   createGitHubFingerprints,
   createLocalFingerprints,
-  createOtherHostFingerprints,
+  createNonGitHubFingerprints,
 } from './checkout-fingerprints';
 import {
   type DiscoveryOptions,
@@ -191,7 +191,7 @@ export async function resolveProjectCheckoutRegistration(
       managed_source_eligible: false,
       checkout: {
         ...topLevelFolder.location,
-        ...createOtherHostFingerprints(topLevelFolder.identityPath, origin),
+        ...createNonGitHubFingerprints(topLevelFolder.identityPath, origin),
         checkout_kind: 'unknown',
       },
     };

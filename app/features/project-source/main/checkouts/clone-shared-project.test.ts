@@ -3,7 +3,7 @@ import { delimiter, join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { runGit } from '../../../../../base/node/git/run-git-fixture';
 import { ScriptedGitHub } from '../../../../../tests/github/scripted-github';
-import { makeFolder, makeRepository } from '../project-fixture';
+import { createTemporaryFolder, makeRepository } from '../project-fixture';
 import { type CloneOptions, cloneSharedProjectCheckoutToParent } from './clone-shared-project';
 import { getDownloadMarkerPath } from './download-marker';
 import type { GitHubConnection } from './github-connection';
@@ -35,7 +35,7 @@ async function provideGitAlone() {
       return program;
     }),
   );
-  const programs = await makeFolder(onTestFinished);
+  const programs = await createTemporaryFolder(onTestFinished);
   await symlink(git, join(programs, 'git'));
   vi.stubEnv('PATH', programs);
 }
@@ -49,7 +49,7 @@ beforeAll(async () => {
 });
 afterAll(() => github.stop());
 beforeEach(async () => {
-  parent = await makeFolder(onTestFinished);
+  parent = await createTemporaryFolder(onTestFinished);
   for (const [name, value] of Object.entries(github.settings)) vi.stubEnv(name, value);
   searchPath = process.env.PATH ?? '';
   vi.stubEnv('PATH', github.programs + delimiter + searchPath);

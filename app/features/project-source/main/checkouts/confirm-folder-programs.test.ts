@@ -6,7 +6,7 @@ import { pathExists } from '../../../../../base/node/path-exists';
 import { startTestService, type TestService } from '../../../../../local/cloud/test-service';
 import { ScriptedGitHub } from '../../../../../tests/github/scripted-github';
 import type { MessageBoxOptions } from '../../../../shell';
-import { commitFile, makeFolder, makeRepository } from '../project-fixture';
+import { commitFile, createTemporaryFolder, makeRepository } from '../project-fixture';
 import { readGitPublishState } from '../publishing/publish-state';
 import { TestDesktop } from './desktop-fixture';
 import { downloadSharedProject } from './download-shared-project';
@@ -43,7 +43,11 @@ beforeEach(async () => {
   for (const [name, value] of Object.entries(github.settings)) vi.stubEnv(name, value);
   vi.stubEnv('PATH', github.programs + delimiter + process.env.PATH);
   onTestFinished(() => void vi.unstubAllEnvs());
-  desktop = new TestDesktop(cloud, await cloud.signIn('host'), await makeFolder(onTestFinished));
+  desktop = new TestDesktop(
+    cloud,
+    await cloud.signIn('host'),
+    await createTemporaryFolder(onTestFinished),
+  );
   asked = [];
   project = await desktop.addProject(github, 'ada/shop');
 

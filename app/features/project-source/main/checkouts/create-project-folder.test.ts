@@ -15,7 +15,7 @@ import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished, 
 import { runGit } from '../../../../../base/node/git/run-git-fixture';
 import { startTestService, type TestService } from '../../../../../local/cloud/test-service';
 import type { KnownFolder } from '../../../../shared/channels/session';
-import { makeFolder, makeRepository } from '../project-fixture';
+import { createTemporaryFolder, makeRepository } from '../project-fixture';
 import { ensureStarterBaseline, prepareStarterBaseline } from '../starters/starter-baseline';
 import { StarterGitError } from '../starters/starter-git';
 import { createProjectFolder } from './create-project-folder';
@@ -33,7 +33,7 @@ beforeAll(async () => {
 });
 afterAll(() => cloud.close());
 beforeEach(async () => {
-  const home = await makeFolder(onTestFinished);
+  const home = await createTemporaryFolder(onTestFinished);
   desktop = new TestDesktop(cloud, await cloud.signIn('host'), home);
   projects = join(home, 'vostrel-projects');
   folder = join(projects, 'shop');

@@ -112,7 +112,7 @@ async function openStarterProject(
 export async function createStarterProject(
   starter: TemplateStarter,
   folder: string,
-  generation: number,
+  registryGeneration: number,
   services: CheckoutServices,
   origins: ProjectOrigins,
 ): Promise<CreatedProjectFolder> {
@@ -130,14 +130,14 @@ export async function createStarterProject(
     staging = await mkdtemp(join(projects, STAGING_PREFIX));
     await materializeStarter(starter, staging);
     await prepareStarterBaseline(staging);
-    if (roots.registry.generation() !== generation) {
+    if (roots.registry.generation() !== registryGeneration) {
       return createProjectFolderFailure(
         'project_access_changed',
         'Project access changed while the starter was downloading. Retry project creation.',
       );
     }
     await mkdir(folder);
-    return await openStarterProject(staging, folder, generation, services, origins);
+    return await openStarterProject(staging, folder, registryGeneration, services, origins);
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'EEXIST') {
       return createProjectFolderFailure(

@@ -24,7 +24,7 @@ export type DesktopSessionServices = Pick<
  * Captures the current state for a longer operation. Returns null while nobody is signed in or the agent runtime has no
  * session, and "other-account" if that session belongs to another account.
  */
-export function captureDesktopSession({
+export function getDesktopSession({
   getBackend,
   getCheckoutLinkAuth,
   getMainWindow,

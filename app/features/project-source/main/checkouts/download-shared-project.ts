@@ -6,7 +6,7 @@ import { readProjectRoot } from '../files/trusted-project-root';
 import type { CheckoutServices } from './checkout-services';
 import { cloneSharedProjectCheckoutToParent } from './clone-shared-project';
 import { confirmProgramsStartedByGit } from './confirm-folder-programs';
-import { captureDesktopSession, checked, type DesktopSession } from './desktop-scope';
+import { checked, type DesktopSession, getDesktopSession } from './desktop-scope';
 import type { SharedCheckoutAnswer } from './inspect-shared-checkout';
 import type { ProjectOrigins } from './project-origins';
 import {
@@ -137,7 +137,7 @@ export async function downloadSharedProject(
   services: CheckoutServices,
   origins: ProjectOrigins,
 ): Promise<SharedCheckoutAnswer> {
-  const scope = captureDesktopSession(services);
+  const scope = getDesktopSession(services);
   if (!scope || scope === 'other-account' || !services.apiBaseUrl) {
     return notReady('Your desktop session is not ready. Wait a moment, then try again.');
   }

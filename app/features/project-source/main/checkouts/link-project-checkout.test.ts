@@ -5,7 +5,7 @@ import { runGit } from '../../../../../base/node/git/run-git-fixture';
 import { startTestService, type TestService } from '../../../../../local/cloud/test-service';
 import { ScriptedGitHub } from '../../../../../tests/github/scripted-github';
 import { createConversationClient } from '../../../../main/backend/conversation-client';
-import { makeFolder, makeRepository } from '../project-fixture';
+import { createTemporaryFolder, makeRepository } from '../project-fixture';
 import { ConversationFolders } from '../workspace/conversation-folders';
 import { addSubmodulesToWorktree } from '../workspace/worktrees/carry-changes';
 import { resolveProjectCheckoutRegistration } from './checkout-registration';
@@ -34,7 +34,7 @@ afterAll(async () => {
 beforeEach(async () => {
   for (const [name, value] of Object.entries(github.settings)) vi.stubEnv(name, value);
   vi.stubEnv('PATH', github.programs + delimiter + process.env.PATH);
-  const home = await makeFolder(onTestFinished);
+  const home = await createTemporaryFolder(onTestFinished);
   desktop = new TestDesktop(cloud, await cloud.signIn('host'), home);
   onTestFinished(() => {
     vi.unstubAllEnvs();

@@ -20,7 +20,7 @@ import {
 } from './checkout-registration';
 import type { CheckoutServices } from './checkout-services';
 import { confirmProgramsStartedByGit } from './confirm-folder-programs';
-import { captureDesktopSession, checked, type DesktopSession } from './desktop-scope';
+import { checked, type DesktopSession, getDesktopSession } from './desktop-scope';
 import { GithubIdentityError, readGhToken } from './github-identity';
 import { updateChatsOfMovedProject } from './moved-project-chats';
 import { recordProjectPath } from './project-location';
@@ -355,7 +355,7 @@ export function createProjectCheckoutLinker(
     const picked = hasText(folder) ? origins.chosenRoot(folder)?.path : undefined;
     if (hasText(folder) && !picked) return createIpcFailure('Choose the folder again.');
     if (isLinking) return createIpcFailure('Finish the current folder selection first.');
-    const scope = captureDesktopSession(services);
+    const scope = getDesktopSession(services);
     if (scope === 'other-account')
       return createIpcFailure('Wait for your account to finish signing in.');
     if (!scope?.window || !services.apiBaseUrl) {

@@ -107,20 +107,20 @@ const checkpointInStore = async (request: CheckpointRequest) => {
 };
 
 /**
- * Creates a checkpoint of a folder, and sends it to Vostrel Git unless the host already has it. `isWanted` is checked
+ * Creates a checkpoint of a folder, and sends it to Vostrel Git unless the host already has it. `canContinue` is checked
  * around each request, so that no account ever sends another account's files.
  */
 export async function backUpFolder(
   { projectId, identity }: BackupInput,
   { path, ref }: SavedFolder,
   accountId: string,
-  isWanted: () => boolean,
+  canContinue: () => boolean,
   isAlreadyOnHost: (tree: string) => boolean,
   services: ProjectBackupServices,
 ): Promise<Backup> {
   const { client, checkpoint = checkpointInStore, push = pushCheckpoint, now, wait } = services;
   const check = () => {
-    if (!isWanted()) throw new BackupAborted(null);
+    if (!canContinue()) throw new BackupAborted(null);
   };
   const checked = async <Answer>(step: () => Promise<Answer>): Promise<Answer> => {
     check();

@@ -2,7 +2,7 @@ import { mkdir, symlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { runGit } from '../../../../../base/node/git/run-git-fixture';
-import { commitFile, makeFolder, makeRepository } from '../project-fixture';
+import { commitFile, createTemporaryFolder, makeRepository } from '../project-fixture';
 import { ensureStarterBaseline, prepareStarterBaseline } from '../starters/starter-baseline';
 import { type CustodyProbeFacts, gatherCustodyProbe } from './custody-probe';
 import { decideCustodyRoute, requiresGitInit, suggestedRepositoryName } from './custody-route';
@@ -88,7 +88,7 @@ describe('where a project is stored', () => {
     ],
     ['a clone from another host', setOrigin('https://example.com/a'), withApp, 'local'],
   ])('is decided correctly for %s', async (_name, prepare, facts, expected) => {
-    const folder = await makeFolder(onTestFinished);
+    const folder = await createTemporaryFolder(onTestFinished);
     // Nobody is signed in with `gh`, and the user's own settings are ignored.
     vi.stubEnv('PATH', `${join(folder, '..')}:/usr/bin:/bin`);
     vi.stubEnv('GH_CONFIG_DIR', join(folder, 'no-gh'));
@@ -103,7 +103,7 @@ describe('where a project is stored', () => {
     ['a project on Vostrel Git', makeManaged],
     ['a new project', makeNew],
   ])('is decided without a request to GitHub for %s', async (_place, prepare) => {
-    const folder = await makeFolder(onTestFinished);
+    const folder = await createTemporaryFolder(onTestFinished);
     await prepare(folder);
     const getGitHubAppIdentity = vi.fn(async () => ({ login: 'ada' }));
     await gatherCustodyProbe(folder, { ...onVostrelGit, getGitHubAppIdentity });
@@ -111,7 +111,7 @@ describe('where a project is stored', () => {
   });
 
   it('is always this computer for subfolders, worktrees and unreadable repositories', async () => {
-    const folder = await makeFolder(onTestFinished);
+    const folder = await createTemporaryFolder(onTestFinished);
     await makeRepository(folder);
     await commitFile(folder, 'a.txt', 'a');
     await mkdir(join(folder, 'part'));

@@ -2,7 +2,7 @@ import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { withProjectGitLock } from '../../../../../base/node/git';
 import { runGit } from '../../../../../base/node/git/run-git-fixture';
 import type { ManagedCustodyState } from '../../contract/custody';
-import { makeFolder } from '../project-fixture';
+import { createTemporaryFolder } from '../project-fixture';
 import { UserHistoryError } from '../publishing/initialize-managed-checkout';
 import type {
   CheckpointRequest,
@@ -42,7 +42,7 @@ const token = (lifeMs = HOUR_MS): ForgeWriteToken => ({
 
 beforeEach(async () => {
   [now, account, states, waits, commits] = [1000, 'ada', [], [], 0];
-  const projectPath = await makeFolder(onTestFinished);
+  const projectPath = await createTemporaryFolder(onTestFinished);
   input = { projectId: PROJECT, projectPath, identity: { name: 'V', email: 'v@x' } };
   vi.spyOn(console, 'error').mockImplementation(() => {});
   onTestFinished(() => void vi.restoreAllMocks());

@@ -10,9 +10,9 @@ import { configureManagedRemote } from '../publishing/managed-remote';
 export async function connectCheckoutToVostrelGit({
   id,
   folder,
-  mint,
+  mint: mintToken,
   origin,
-  work,
+  work: checkout,
 }: HostedProject) {
   // This variable would take precedence over the checkout's own settings.
   vi.stubEnv('GIT_SSL_CAINFO', undefined);
@@ -20,9 +20,9 @@ export async function connectCheckoutToVostrelGit({
   vi.stubEnv('GIT_SSL_CAPATH', folder);
   const repository = `${id.slice(5, 7)}/${id}`;
   const url = `${origin}/${repository}.git`;
-  const signIn = `echo username=x-access-token; echo password=${await mint()}`;
-  await setGitIdentity(work);
-  await configureManagedRemote(work, {
+  const signIn = `echo username=x-access-token; echo password=${await mintToken()}`;
+  await setGitIdentity(checkout);
+  await configureManagedRemote(checkout, {
     remoteUrl: url,
     credentialHelper: `!f() { ${signIn}; }; f`,
     certificate: join(folder, 'certificate.pem'),

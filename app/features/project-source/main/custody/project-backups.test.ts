@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { runGit } from '../../../../../base/node/git/run-git-fixture';
 import type { SourceStorageProvider } from '../../contract/custody';
-import { makeFolder, makeRepository } from '../project-fixture';
+import { createTemporaryFolder, makeRepository } from '../project-fixture';
 import type { BackupInput } from './back-up-folder';
 import { type ProjectBackupOptions, ProjectBackups } from './project-backups';
 
@@ -44,7 +44,7 @@ it.each([
 );
 
 it('a backup includes the requested chat, and all chats with changes since their last backup', async () => {
-  const folder = await makeFolder(onTestFinished);
+  const folder = await createTemporaryFolder(onTestFinished);
   const project = join(folder, 'shop');
   await mkdir(project);
   await makeRepository(project);

@@ -13,8 +13,8 @@ import { hasExternalRemote } from '../publishing/external-remotes';
 import { readStateForCommit } from '../publishing/publish-state';
 import {
   explainRemovedCommits,
-  findCommitsToAskAbout,
-  findFilesToAskAbout,
+  findUserCommitsNeedingConsent,
+  findUserFilesNeedingConsent,
 } from '../workspace/own-work/user-consent';
 import { CANCELLED } from './deployment-request';
 
@@ -59,7 +59,7 @@ const USER_CAN_PUBLISH = 'The user can still publish it with the “Publish” b
  * in the user's project folder. Returns an empty text if there are none.
  */
 async function describeSentWork(workspace: string): Promise<string> {
-  const userCommits = await findCommitsToAskAbout(workspace, async () => true);
+  const userCommits = await findUserCommitsNeedingConsent(workspace, async () => true);
   const { commits } = userCommits;
   const refusal = explainRemovedCommits(userCommits);
   if (refusal) return refusal.error;
@@ -85,7 +85,7 @@ async function describeOwnWork(workspace: string, isSentToGitHub: boolean): Prom
   const isSent = async () => isSentToGitHub || hasExternalRemote(workspace);
   const unchanged: string[] = [];
   const reworked: string[] = [];
-  for (const [name, file] of await findFilesToAskAbout(workspace, isSent)) {
+  for (const [name, file] of await findUserFilesNeedingConsent(workspace, isSent)) {
     if (file.isReworked) reworked.push(name);
     else unchanged.push(name);
   }

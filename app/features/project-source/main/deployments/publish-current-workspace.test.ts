@@ -13,7 +13,7 @@ import {
   type TestService,
 } from '../../../../../local/cloud/test-service';
 import { pushBaseBranch } from '../custody/push-base-branch';
-import { makeFolder, makeRepository, setGitIdentity } from '../project-fixture';
+import { createTemporaryFolder, makeRepository, setGitIdentity } from '../project-fixture';
 import { connectToVostrelGit } from '../publishing/connect-to-vostrel-git';
 import { copyCheckoutState } from '../workspace/worktrees/copy-checkout-state';
 import { DeploymentToolAdapter } from './deployment-tool';
@@ -39,7 +39,7 @@ afterAll(async () => {
 
 /** Creates a project without a repository on GitHub, and the path for a chat's worktree. */
 async function openProject(trunk = 'main') {
-  const home = await makeFolder((end) => ends.push(end));
+  const home = await createTemporaryFolder((end) => ends.push(end));
   const [folder, chat] = [join(home, 'shop'), join(home, 'chat')];
   await mkdir(folder);
   await makeRepository(folder);
@@ -155,7 +155,7 @@ it("publishing a chat's changes also updates the project folder", async () => {
 it('publishing from several computers at the same time merges all changes', async () => {
   const shop = await openProject();
   expect(await shop.publish(shop.folder)).toMatchObject({ success: true });
-  const home = await makeFolder((end) => ends.push(end));
+  const home = await createTemporaryFolder((end) => ends.push(end));
   const publishFrom = async (device_id: string) => {
     const folder = join(home, device_id);
     await cp(shop.folder, folder, { recursive: true });

@@ -19,15 +19,15 @@ import { PublishPreparationError } from '../publishing/github-publish-state';
 import { takeHookChangesNotice } from '../publishing/hook-changes';
 import { describeUnavailableSubmodules } from '../publishing/unavailable-submodules';
 import {
+  type CanReachExternalHost,
   checkUserCommitsBeforePush,
-  type IsSent,
-  removeLeftOutFiles,
+  removeLeftOutFilesFromWorktree,
 } from '../workspace/own-work/user-consent';
 import { CANCELLED, sendDeploymentRequest } from './deployment-request';
 import type { DeploymentSource } from './deployment-source';
 import { publishFromGitHub } from './publish-from-github';
 import { publishFromVostrelGit } from './publish-from-vostrel-git';
-import { checkForApp, readPublishPlan } from './publish-plan';
+import { checkForPublishableApp, readPublishPlan } from './publish-plan';
 import { chooseSourceProvider, readPublishedProject } from './published-project';
 import type { DeploymentPublisherOptions } from './publisher-options';
 
@@ -76,7 +76,7 @@ async function publish(
     'Another worktree for this project is already publishing. Wait for it to finish.';
   return runExclusively(publishingProjects, project.root, busyMessage, async () => {
     assertCurrent();
-    await checkForApp(workspace);
+    await checkForPublishableApp(workspace);
     assertCurrent();
     const sourceProvider = await chooseSourceProvider(project, options);
     const isManaged = sourceProvider === 'vostrel';
@@ -85,7 +85,7 @@ async function publish(
     const refusal = await checkUserCommitsBeforePush(workspace, consent);
     if (refusal) throw new PublishPreparationError(refusal.code ?? '', refusal.error);
     const excludedFilesNote = await withProjectGitLock(workspace, () =>
-      removeLeftOutFiles(workspace, consent.isSent),
+      removeLeftOutFilesFromWorktree(workspace, consent.isSent),
     );
     const requestDeployment = (source: DeploymentSource) =>
       sendDeploymentRequest(apiBaseUrl, '/deployments', {
@@ -153,7 +153,9 @@ function createErrorResponse(error: unknown) {
 export async function tryReadPublishPlan(
   projectPath: unknown,
   baseBranch: string | null,
-  options: Pick<DeploymentPublisherOptions, 'isProjectRootRegistered'> & { isSent: IsSent },
+  options: Pick<DeploymentPublisherOptions, 'isProjectRootRegistered'> & {
+    isSent: CanReachExternalHost;
+  },
 ): Promise<IpcResult<PublishPlan>> {
   const check = await checkWorkspace(hasText(projectPath) ? projectPath : '', options);
   if (!check.success) return check;

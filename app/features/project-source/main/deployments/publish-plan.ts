@@ -23,10 +23,10 @@ import { decodeGitPath } from '../workspace/checkpoints/checkpoint-git';
 import { detectDefaultBranch } from '../workspace/default-branch';
 import type { UserCommits } from '../workspace/own-work/user-commits';
 import {
+  type CanReachExternalHost,
   explainRemovedCommits,
-  findCommitsToAskAbout,
-  type IsSent,
-  listLeftOutFiles,
+  findUserCommitsNeedingConsent,
+  listFilesLeftOutOfCommit,
 } from '../workspace/own-work/user-consent';
 import { findUserFiles } from '../workspace/own-work/user-files';
 
@@ -88,7 +88,7 @@ async function findAppFiles(workspace: string): Promise<AppFiles> {
  * Checks that the folder contains an app, or will contain one after the merge into the main branch. Otherwise throws an
  * error that tells the user what to do. Returns false if only the build can show whether there is an app.
  */
-export async function checkForApp(workspace: string): Promise<boolean> {
+export async function checkForPublishableApp(workspace: string): Promise<boolean> {
   const { files, kind } = await findAppFiles(workspace);
   if (!kind) {
     const explanation = await explainHowToPublish(filesOfWorkspace(workspace));
@@ -137,11 +137,11 @@ function* namesWithFolders(files: Iterable<string>): PausableWork<ReadonlySet<st
 async function sortOwnFilesFirst(
   workspace: string,
   changedFiles: readonly string[],
-  isSent: IsSent,
+  isSent: CanReachExternalHost,
 ): Promise<string[]> {
   const userFiles = await findUserFiles(workspace);
   const userNames = await runWithoutBlocking(namesWithFolders(userFiles.keys()));
-  const excluded = await listLeftOutFiles(workspace, isSent);
+  const excluded = await listFilesLeftOutOfCommit(workspace, isSent);
   const included = changedFiles.filter((path) => !excluded.has(path));
   return [
     ...included.filter((path) => userNames.has(path)),
@@ -195,9 +195,12 @@ type SentCommits = Pick<UserCommits, 'branch' | 'commits'>;
  * Returns the user's own commits that would be pushed together with the chat's. Fails if the user has since removed
  * some of these commits from their own branch.
  */
-async function findSentCommits(workspace: string, isSent: IsSent): Promise<SentCommits> {
+async function findSentCommits(
+  workspace: string,
+  isSent: CanReachExternalHost,
+): Promise<SentCommits> {
   if (!hasGitEntry(workspace)) return { branch: '', commits: [] };
-  const userCommits = await findCommitsToAskAbout(workspace, isSent);
+  const userCommits = await findUserCommitsNeedingConsent(workspace, isSent);
   const refusal = explainRemovedCommits(userCommits);
   if (refusal) throw new PublishPreparationError(refusal.code ?? '', refusal.error);
   return userCommits;
@@ -229,12 +232,12 @@ function combineCommits(
 export async function readPublishPlan(
   workspace: string,
   baseBranch: string | null,
-  isSent: IsSent,
+  isSent: CanReachExternalHost,
 ): Promise<PublishPlan> {
   // Calls `isSent` only once, because several functions need its result.
   const isSentElsewhere = isSent(workspace);
   const [isApp, changedFiles, mergeOutlook, sentCommits] = await Promise.all([
-    checkForApp(workspace),
+    checkForPublishableApp(workspace),
     listUncommittedChanges(workspace),
     readMergeOutlook(workspace, baseBranch),
     findSentCommits(workspace, () => isSentElsewhere),

@@ -1,6 +1,6 @@
 import { resolvedGitPath, runGit } from '../../../../../base/node/git';
 import { createGitCommit, type GitCommitOptions } from '../publishing/commit';
-import { matchCommitMessageStyle } from '../publishing/commit-message-style';
+import { adaptToCommitMessageStyle } from '../publishing/commit-message-style';
 import { type CommitErrors, readCommittableState } from '../publishing/committable-state';
 import { assertCleanWorkspace, PublishPreparationError } from '../publishing/github-publish-state';
 import { readStateForCommit } from '../publishing/publish-state';
@@ -32,7 +32,7 @@ export async function commitForPublishing(
   if (hasChanges) {
     await assertNoUncommittedSubmoduleChanges(root, gitPath);
     const message = hasHead
-      ? await matchCommitMessageStyle(root, 'Save changes for publishing')
+      ? await adaptToCommitMessageStyle(root, 'Save changes for publishing')
       : 'Initial commit';
     const result = await createGitCommit(root, message, { ...options, gitPath });
     if (!result.success) {

@@ -15,7 +15,7 @@ import {
 } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, it, onTestFinished } from 'vitest';
-import { makeFolder } from '../project-fixture';
+import { createTemporaryFolder } from '../project-fixture';
 import { withRevalidatedAllowedProjectDirectory } from './allowed-directory';
 import {
   copyOpenedFileToPath,
@@ -33,7 +33,7 @@ let file: string;
 let roots: TrustedProjectRoot[];
 
 beforeEach(async () => {
-  folder = await makeFolder(onTestFinished);
+  folder = await createTemporaryFolder(onTestFinished);
   project = join(folder, 'shop');
   file = join(project, 'a.txt');
   await mkdir(project);

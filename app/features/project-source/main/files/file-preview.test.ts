@@ -16,7 +16,7 @@ import { runGit } from '../../../../../base/node/git/run-git-fixture';
 import { fileChannels } from '../../../../shared/channels/files';
 import { prepareOpenFilename, safeFilename } from '../../../../shared/safe-filename';
 import { createFakeShell, type FakeShell } from '../../../../shell/fake';
-import { makeFolder, makeRepository } from '../project-fixture';
+import { createTemporaryFolder, makeRepository } from '../project-fixture';
 import { setupFilePreviewIpc } from './file-preview';
 import { setupProjectShellIpc } from './project-shell';
 import { readProjectFileBytesWithRetry } from './read-with-retry';
@@ -30,8 +30,8 @@ let dispose: () => Promise<void>;
 const logger = { info: vi.fn(), warn: vi.fn() };
 
 beforeEach(async () => {
-  project = await makeFolder(onTestFinished);
-  tempRoot = await makeFolder(onTestFinished);
+  project = await createTemporaryFolder(onTestFinished);
+  tempRoot = await createTemporaryFolder(onTestFinished);
   shell = createFakeShell();
   logger.info.mockClear();
   logger.warn.mockClear();

@@ -5,14 +5,14 @@ import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { removeFolderWithRetries } from '../../../../../base/node/remove-folder-fixture';
 import { fileWatchChannels } from '../../../../shared/channels/files';
 import { createFakeShell, type FakeShell } from '../../../../shell/fake';
-import { makeFolder } from '../project-fixture';
+import { createTemporaryFolder } from '../project-fixture';
 import { setupFileWatchIpc } from './file-watch';
 
 let shell: FakeShell;
 let project: string;
 
 beforeEach(async () => {
-  project = await makeFolder(onTestFinished);
+  project = await createTemporaryFolder(onTestFinished);
   for (const name of ['a', 'b']) await writeFile(join(project, name), name);
   shell = createFakeShell();
   shell.windows.create({ title: 'Vostrel', width: 800, height: 600 });

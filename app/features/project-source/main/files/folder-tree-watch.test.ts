@@ -3,7 +3,7 @@ import { mkdir, rename, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { runGit } from '../../../../../base/node/git/run-git-fixture';
-import { makeFolder, makeRepository } from '../project-fixture';
+import { createTemporaryFolder, makeRepository } from '../project-fixture';
 import { createCheckoutWatchFilter } from '../workspace/git-paths';
 import { watchFolderTree } from './folder-tree-watch';
 
@@ -17,7 +17,7 @@ it(
   RETRIES,
   async () => {
     vi.spyOn(process, 'platform', 'get').mockReturnValue('darwin');
-    const folder = await makeFolder(onTestFinished);
+    const folder = await createTemporaryFolder(onTestFinished);
     const project = join(folder, 'shop');
     const write = (path: string) => writeFile(join(project, path), String(Math.random()));
     await mkdir(join(project, 'node_modules/x'), { recursive: true });

@@ -5,7 +5,7 @@ import {
   type GitRunOptions,
   runGit,
 } from '../../../../../base/node/git';
-import { type GitCommitOptions, getMissingIdentityOptions } from '../publishing/commit';
+import { type GitCommitOptions, getOptionsForMissingIdentity } from '../publishing/commit';
 import type { GithubPublishState } from '../publishing/github-publish-state';
 
 interface MergeOptions extends Pick<GitRunOptions, 'gitPath'> {
@@ -36,7 +36,7 @@ export async function mergeNewerCommits(
   // would overwrite them, too.
   await assertNoUncommittedWorkWouldBeLost(root, trackingRef);
 
-  const identity = (await getMissingIdentityOptions(root, { ...committer, gitPath })) ?? [];
+  const identity = (await getOptionsForMissingIdentity(root, { ...committer, gitPath })) ?? [];
   const mergeFlags = [
     '--quiet',
     '--ff',

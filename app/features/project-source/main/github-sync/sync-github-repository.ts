@@ -18,7 +18,7 @@ import { githubCommitIdentity } from '../custody/github/commit-identity';
 import type { GitHubCommands } from '../custody/github/github-commands';
 import { addGhCredentialHelper } from '../custody/github/token-environment';
 import { createGitCommit, type GitCommitResult } from '../publishing/commit';
-import { matchCommitMessageStyle } from '../publishing/commit-message-style';
+import { adaptToCommitMessageStyle } from '../publishing/commit-message-style';
 import { commitWithDraft } from '../publishing/commit-with-draft';
 import { type CommitErrors, readCommittableState } from '../publishing/committable-state';
 import {
@@ -35,8 +35,8 @@ import { describeUnavailableSubmodules } from '../publishing/unavailable-submodu
 import {
   approveCommits,
   checkUserCommitsBeforePush,
-  createOwnFilesFailure,
-  findCommitsToAskAbout,
+  createUserFilesConsentFailure,
+  findUserCommitsNeedingConsent,
   prepareUserFilesForCommit,
 } from '../workspace/own-work/user-consent';
 import type { GitHubRepositoryTarget } from './created-repository-record';
@@ -96,7 +96,7 @@ export class UnmergedCommitsError extends GitHubSyncError {
 /** The error if the user first has to decide whether to commit their own files and push their own commits. */
 export class MissingConsentError extends GitHubSyncError {
   constructor(readonly question: OwnFilesQuestion & FolderQuestion) {
-    super('OWN_FILES', createOwnFilesFailure(question).error);
+    super('OWN_FILES', createUserFilesConsentFailure(question).error);
   }
 }
 
@@ -141,7 +141,7 @@ async function assertFolderWasConfirmed(root: string, options: GitHubSyncOptions
   const { changedFiles } = await readStateForCommit(root, { gitPath, withoutSubmoduleFiles: true });
   const confirmedFiles = new Set(answer?.names);
   const areFilesConfirmed = changedFiles.every((name) => confirmedFiles.has(name));
-  const { branch, commits, wasAsked } = await findCommitsToAskAbout(root, isSent);
+  const { branch, commits, wasAsked } = await findUserCommitsNeedingConsent(root, isSent);
   const areCommitsConfirmed = commits.length === 0 || (sendsOwnCommits && wasAsked);
   if (areFilesConfirmed && areCommitsConfirmed) return;
 
@@ -195,7 +195,7 @@ async function commitChanges(
   // Uses a standard message if no model is available.
   const draft = () =>
     draftMessage(root, state.branch).catch(() =>
-      matchCommitMessageStyle(root, 'Back up latest changes'),
+      adaptToCommitMessageStyle(root, 'Back up latest changes'),
     );
   let result: GitCommitResult;
   try {

@@ -28,7 +28,7 @@ import {
   type BoundWorktree,
   type ConversationBinding,
 } from '../workspace/worktrees/bind-worktree';
-import { mayChatChangeFiles } from '../workspace/worktrees/chat-write-access';
+import { isChatAllowedToChangeFiles } from '../workspace/worktrees/chat-write-access';
 import { type Checkout, findCheckout } from '../workspace/worktrees/checkout';
 import { assertMetadataSize, rememberLeftCheckout } from '../workspace/worktrees/checkout-history';
 import { readHead } from '../workspace/worktrees/copy-checkout-state';
@@ -36,7 +36,7 @@ import {
   createOrRepairWorktree,
   provisionOwnerHostedWorktree,
 } from '../workspace/worktrees/create-worktree';
-import { describeFilesForAgent } from '../workspace/worktrees/describe-files';
+import { createWorktreeNotesForAgent } from '../workspace/worktrees/describe-files';
 import type { MoveServices } from '../workspace/worktrees/move-conversation';
 import {
   getRequiredText,
@@ -241,7 +241,7 @@ async function activateWorktree(
   const id = conversation.id ?? '';
   const binding: ConversationBinding = {
     ...bindingOf(conversation, services),
-    leave: (creation) => unboundWorktrees.add(id, activation, creation),
+    onUnconfirmed: (creation) => unboundWorktrees.add(id, activation, creation),
   };
   const unboundWorktree = await unboundWorktrees.take(id, activation);
   return unboundWorktree
@@ -287,7 +287,7 @@ async function ensureCodingWorktree(
   // A collaborator's chat always starts in a new worktree, without the host's uncommitted changes.
   const isFirstOfGuest = isForGuest && !saved;
   if (isFirstOfGuest) await requireCommit(checkout.path);
-  const mayStay = !isFirstOfGuest && (await mayChatChangeFiles(checkout));
+  const mayStay = !isFirstOfGuest && (await isChatAllowedToChangeFiles(checkout));
   const { pullRequests } = services.gitContextService;
   const freshStart =
     mayStay && saved ? await closedPrStartPoint(checkout, conversation, pullRequests) : null;
@@ -347,7 +347,7 @@ export function createWorktreeOperations(
         );
         if (isForGuest || !codingCheckout.git) return codingCheckout;
         const { resolved_project_path: folder, repo_root: project } = codingCheckout.git;
-        return { ...codingCheckout, note: await describeFilesForAgent(folder, project) };
+        return { ...codingCheckout, note: await createWorktreeNotesForAgent(folder, project) };
       }),
 
     'project.manage_conversation_worktree': ({ root, payload, request: { conversationId } }) =>

@@ -9,7 +9,7 @@ import {
 import { isCollaboratorWorktree } from '../../../../../base/node/git';
 import { runGit } from '../../../../../base/node/git/run-git-fixture';
 import type { ConversationRecord } from '../../contract/conversation-record';
-import { makeFolder, makeRepository, setGitIdentity } from '../project-fixture';
+import { createTemporaryFolder, makeRepository, setGitIdentity } from '../project-fixture';
 import type { GenerateCommitDraft } from '../workspace/actions/draft-commit';
 import type { PullRequestService } from '../workspace/observation/pull-requests';
 import type { HostQuestion } from './describe-operation';
@@ -27,7 +27,7 @@ const write = (folder: string, name: string, text = name) => writeFile(join(fold
 beforeEach(async () => {
   askHost.mockClear();
   drafted.mockReset().mockResolvedValue({ message: 'Drafted' });
-  project = join(await makeFolder(onTestFinished), 'shop');
+  project = join(await createTemporaryFolder(onTestFinished), 'shop');
   await mkdir(project);
   await makeRepository(project);
   await setGitIdentity(project);

@@ -13,10 +13,10 @@ import { type CommitExtent, listHiddenFilesInCommit } from '../../../../../base/
 import type { HidingRule } from '../../../../../base/node/hidden-file';
 import type { CollaboratorAccess } from '../publishing/collaborator-access';
 import {
+  type CanReachExternalHost,
   explainRemovedCommits,
-  findCommitsToAskAbout,
-  findFilesToAskAbout,
-  type IsSent,
+  findUserCommitsNeedingConsent,
+  findUserFilesNeedingConsent,
 } from '../workspace/own-work/user-consent';
 import { listStagedFiles } from '../workspace/own-work/user-files';
 import {
@@ -75,10 +75,10 @@ async function listRevealedFiles(
   root: string,
   extent: CommitExtent,
   hides: HidingRule,
-  isSent: IsSent,
+  isSent: CanReachExternalHost,
 ): Promise<string[]> {
   const staged = extent === 'staged' ? await listStagedFiles(root) : undefined;
-  const hostsFiles = await findFilesToAskAbout(root, isSent, staged);
+  const hostsFiles = await findUserFilesNeedingConsent(root, isSent, staged);
   return listHiddenFilesInCommit(root, extent, (path) => hides(path) || hostsFiles.has(path));
 }
 
@@ -86,8 +86,8 @@ async function listRevealedFiles(
  * Lists the subjects of the host's own commits that a collaborator would push. Fails if the host has since removed some
  * of these commits from their own branch.
  */
-async function listSentCommits(root: string, isSent: IsSent): Promise<string[]> {
-  const userCommits = await findCommitsToAskAbout(root, isSent);
+async function listSentCommits(root: string, isSent: CanReachExternalHost): Promise<string[]> {
+  const userCommits = await findUserCommitsNeedingConsent(root, isSent);
   const removedCommitsFailure = explainRemovedCommits(userCommits);
   if (removedCommitsFailure) throw refusal(removedCommitsFailure.error);
   return userCommits.commits.map(({ subject }) => subject);

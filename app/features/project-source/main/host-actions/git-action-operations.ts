@@ -2,7 +2,7 @@ import type { ConversationRecord } from '../../contract/conversation-record';
 import type { GitOperation, OwnFilesAnswer } from '../../contract/git-actions';
 import type { PullRequestInfo } from '../../contract/pull-requests';
 import { persistGitActionPullRequestMetadata } from '../workspace/actions/conversation-metadata';
-import { readPersistedGitActionView } from '../workspace/actions/git-action-view-storage';
+import { readAndStoreGitActionView } from '../workspace/actions/git-action-view-storage';
 import { isConversationLinkedPullRequest } from '../workspace/actions/pull-request-metadata';
 import {
   type GitActionRunServices,
@@ -66,7 +66,7 @@ export function createGitActionOperations(
       );
       // Always reads the state again, because other computers aren't notified of each change.
       const options = { ...services, forceRefresh: true };
-      const built = await readPersistedGitActionView(root, conversation, options);
+      const built = await readAndStoreGitActionView(root, conversation, options);
       return { success: true, snapshot: built.view, conversation: built.conversation };
     },
     'git.action': async ({ root, payload, request, guest }) => {

@@ -12,7 +12,7 @@ import { createGitCommit, findCommitObstacle } from '../publishing/commit';
 import { validateCommitFileScope } from '../publishing/commit-scope';
 import {
   assertPublicationCommitSnapshot,
-  draftForUnchangedFiles,
+  draftMessageUnlessFilesChange,
   readPublicationCommitInspection,
 } from '../publishing/commit-snapshot';
 import { commitWithDraft } from '../publishing/commit-with-draft';
@@ -30,8 +30,8 @@ import {
 import { buildLocalContext } from '../workspace/git-context';
 import {
   assertNoConsentNeeded,
-  type IsSent,
-  removeLeftOutFiles,
+  type CanReachExternalHost,
+  removeLeftOutFilesFromWorktree,
 } from '../workspace/own-work/user-consent';
 import {
   listGitBranchesForProject,
@@ -107,7 +107,7 @@ export function createGitOperations(
 ): Record<string, HostOperation> {
   const { getAllowedProjectRoots: roots, resolveIdentity } = services;
   const isSentFor =
-    ({ conversationId }: HostActionRequest): IsSent =>
+    ({ conversationId }: HostActionRequest): CanReachExternalHost =>
     (checkout) =>
       services.isSent(checkout, conversationId);
 
@@ -143,7 +143,7 @@ export function createGitOperations(
       const isSent = isSentFor(request);
       // The host has already decided about a collaborator's commit. Files that the host has excluded before stay
       // excluded.
-      if (guest) await removeLeftOutFiles(root, isSent);
+      if (guest) await removeLeftOutFilesFromWorktree(root, isSent);
       else await assertNoConsentNeeded(root, { staged: changedFiles, isSent, isSending: false });
 
       const commitWith = async (message: string) => {
@@ -168,7 +168,7 @@ export function createGitOperations(
       const draftAndCommit = async () => {
         const obstacle = await findCommitObstacle(root, { resolveIdentity });
         if (obstacle) throw new Error(obstacle);
-        const draftOnce = () => draftForUnchangedFiles(root, draft);
+        const draftOnce = () => draftMessageUnlessFilesChange(root, draft);
         return commitWithDraft(root, initialState, draftOnce, commitWith, { guest });
       };
       const result = givenMessage ? await commitWith(givenMessage) : await draftAndCommit();

@@ -10,11 +10,16 @@ import { FOLDER_GONE } from '../../../../../base/common/missing-folder-message';
 import { findCheckoutProblem } from '../../../../../base/node/git';
 import { runGit } from '../../../../../base/node/git/run-git-fixture';
 import type { ConversationRecord } from '../../contract/conversation-record';
-import { commitFile, makeFolder, makeRepository, setGitIdentity } from '../project-fixture';
+import {
+  commitFile,
+  createTemporaryFolder,
+  makeRepository,
+  setGitIdentity,
+} from '../project-fixture';
 import type { GenerateCommitDraft } from '../workspace/actions/draft-commit';
 import { ConversationFolders } from '../workspace/conversation-folders';
 import type { PullRequestService } from '../workspace/observation/pull-requests';
-import { removeUserFiles } from '../workspace/own-work/remove-user-files';
+import { undoUserChanges } from '../workspace/own-work/remove-user-files';
 import { findUnchangedUserFiles } from '../workspace/own-work/user-files';
 import { HostOperationRouter, type HostOperationServices } from './host-operation-router';
 import { createHostServices } from './host-services-fixture';
@@ -31,7 +36,7 @@ const write = (name: string, text = name) => writeFile(join(project, name), text
 
 beforeEach(async () => {
   vi.spyOn(console, 'info').mockImplementation(() => {});
-  folder = await makeFolder(onTestFinished);
+  folder = await createTemporaryFolder(onTestFinished);
   project = join(folder, 'shop');
   await mkdir(project);
   await makeRepository(project);
@@ -471,7 +476,7 @@ describe('a conversation that is about to change something', () => {
       git: { resolved_project_path: path, repo_root: moved },
       note: expect.stringContaining('mine.txt'),
     });
-    expect(await removeUserFiles(path, await findUnchangedUserFiles(path))).toEqual([]);
+    expect(await undoUserChanges(path, await findUnchangedUserFiles(path))).toEqual([]);
   });
 
   it('gets a new worktree if the project was deleted and restored from a backup', async () => {

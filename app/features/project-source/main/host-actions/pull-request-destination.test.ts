@@ -1,6 +1,6 @@
 import { expect, it, onTestFinished } from 'vitest';
 import { runGit } from '../../../../../base/node/git/run-git-fixture';
-import { makeFolder, makeRepository } from '../project-fixture';
+import { createTemporaryFolder, makeRepository } from '../project-fixture';
 import { configureManagedRemote } from '../publishing/managed-remote';
 import type { HostPayload } from './host-operation';
 import { verifyPullRequestDestination } from './pull-request-destination';
@@ -59,7 +59,7 @@ it.each<[string, string | null, string, HostPayload, string | null]>([
     DIFFERS,
   ],
 ])('verifyPullRequestDestination %s', async (_name, host, operation, payload, refusal) => {
-  const root = await makeFolder(onTestFinished);
+  const root = await createTemporaryFolder(onTestFinished);
   await makeRepository(root);
   if (host === 'vostrel') await configureManagedRemote(root, { remoteUrl, credentialHelper: '' });
   if (host === 'github') {
@@ -71,7 +71,7 @@ it.each<[string, string | null, string, HostPayload, string | null]>([
 });
 
 it('a project that was just restored from a backup gets its connection to Vostrel Git before it is checked', async () => {
-  const root = await makeFolder(onTestFinished);
+  const root = await createTemporaryFolder(onTestFinished);
   await makeRepository(root);
   const backUp = async () =>
     void (await configureManagedRemote(root, { remoteUrl, credentialHelper: '' }));

@@ -6,7 +6,10 @@ import type { ConversationRecord } from '../../contract/conversation-record';
 import type { ConversationGitCalls } from '../workspace/git-context';
 import type { GitContextService } from '../workspace/observation/git-context-service';
 import type { CreatePullRequest, MergePullRequest } from '../workspace/observation/pull-requests';
-import { assertNoConsentNeeded, removeLeftOutFiles } from '../workspace/own-work/user-consent';
+import {
+  assertNoConsentNeeded,
+  removeLeftOutFilesFromWorktree,
+} from '../workspace/own-work/user-consent';
 import { getText, type HostOperation, type HostPayload, invalidArgument } from './host-operation';
 
 export interface PullRequestOperationServices {
@@ -102,7 +105,7 @@ export function createPullRequestOperations({
       const properties = parseCreatePullRequest(payload, request, conversation);
       const isSentThere = (checkout: string) => isSent(checkout, request.conversationId);
       await withProjectGitLock(root, async () => {
-        if (guest) await removeLeftOutFiles(root, isSentThere);
+        if (guest) await removeLeftOutFilesFromWorktree(root, isSentThere);
         else await assertNoConsentNeeded(root, { isSent: isSentThere, isSending: true });
       });
       const created = await pullRequests.create(root, { ...properties, guest });

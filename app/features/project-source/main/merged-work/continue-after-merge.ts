@@ -9,7 +9,7 @@ import {
 } from '../../../../../base/node/git';
 import type { PullRequestInfo } from '../../contract/pull-requests';
 import type { PinnedRemote } from '../custody/pinned-remote';
-import { type GitCommitOptions, getMissingIdentityOptions } from '../publishing/commit';
+import { type GitCommitOptions, getOptionsForMissingIdentity } from '../publishing/commit';
 import { fastForward } from './fast-forward';
 import { fetchMergedPullRequestHead } from './last-merged-commit';
 import { freshlyFetchedTrunkCommit } from './merge-remote';
@@ -53,7 +53,7 @@ async function mergeMainBranch(
   const merged = await mergeTrees(repository, commits);
   if ('conflicts' in merged) return;
 
-  const identity = (await getMissingIdentityOptions(root, { resolveIdentity })) ?? [];
+  const identity = (await getOptionsForMissingIdentity(root, { resolveIdentity })) ?? [];
   const parents = ['-p', branchCommit, '-p', mainCommit];
   const message = ['-m', 'Continue from the merged pull request'];
   const mergeCommit = await git(...identity, 'commit-tree', merged.tree, ...parents, ...message);

@@ -2,7 +2,12 @@ import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeEach, expect, it, onTestFinished } from 'vitest';
 import { runGit } from '../../../../../base/node/git/run-git-fixture';
-import { commitFile, makeFolder, makeRepository, setGitIdentity } from '../project-fixture';
+import {
+  commitFile,
+  createTemporaryFolder,
+  makeRepository,
+  setGitIdentity,
+} from '../project-fixture';
 import { fastForward } from './fast-forward';
 import { fastForwardAndRemoveSubmodules } from './former-submodules';
 import { replaceCarriedFiles } from './replace-carried-files';
@@ -16,7 +21,7 @@ const follow = (commit: string) =>
 /** A commit that replaces the submodule “own” with files of the project, and removes the submodule “gone”. */
 let merged: string;
 beforeEach(async () => {
-  const folder = await makeFolder(onTestFinished);
+  const folder = await createTemporaryFolder(onTestFinished);
   const library = join(folder, 'library');
   project = join(folder, 'shop');
   for (const repository of [library, project]) {

@@ -4,7 +4,7 @@ import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { succeeds } from '../../../../../base/common/succeeds';
 import { runGit } from '../../../../../base/node/git/run-git-fixture';
 import { runProgram } from '../../../../../base/node/run-program';
-import { commitFile, makeFolder, setGitIdentity } from '../project-fixture';
+import { commitFile, createTemporaryFolder, setGitIdentity } from '../project-fixture';
 import { copyCheckoutState } from '../workspace/worktrees/copy-checkout-state';
 import { fastForward } from './fast-forward';
 import { replaceCarriedFiles } from './replace-carried-files';
@@ -18,7 +18,7 @@ const read = (name: string) => readFile(join(folder, name), 'utf8').catch(() => 
 
 /** The user has uncommitted changes when a chat begins. */
 beforeEach(async () => {
-  outside = await makeFolder(onTestFinished);
+  outside = await createTemporaryFolder(onTestFinished);
   folder = join(outside, 'shop');
   await runGit(['init', '-qb', 'main', folder], outside);
   await setGitIdentity(folder);
@@ -70,7 +70,7 @@ const finished = async (merged: string) => {
 
 /** Runs a shell command before each git command. */
 async function wrapGit(before: string) {
-  const bin = await makeFolder(onTestFinished);
+  const bin = await createTemporaryFolder(onTestFinished);
   const { stdout } = await runProgram('sh', ['-c', 'command -v git'], { env: process.env });
   const script = `#!/bin/sh\n${before}\nexec ${stdout.toString().trim()} "$@"`;
   await writeFile(join(bin, 'git'), script, { mode: 0o755 });

@@ -2,7 +2,12 @@ import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeEach, expect, it, onTestFinished } from 'vitest';
 import { runGit } from '../../../../../base/node/git/run-git-fixture';
-import { commitFile, makeFolder, makeRepository, setGitIdentity } from '../project-fixture';
+import {
+  commitFile,
+  createTemporaryFolder,
+  makeRepository,
+  setGitIdentity,
+} from '../project-fixture';
 import { updateSubmodules } from './update-submodules';
 
 let project: string;
@@ -14,7 +19,7 @@ const readLibrary = () => readFile(join(library, 'page.txt'), 'utf8');
 
 /** The project's commit refers to a newer commit of its submodule than the one that is checked out. */
 beforeEach(async () => {
-  const folder = await makeFolder(onTestFinished);
+  const folder = await createTemporaryFolder(onTestFinished);
   const source = join(folder, 'library');
   project = join(folder, 'shop');
   library = join(project, 'lib');

@@ -1,7 +1,7 @@
 import { expect, it, onTestFinished } from 'vitest';
 import { runGit } from '../../../../../base/node/git/run-git-fixture';
-import { makeFolder, makeRepository, setGitIdentity } from '../project-fixture';
-import { matchCommitMessageStyle } from './commit-message-style';
+import { createTemporaryFolder, makeRepository, setGitIdentity } from '../project-fixture';
+import { adaptToCommitMessageStyle } from './commit-message-style';
 
 it.each([
   [['Add a shop', 'Note: it is open'], 'Save it'],
@@ -9,12 +9,12 @@ it.each([
 ])(
   'a standard commit message starts with a type if most earlier ones do: %j',
   async (subjects, expected) => {
-    const root = await makeFolder(onTestFinished);
+    const root = await createTemporaryFolder(onTestFinished);
     await makeRepository(root);
     await setGitIdentity(root);
     for (const subject of subjects) {
       await runGit(['commit', '-q', '--allow-empty', '-m', subject], root);
     }
-    expect(await matchCommitMessageStyle(root, 'Save it')).toBe(expected);
+    expect(await adaptToCommitMessageStyle(root, 'Save it')).toBe(expected);
   },
 );

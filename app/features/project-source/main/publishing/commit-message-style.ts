@@ -7,7 +7,7 @@ const HAS_TYPE = /^[a-z]+(?:\([^)]+\))?!?: \S/;
  * Adds “chore:” to a standard commit message if most of the project's recent commits begin with a type, because a hook
  * may refuse other messages.
  */
-export async function matchCommitMessageStyle(root: string, message: string): Promise<string> {
+export async function adaptToCommitMessageStyle(root: string, message: string): Promise<string> {
   const log = ['log', '--no-merges', '--format=%s', `--max-count=${LAST_COMMITS}`];
   const output = await runGit(log, root).catch(returnOnGitError(''));
   const subjects = output.split('\n').filter(Boolean);

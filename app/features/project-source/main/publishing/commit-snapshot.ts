@@ -39,7 +39,7 @@ async function versionOf(root: string, name: string, isNew: boolean): Promise<st
  * Lists all files with uncommitted changes. Each name comes with a string that changes with the file's content, and is
  * empty for a deleted file.
  */
-export async function listUncommittedVersions(
+export async function listUncommittedFileVersions(
   root: string,
 ): Promise<[name: string, version: string][]> {
   const git = (...args: string[]) =>
@@ -131,7 +131,7 @@ export async function readPublicationCommitInspection<Inspection extends object>
  * Drafts a commit message. Fails if the files were changed in the meantime, because the message may not describe them
  * correctly.
  */
-export async function draftForUnchangedFiles(
+export async function draftMessageUnlessFilesChange(
   root: string,
   draft: () => Promise<string>,
 ): Promise<string> {

@@ -47,7 +47,7 @@ const FORBIDDEN_IN_IDENTITY = /[<>\x00-\x1f\x7f]/;
 /**
  * Returns `-c` options for git with the parts of the author that its settings lack, or null if the author is unknown.
  */
-export async function getMissingIdentityOptions(
+export async function getOptionsForMissingIdentity(
   checkout: string,
   { resolveIdentity, ...run }: Pick<GitCommitOptions, 'resolveIdentity' | keyof GitRunOptions>,
 ): Promise<string[] | null> {
@@ -77,7 +77,7 @@ export async function findCommitObstacle(
 ): Promise<string | null> {
   const runOptions = { ...run, ...LONG_LISTS };
   const git = (...args: string[]) => runGit(args, checkout, runOptions);
-  const identity = await getMissingIdentityOptions(checkout, { ...run, resolveIdentity });
+  const identity = await getOptionsForMissingIdentity(checkout, { ...run, resolveIdentity });
   if (!identity) return NO_IDENTITY;
   if (await hasConflicts(git)) return CONFLICTS;
   const nestedRepositoryError = await findNestedRepositoryError(
@@ -101,7 +101,7 @@ export async function commitWorkspaceChanges(
 ): Promise<GitCommitResult> {
   const checkout = getCheckoutRoot(project);
   const git = (...args: string[]) => runGit(args, checkout, { ...options, ...LONG_LISTS });
-  const identity = await getMissingIdentityOptions(checkout, options);
+  const identity = await getOptionsForMissingIdentity(checkout, options);
   if (!identity) return createIpcFailure(NO_IDENTITY);
   const text = message.trim();
   if (!text)

@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
 import { withProjectGitLock } from '../../../../../base/node/git';
 import { runGit } from '../../../../../base/node/git/run-git-fixture';
-import { commitFile, makeFolder, makeRepository } from '../project-fixture';
+import { commitFile, createTemporaryFolder, makeRepository } from '../project-fixture';
 import { ensureCheckpointRepository } from '../workspace/checkpoints/checkpoint-repository';
 import { createCheckpoint } from '../workspace/checkpoints/create-checkpoint';
 import { connectToVostrelGit } from './connect-to-vostrel-git';
@@ -15,7 +15,7 @@ const connection = {
 };
 
 it("connecting a worktree to Vostrel Git connects its whole repository, and later backups don't change its branches", async () => {
-  const folder = await makeFolder(onTestFinished);
+  const folder = await createTemporaryFolder(onTestFinished);
   const [project, chat] = [join(folder, 'shop'), join(folder, 'chat')];
   const git = (...args: string[]) => runGit(args, project);
   await runGit(['init', '-q', project], folder);
@@ -45,6 +45,6 @@ it("connecting a worktree to Vostrel Git connects its whole repository, and late
 });
 
 it('connecting to Vostrel Git fails in a folder without a repository', async () => {
-  const folder = await makeFolder(onTestFinished);
+  const folder = await createTemporaryFolder(onTestFinished);
   await expect(connectToVostrelGit(folder, connection)).rejects.toThrow('needs a Git repository');
 });

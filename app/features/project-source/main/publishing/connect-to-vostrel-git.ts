@@ -4,7 +4,7 @@ import {
   runGit,
   withProjectGitLock,
 } from '../../../../../base/node/git';
-import { filterOwnWorktrees, listGitWorktrees } from '../roots/worktree-list';
+import { filterWorktreesOfProject, listGitWorktrees } from '../roots/worktree-list';
 import { waitForMainBranchPush } from './initialize-managed-checkout';
 import { removeLegacyManagedHooks } from './legacy-hooks';
 import {
@@ -29,7 +29,10 @@ export async function connectToVostrelGit(
   connection: ManagedGitConnection,
   gitPath = resolvedGitPath,
 ): Promise<ConnectedCheckout> {
-  const [projectFolder] = await filterOwnWorktrees(checkout, await listGitWorktrees(checkout));
+  const [projectFolder] = await filterWorktreesOfProject(
+    checkout,
+    await listGitWorktrees(checkout),
+  );
   if (!projectFolder) throw new Error('Vostrel Git needs a Git repository in the project folder.');
 
   const ready = await withProjectGitLock(projectFolder, async () => {

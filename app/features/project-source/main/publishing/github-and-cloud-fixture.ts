@@ -7,7 +7,7 @@ import { startTestService } from '../../../../../local/cloud/test-service';
 import { GitHub } from '../../../../../tests/github/github';
 import type { GitHubCommands } from '../custody/github/github-commands';
 import type { DeploymentPublisherOptions } from '../deployments/publisher-options';
-import { createGitHubHome } from './github-home-fixture';
+import { createGitHubUserHome } from './github-home-fixture';
 
 /** Starts GitHub and the cloud service, and creates the home folder of a user who is signed in to both. */
 export async function startGitHubAndCloudService(
@@ -17,7 +17,7 @@ export async function startGitHubAndCloudService(
   const github = await GitHub.start();
   const service = await startTestService();
   const owner = await service.signIn('host');
-  const home = await createGitHubHome(github);
+  const home = await createGitHubUserHome(github);
   await appendFile(join(home, '.gitconfig'), '[user]\n\tname = Ada\n\temail = ada@example.com\n');
   const uninstall = setNetworkEnvironmentProvider(commands.githubGitCommandEnvironment);
   for (const method of ['error', 'info', 'warn'] as const)

@@ -4,7 +4,12 @@ import { setTimeout } from 'node:timers/promises';
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { withProjectGitLock } from '../../../../../base/node/git';
 import { runGit } from '../../../../../base/node/git/run-git-fixture';
-import { commitFile, makeFolder, makeRepository, setGitIdentity } from '../project-fixture';
+import {
+  commitFile,
+  createTemporaryFolder,
+  makeRepository,
+  setGitIdentity,
+} from '../project-fixture';
 import { ensureStarterBaseline, prepareStarterBaseline } from '../starters/starter-baseline';
 import { ensureCheckpointRepository } from '../workspace/checkpoints/checkpoint-repository';
 import { createCheckpoint } from '../workspace/checkpoints/create-checkpoint';
@@ -22,7 +27,7 @@ const log = async () => (await git('log', '--format=%s')).split('\n');
 const read = (name: string) => readFile(join(project, name), 'utf8');
 
 beforeEach(async () => {
-  folder = await makeFolder(onTestFinished);
+  folder = await createTemporaryFolder(onTestFinished);
   project = join(folder, 'shop');
   host = join(folder, 'host.git');
   await mkdir(project);

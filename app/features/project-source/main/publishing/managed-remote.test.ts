@@ -6,7 +6,7 @@ import { runGit } from '../../../../../base/node/git/run-git-fixture';
 import { runProgram } from '../../../../../base/node/run-program';
 import { readManagedCheckout } from '../custody/managed-checkout';
 import { findPullRequestHost } from '../custody/pull-request-host';
-import { makeFolder, makeRepository } from '../project-fixture';
+import { createTemporaryFolder, makeRepository } from '../project-fixture';
 import {
   configureManagedRemote,
   removeManagedRemote,
@@ -21,7 +21,7 @@ const git = (...args: string[]) => runGit(args, root);
 const configure = () => configureManagedRemote(root, connection);
 
 beforeEach(async () => {
-  root = await makeFolder(onTestFinished);
+  root = await createTemporaryFolder(onTestFinished);
   await makeRepository(root);
 });
 
@@ -64,7 +64,7 @@ describe('the remote of a project on Vostrel Git', () => {
     await renewCredentialHelper(root, helperIn('/new'));
     expect((await stat(path)).ino).toBe(ino);
 
-    const other = await makeFolder(onTestFinished);
+    const other = await createTemporaryFolder(onTestFinished);
     await makeRepository(other);
     await renewCredentialHelper(other, helperIn('/new'));
     expect(await runGit(['config', '--list', '--local'], other)).not.toContain('helper');

@@ -3,12 +3,17 @@ import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
 import { commitWithoutNewEnvFiles } from '../../../../../base/node/git';
 import { runGit } from '../../../../../base/node/git/run-git-fixture';
-import { commitFile, makeFolder, makeRepository, setGitIdentity } from '../project-fixture';
+import {
+  commitFile,
+  createTemporaryFolder,
+  makeRepository,
+  setGitIdentity,
+} from '../project-fixture';
 import { readGitDiffList } from '../workspace/diffs/git-diffs';
 import { readGitPublishState } from './publish-state';
 
 it('staged files with secrets are shown as changes until a commit has left them out', async () => {
-  const folder = await makeFolder(onTestFinished);
+  const folder = await createTemporaryFolder(onTestFinished);
   await makeRepository(folder);
   await setGitIdentity(folder);
   const git = (...args: string[]) => runGit(args, folder);

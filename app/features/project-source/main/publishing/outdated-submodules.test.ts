@@ -3,7 +3,12 @@ import { join } from 'node:path';
 import { beforeEach, expect, it, onTestFinished } from 'vitest';
 import { runGit } from '../../../../../base/node/git/run-git-fixture';
 import { prepareFolderForGitCommand } from '../../../../../local/agent-runtime/tools/prepare-for-git';
-import { commitFile, makeFolder, makeRepository, setGitIdentity } from '../project-fixture';
+import {
+  commitFile,
+  createTemporaryFolder,
+  makeRepository,
+  setGitIdentity,
+} from '../project-fixture';
 import { copyCheckoutState } from '../workspace/worktrees/copy-checkout-state';
 import { commitWorkspaceChanges } from './commit';
 import { readStateForCommit } from './publish-state';
@@ -20,7 +25,7 @@ const later = () => new Promise((resolve) => setTimeout(resolve, 1100));
 
 /** Creates a chat with a submodule, and then updates the submodule on the main branch. */
 beforeEach(async () => {
-  const folder = await makeFolder(onTestFinished);
+  const folder = await createTemporaryFolder(onTestFinished);
   const source = join(folder, 'library');
   project = join(folder, 'shop');
   chat = join(folder, 'shop-vostrel-worktrees', 'chat');

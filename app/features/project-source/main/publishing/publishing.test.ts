@@ -4,7 +4,12 @@ import { join } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { runGit } from '../../../../../base/node/git/run-git-fixture';
-import { commitFile, makeFolder, makeRepository, setGitIdentity } from '../project-fixture';
+import {
+  commitFile,
+  createTemporaryFolder,
+  makeRepository,
+  setGitIdentity,
+} from '../project-fixture';
 import { createGitCommit, type GitCommitOptions } from './commit';
 import { quoteGitDiffPath } from './git-diff-path';
 import { parsePorcelainV2Status, readGitPublishState } from './publish-state';
@@ -20,7 +25,7 @@ const git = (...args: string[]) => runGit(args, project);
 const write = (name: string, text = name) => writeFile(join(project, name), text);
 
 beforeEach(async () => {
-  folder = await makeFolder(onTestFinished);
+  folder = await createTemporaryFolder(onTestFinished);
   project = join(folder, 'shop');
   await mkdir(project);
   await makeRepository(project);

@@ -93,7 +93,7 @@ export async function copyCheckoutForPush(
   env: NodeJS.ProcessEnv,
   { localBranch, sha }: Pick<FrozenGitSource, 'localBranch' | 'sha'>,
   renamed?: RenamedRemote,
-): Promise<{ listing: string; frozen: FrozenGitTransport }> {
+): Promise<{ configListing: string; frozen: FrozenGitTransport }> {
   const listOptions = { env, preserveOutput: true, maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES };
   const names = ['objects', 'hooks', 'index', 'shallow'].flatMap((name) => ['--git-path', name]);
   const [listing, paths, ownRefs] = await Promise.all([
@@ -104,7 +104,7 @@ export async function copyCheckoutForPush(
   const [objects = '', hooks = '', index = '', shallow = '', topLevel = ''] = paths.split('\n');
   const refs = renamed ? copyRemoteRefs(ownRefs, renamed) : ownRefs;
   const source = { objects, hooks, index, shallow, refs, topLevel, localBranch, sha };
-  return { listing, frozen: await frozenGitTransport(listing, env, source) };
+  return { configListing: listing, frozen: await frozenGitTransport(listing, env, source) };
 }
 
 /** Returns whether git really fetches from this address. Its settings may replace the address with another one. */
@@ -189,7 +189,7 @@ async function pushToTarget(
       frozen = copy.frozen;
       env = frozen.env;
       for (const address of new Set([url, transport.url])) {
-        const isKept = await isAddressKept(git, env, copy.listing, address);
+        const isKept = await isAddressKept(git, env, copy.configListing, address);
         if (!isKept) {
           return createIpcFailure('Git URL rules changed the authorized managed destination.');
         }

@@ -2,14 +2,14 @@ import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
 import { runGit } from '../../../../../base/node/git/run-git-fixture';
-import { makeFolder, makeRepository, setGitIdentity } from '../project-fixture';
+import { createTemporaryFolder, makeRepository, setGitIdentity } from '../project-fixture';
 import { readGitDiffList } from '../workspace/diffs/git-diffs';
 import { copyCheckoutState } from '../workspace/worktrees/copy-checkout-state';
 import { readGitPublishState, readStateForCommit } from './publish-state';
 import { assertNoUncommittedSubmoduleChanges } from './submodule-changes';
 
 it("uncommitted changes in a chat's submodule are shown only if the chat has made them, and not the user", async () => {
-  const home = await makeFolder(onTestFinished);
+  const home = await createTemporaryFolder(onTestFinished);
   const [project, library] = [join(home, 'shop'), join(home, 'library')];
   for (const folder of [project, library]) {
     await mkdir(folder);

@@ -9,7 +9,7 @@ import {
   runGitListCommand,
   splitAtNul,
 } from '../../../../../base/node/git';
-import { listUncommittedVersions } from './commit-snapshot';
+import { listUncommittedFileVersions } from './commit-snapshot';
 
 /**
  * Matches a submodule with new or changed files in the output of `git status --porcelain=v2`. Captures the status
@@ -35,7 +35,7 @@ export async function recordCarriedChanges(
     await copyFile(getNotePath(sourceSubmodule), getNotePath(copiedSubmodule)).catch(() => {});
     return;
   }
-  const versions = await listUncommittedVersions(copiedSubmodule);
+  const versions = await listUncommittedFileVersions(copiedSubmodule);
   if (versions.length > 0)
     await writeFileAtomically(getNotePath(copiedSubmodule), JSON.stringify(versions), 0o600);
 }
@@ -45,7 +45,7 @@ async function hasOnlyCarried(submodule: string, run: GitRunOptions): Promise<bo
   const note = await readFile(getNotePath(submodule), 'utf8').catch(() => null);
   if (!note) return false;
   const copiedChanges = new Map<string, string>(JSON.parse(note));
-  const uncommitted = await listUncommittedVersions(submodule);
+  const uncommitted = await listUncommittedFileVersions(submodule);
   const areAllCarried = uncommitted.every(([name, version]) => copiedChanges.get(name) === version);
   if (!areAllCarried) return false;
   const nestedSubmodule = await findOpenSubmodule(submodule, run);

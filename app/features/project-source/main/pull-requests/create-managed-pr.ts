@@ -8,7 +8,7 @@ import { readPublicationBranchChanges } from '../publishing/publication-drafts';
 import { publishPrWithDraft } from '../publishing/publish-pr';
 import { readStateForCommit } from '../publishing/publish-state';
 import { generatedPrTextUpdate, type PullRequestText } from '../publishing/pull-request-text';
-import { findMergedChatStart } from '../workspace/actions/merged-chat-start';
+import { findStartCommitsMergedIntoBase } from '../workspace/actions/merged-chat-start';
 import type { CreatedPullRequest, CreatePullRequest } from '../workspace/observation/pull-requests';
 import type { PullRequestDraftServices } from './commit-for-pr';
 import type { ManagedHostClient } from './managed-host-client';
@@ -80,7 +80,9 @@ export async function createManagedPr(
     const baseRef = await fetchPinnedGitBranch(root, checkout.remote, base);
     const maxOutputBytes = GIT_LIST_MAX_OUTPUT_BYTES;
     const git = (args: readonly string[]) => runGit(args, root, { maxOutputBytes });
-    const mergedWork = mergedHead ? { last: mergedHead } : await findMergedChatStart(root, baseRef);
+    const mergedWork = mergedHead
+      ? { last: mergedHead }
+      : await findStartCommitsMergedIntoBase(root, baseRef);
     return readPublicationBranchChanges(git, baseRef, mergedWork);
   };
 

@@ -1,9 +1,9 @@
 import { expect, it, onTestFinished, vi } from 'vitest';
-import { makeFolder, makeRepository } from '../project-fixture';
+import { createTemporaryFolder, makeRepository } from '../project-fixture';
 import { prepareForAgentCommand } from './prepare-for-agent-command';
 
 it("a project is stored on Vostrel Git only when an agent's command needs it", async () => {
-  const folder = await makeFolder(onTestFinished);
+  const folder = await createTemporaryFolder(onTestFinished);
   await makeRepository(folder);
   const connect = vi.fn().mockRejectedValue(new Error('Not now'));
   const ready = (args?: object) =>

@@ -1,5 +1,5 @@
 import { expect, it, onTestFinished } from 'vitest';
-import { makeFolder, makeRepository } from '../project-fixture';
+import { createTemporaryFolder, makeRepository } from '../project-fixture';
 import type { PullRequestService } from '../workspace/observation/pull-requests';
 import { createPullRequestService } from './pull-requests';
 
@@ -8,7 +8,9 @@ it('merging a pull request tells the user to run git pull later if GitHub delays
     merge: async () => ({ success: true, pr: { state: 'OPEN' }, message: 'Submitted PR #7.' }),
   } as unknown as PullRequestService;
   const { merge } = createPullRequestService({ vostrel: host, github: host });
-  expect(await merge(await makeFolder(onTestFinished), { number: 7, method: 'squash' })).toEqual({
+  expect(
+    await merge(await createTemporaryFolder(onTestFinished), { number: 7, method: 'squash' }),
+  ).toEqual({
     success: true,
     pr: { state: 'OPEN' },
     hasMoreToDo: true,
@@ -22,7 +24,7 @@ it("merging a pull request tells a collaborator only whether the host's project 
     merge: async () => ({ success: true, pr, message: 'Merged PR #7.' }),
   } as unknown as PullRequestService;
   const { merge } = createPullRequestService({ vostrel: host, github: host });
-  const folder = await makeFolder(onTestFinished);
+  const folder = await createTemporaryFolder(onTestFinished);
   await makeRepository(folder);
   const request = { number: 7, method: 'squash' as const };
   expect(await merge(folder, request)).toMatchObject({ hasMoreToDo: true });

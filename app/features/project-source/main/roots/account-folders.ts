@@ -6,14 +6,14 @@ import {
   getTrustedPaths,
   loadInitialProjectPaths,
 } from './project-root-authorization';
-import { createTrustCheck } from './trust-check';
+import { createFolderTrustCheck } from './trust-check';
 
 export interface AccountFoldersOptions extends DesktopProjectAuthorizationOptions {
   /** Waits until there is an access token. Right after a start, the user can already use the window without one. */
   restoreSignIn(): Promise<unknown>;
 }
 
-export interface AccountFolders {
+export interface AccountFolderLoader {
   /**
    * Returns all folders in which the agent runtime may work; called each time that it starts. Throws until the folders
    * have been read completely once, because agents would claim that projects don't exist if some were missing.
@@ -24,7 +24,7 @@ export interface AccountFolders {
 }
 
 /** Loads the account's folders on this computer, and lets other code wait until they are known. */
-export function createAccountFolderLoader(options: AccountFoldersOptions): AccountFolders {
+export function createAccountFolderLoader(options: AccountFoldersOptions): AccountFolderLoader {
   const { accountId, getAccessToken, restoreSignIn } = options;
   const loads = new SharedFlights<Iterable<string>>();
   let knownAccount: string | null = null;
@@ -32,7 +32,7 @@ export function createAccountFolderLoader(options: AccountFoldersOptions): Accou
 
   const readFolders = async () => {
     const account = accountId(getAccessToken());
-    const isCurrent = createTrustCheck(options);
+    const isCurrent = createFolderTrustCheck(options);
     const paths = await loadInitialProjectPaths(options);
     if (!paths || !isCurrent()) {
       throw new Error('The list of projects changed while it was being read.');
@@ -67,7 +67,7 @@ export function createAccountFolderLoader(options: AccountFoldersOptions): Accou
  */
 export function delayChannelsUntilFoldersAreKnown(
   channels: ChannelRegistry,
-  { areKnown }: Pick<AccountFolders, 'areKnown'>,
+  { areKnown }: Pick<AccountFolderLoader, 'areKnown'>,
 ): ChannelRegistry {
   return {
     handleSynchronous: (...channel) => channels.handleSynchronous(...channel),

@@ -4,7 +4,7 @@ import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { runGit } from '../../../../../base/node/git/run-git-fixture';
 import { createFakeShell } from '../../../../shell/fake';
 import { PROJECT_SOURCE_IPC } from '../../contract';
-import { makeFolder, makeRepository } from '../project-fixture';
+import { createTemporaryFolder, makeRepository } from '../project-fixture';
 import {
   type ListedProject,
   ProjectAccessCleanup,
@@ -22,7 +22,7 @@ let lost: string;
 let kept: string;
 
 beforeEach(async () => {
-  const folder = await makeFolder(onTestFinished);
+  const folder = await createTemporaryFolder(onTestFinished);
   [lost, kept] = [join(folder, 'lost'), join(folder, 'kept')];
   registry = createProjectRootRegistry();
   for (const path of [lost, kept]) {

@@ -9,7 +9,7 @@ import {
 } from './device-checkouts';
 import type { ProjectRootRegistry } from './project-root-registry';
 import {
-  createTrustCheck,
+  createFolderTrustCheck,
   rememberProjectRootUnderCleanupGuard,
   returnTrue,
   type TrustConditions,
@@ -37,7 +37,7 @@ const remember = (path: string, generation: number, conditions: TrustConditions)
   rememberProjectRootUnderCleanupGuard(path, {
     registry: conditions.registry,
     generation,
-    isRegistrationAllowed: createTrustCheck({ ...conditions, generation }),
+    isRegistrationAllowed: createFolderTrustCheck({ ...conditions, generation }),
   });
 
 /** Trusts the worktrees of a trusted folder, and returns their paths. */
@@ -49,7 +49,7 @@ export async function rememberAuthorizedProjectWorktrees(
   }: TrustConditions & { authorizeProjectRoot: () => boolean | Promise<boolean> },
 ): Promise<string[]> {
   const { registry, generation = registry.generation() } = conditions;
-  const isCurrent = createTrustCheck({ ...conditions, generation });
+  const isCurrent = createFolderTrustCheck({ ...conditions, generation });
   if (!isCurrent()) return [];
   const worktrees = await registry.ownWorktreePaths(projectPath).catch(() => []);
   if (!isCurrent()) return [];
@@ -87,7 +87,7 @@ export async function loadProjectRootRegistrations(
 ): Promise<Iterable<string> | null> {
   const { registry, listProjects, isCurrentAccount } = options;
   const generation = registry.generation();
-  const isCurrent = createTrustCheck({ ...options, generation });
+  const isCurrent = createFolderTrustCheck({ ...options, generation });
   if (!isCurrentAccount()) return null;
   if (isCurrent()) {
     // All workers take their next folder from the same iterator.
@@ -116,7 +116,7 @@ export async function authorizeProjectRootRegistration(
   options: AuthorizationOptions,
 ): Promise<boolean> {
   const { registry, listProjects, generation = registry.generation() } = options;
-  const isCurrent = createTrustCheck({ ...options, generation });
+  const isCurrent = createFolderTrustCheck({ ...options, generation });
   if (!hasText(projectPath) || !isCurrent()) return false;
   if (registry.isRegistered(projectPath)) return true;
   const entries = await listProjects();

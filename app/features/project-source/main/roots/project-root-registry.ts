@@ -4,7 +4,7 @@ import { canonicalPathIdentity } from '../../../../../base/node/canonical-path';
 import { sameFileIdentity } from '../../../../../base/node/file-identity';
 import type { ProjectRootApproval, TrustedProjectRoot } from '../files/trusted-project-root';
 import { removeLegacyVostrelWorkspaceExclusion } from './legacy-exclusion';
-import { filterOwnWorktrees, listGitWorktrees } from './worktree-list';
+import { filterWorktreesOfProject, listGitWorktrees } from './worktree-list';
 
 export interface ProjectRootRegistryOptions {
   platform?: NodeJS.Platform;
@@ -189,7 +189,7 @@ export function createProjectRootRegistry({
     },
 
     ownWorktreePaths: async (projectPath) =>
-      filterOwnWorktrees(projectPath, await registry.listGitWorktreePaths(projectPath)),
+      filterWorktreesOfProject(projectPath, await registry.listGitWorktreePaths(projectPath)),
 
     async rememberWorktrees(projectPath, expected = generation) {
       if (expected !== generation) return [];

@@ -4,7 +4,7 @@ import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 
 import { getWorktreesFolder } from '../../../../../base/node/git';
 import { runGit } from '../../../../../base/node/git/run-git-fixture';
 import { readProjectRoot } from '../files/trusted-project-root';
-import { commitFile, makeFolder, makeRepository } from '../project-fixture';
+import { commitFile, createTemporaryFolder, makeRepository } from '../project-fixture';
 import { createAccountFolderLoader } from './account-folders';
 import {
   createDesktopProjectAuthorization,
@@ -20,7 +20,7 @@ let project: string;
 let registry: ProjectRootRegistry;
 
 beforeEach(async () => {
-  folder = await makeFolder(onTestFinished);
+  folder = await createTemporaryFolder(onTestFinished);
   project = join(folder, 'shop');
   await mkdir(project);
   registry = createProjectRootRegistry();

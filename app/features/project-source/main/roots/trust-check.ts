@@ -19,7 +19,7 @@ export const returnTrue = () => true;
  * Returns a function that tells whether an operation may still make folders trusted. It must be called after each
  * `await`.
  */
-export function createTrustCheck({
+export function createFolderTrustCheck({
   registry,
   generation = registry.generation(),
   isCurrentAccount = returnTrue,

@@ -74,7 +74,7 @@ async function commonGitFolder(checkout: string): Promise<string | null> {
  * `.git`, which could be forged by anyone who has prepared the folder. Therefore, the list is ignored unless it
  * contains the project itself, and a listed checkout only counts if its own `.git` leads to the same repository.
  */
-export async function filterOwnWorktrees(
+export async function filterWorktreesOfProject(
   projectPath: string,
   listedPaths: readonly string[],
 ): Promise<string[]> {

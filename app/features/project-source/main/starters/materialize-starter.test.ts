@@ -6,7 +6,7 @@ import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
 import { runGit } from '../../../../../base/node/git/run-git-fixture';
 // @ts-expect-error: a script of the build, which has no types.
 import { packStarters } from '../../../../../scripts/pack-starters.mjs';
-import { makeFolder } from '../project-fixture';
+import { createTemporaryFolder } from '../project-fixture';
 import { inspectTarget, installStarterFoundation } from './install-starter-foundation';
 import { createStarterSource } from './materialize-starter';
 import type { StarterFoundation } from './starter-foundation';
@@ -17,14 +17,14 @@ let foundation: StarterFoundation;
 const ends: (() => Promise<void>)[] = [];
 
 beforeAll(async () => {
-  packed = await makeFolder((end) => ends.push(end));
+  packed = await createTemporaryFolder((end) => ends.push(end));
   foundation = await packStarters('git', packed);
 });
 afterAll(() => Promise.all(ends.map((end) => end())));
 
 let folder: string;
 beforeEach(async () => {
-  folder = await makeFolder((end) => ends.push(end));
+  folder = await createTemporaryFolder((end) => ends.push(end));
 });
 
 const read = (path: string) => readFile(join(folder, path), 'utf8');
@@ -67,7 +67,7 @@ describe('a starter', () => {
   it('is rejected if it has another commit than the expected one, or contains symbolic links', async () => {
     const repository = join(packed, 'vostrelhq/starter-nextjs.git');
     const commitWith = async (prepare: (work: string) => Promise<void>) => {
-      const work = await makeFolder((end) => ends.push(end));
+      const work = await createTemporaryFolder((end) => ends.push(end));
       const git = (...args: string[]) =>
         runGit(['--git-dir', repository, '--work-tree', work, ...args], work);
       await git('read-tree', '--empty');

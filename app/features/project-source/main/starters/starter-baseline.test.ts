@@ -2,7 +2,7 @@ import { mkdir, rm, stat, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { runGit } from '../../../../../base/node/git/run-git-fixture';
-import { makeFolder } from '../project-fixture';
+import { createTemporaryFolder } from '../project-fixture';
 import { ensureStarterBaseline, prepareStarterBaseline } from './starter-baseline';
 
 let parent: string;
@@ -11,7 +11,7 @@ const git = (...args: string[]) => runGit(args, project);
 const write = (name: string, text = name) => writeFile(join(project, name), text);
 
 beforeEach(async () => {
-  parent = await makeFolder(onTestFinished);
+  parent = await createTemporaryFolder(onTestFinished);
   project = join(parent, 'project');
   await mkdir(project);
 });

@@ -7,7 +7,7 @@ import { runGit } from '../../../../../base/node/git/run-git-fixture';
 import { removeFolderWithRetries } from '../../../../../base/node/remove-folder-fixture';
 import { createFakeShell, type FakeShell } from '../../../../shell/fake';
 import { PROJECT_SOURCE_IPC } from '../../contract';
-import { commitFile, makeFolder, makeRepository } from '../project-fixture';
+import { commitFile, createTemporaryFolder, makeRepository } from '../project-fixture';
 import { validateBranchName } from './branch-names';
 import {
   buildLocalContext,
@@ -22,7 +22,7 @@ let folder: string;
 let project: string;
 
 beforeEach(async () => {
-  folder = await makeFolder(onTestFinished);
+  folder = await createTemporaryFolder(onTestFinished);
   project = join(folder, 'shop');
   await mkdir(project);
 });

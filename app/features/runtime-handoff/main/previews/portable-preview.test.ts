@@ -2,7 +2,7 @@ import { mkdir, symlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeEach, expect, it, onTestFinished } from 'vitest';
 import type { PreviewConfig } from '../../../browser-workspace/contract/previews';
-import { makeFolder } from '../../../project-source/main/project-fixture';
+import { createTemporaryFolder } from '../../../project-source/main/project-fixture';
 import { write } from '../source/source-fixture';
 import { discoverProjectPreview } from './discover-preview';
 import { localFromPortable, portableFromLocal } from './portable-preview';
@@ -10,7 +10,7 @@ import { localFromPortable, portableFromLocal } from './portable-preview';
 let project: string;
 
 beforeEach(async () => {
-  project = await makeFolder(onTestFinished);
+  project = await createTemporaryFolder(onTestFinished);
   await mkdir(join(project, 'web'));
 });
 

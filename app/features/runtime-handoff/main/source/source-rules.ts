@@ -34,7 +34,7 @@ async function assertManagedClean(workspace: HandoffWorkspace): Promise<void> {
   }
 }
 
-interface SourceRules {
+interface CheckoutRequirements {
   /** Throws if some of the checkout's work couldn't be saved. */
   assertMovable(workspace: HandoffWorkspace): Promise<void>;
   assertClean(workspace: HandoffWorkspace): Promise<void>;
@@ -43,7 +43,7 @@ interface SourceRules {
 }
 
 /** The requirements of each host for a checkout. */
-const RULES: Record<SourceHost['transport'], SourceRules> = {
+const RULES: Record<SourceHost['transport'], CheckoutRequirements> = {
   github: {
     assertMovable: assertRepository,
     assertClean,
@@ -57,4 +57,5 @@ const RULES: Record<SourceHost['transport'], SourceRules> = {
   },
 };
 
-export const getSourceRules = ({ host }: HandoffWorkspace): SourceRules => RULES[host.transport];
+export const getCheckoutRequirements = ({ host }: HandoffWorkspace): CheckoutRequirements =>
+  RULES[host.transport];

@@ -46,7 +46,7 @@ const isSame = (a: object | null | undefined, b: object | null | undefined) =>
 /**
  * Returns the position in the window at which the side panel shows its web page, and the last page size of each chat.
  */
-export function usePageArea(target: { element: HTMLElement; workspaceId: string } | null) {
+export function usePageMeasurements(target: { element: HTMLElement; workspaceId: string } | null) {
   const [area, setArea] = useState<PageArea | null>(null);
   const [sizes, setSizes] = useState<Readonly<Record<string, Size>>>({});
   const element = target?.element ?? null;

@@ -2,7 +2,7 @@ import { Plus } from 'lucide-react';
 import { useState } from 'react';
 import { BusyRing } from '../../../identity/busy-ring';
 import { Button, ErrorBanner, Icon } from '../../../kit';
-import { useLastValue } from '../../../kit/use-last-value';
+import { useLastNonNullValue } from '../../../kit/use-last-value';
 import type {
   EnvironmentInventory,
   EnvironmentModule,
@@ -102,8 +102,8 @@ export function PublishEnvironmentTab({
     environment;
   const [replaced, setReplaced] = useState<string | null>(null);
   const [extended, setExtended] = useState<string | null>(null);
-  const lastReplaced = useLastValue(replaced);
-  const lastExtended = useLastValue(extended);
+  const lastReplaced = useLastNonNullValue(replaced);
+  const lastExtended = useLastNonNullValue(extended);
   const [saved, setSaved] = useState<string[]>([]);
   const prepareDialog = () => {
     environment.clearSaveError();

@@ -8,7 +8,7 @@ import { isSupportChatEnabled, showSupportChat } from '../../../services/support
 import { classifyPublishFailure } from './classify-publish-failure';
 
 /** Actions that may help after a failed publish. Those that aren't available are undefined. */
-export interface PublishHelp {
+export interface PublishFailureActions {
   /**
    * Starts a chat in which an agent repairs the published folder. Without `folder`, it uses the folder of the chat on
    * screen.
@@ -50,7 +50,7 @@ export function usePublishFailureRemedy(
   text: string,
   /** The failed deployment, or null if an action of the user failed. */
   run: DeploymentRun | null,
-  { repair, openSettings, publish }: PublishHelp,
+  { repair, openSettings, publish }: PublishFailureActions,
 ): PublishFailureRemedy {
   const [isDismissed, setIsDismissed] = useState(false);
   const [isRunning, setIsRunning] = useState(false);

@@ -1,7 +1,7 @@
 import { getUnsentTexts } from '../../kept-texts/texts-of-account';
 import { apiFetch, jsonRequest } from '../../session/api-fetch';
-import { deleteAndRemember } from '../deletions-in-this-window';
-import { withIdempotencyKey } from '../idempotency-key';
+import { deleteAndRecordId } from '../deletions-in-this-window';
+import { createIdempotencyHeader } from '../idempotency-key';
 import {
   apiPath,
   errorWithCode,
@@ -88,7 +88,7 @@ export const conversationRequests = {
       errorWithDetails('Failed to create conversation'),
       {
         ...post,
-        headers: { ...headers, ...withIdempotencyKey('conversation') },
+        headers: { ...headers, ...createIdempotencyHeader('conversation') },
       },
     );
   },
@@ -166,7 +166,7 @@ export const conversationRequests = {
   isConversationActive: async (id: string): Promise<boolean> => (await findStatus(id)) === 'active',
 
   deleteConversation: (id: string): Promise<void> =>
-    deleteAndRemember(id, async () => {
+    deleteAndRecordId(id, async () => {
       const refusal = errorWithDetails('Failed to remove this chat. Please try again.');
       const response = await apiFetch(getPath(id), { method: 'DELETE' });
       // Removes the drafts of the deleted chat from this computer. Status 404 means that someone else has already

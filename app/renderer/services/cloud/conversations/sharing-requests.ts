@@ -1,5 +1,5 @@
 import { jsonRequest } from '../../session/api-fetch';
-import { withIdempotencyKey } from '../idempotency-key';
+import { createIdempotencyHeader } from '../idempotency-key';
 import { apiPath, errorWithDetails, errorWithMessage, read } from '../request';
 
 type Answer = Record<string, unknown>;
@@ -79,7 +79,7 @@ export const sharingRequests = {
     return read<{ results: InvitationEmail[] }>(
       `${getPath(id)}/invitation-notifications`,
       errorWithDetails('Failed to send invite email'),
-      { ...request, headers: { ...request.headers, ...withIdempotencyKey('invite-email') } },
+      { ...request, headers: { ...request.headers, ...createIdempotencyHeader('invite-email') } },
     );
   },
 
@@ -93,7 +93,7 @@ export const sharingRequests = {
     read<InvitationEmail>(
       `${getPath(id)}${apiPath`/invitation-notifications/${notificationId}/resend`}`,
       errorWithDetails('Failed to resend invite email'),
-      { method: 'POST', headers: withIdempotencyKey('resend-invite-email') },
+      { method: 'POST', headers: createIdempotencyHeader('resend-invite-email') },
     ),
 
   revokeAllowedEmail: (id: string, entryId: string) =>

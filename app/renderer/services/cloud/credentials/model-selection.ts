@@ -109,11 +109,11 @@ export const isModelEnabled = (
 export function isCatalogModelUsable(
   entry: CatalogModel,
   availability: ProviderAvailability,
-  ignoreSelectability = false,
+  allowsUnselectable = false,
 ): boolean {
   if (entry.available === false) return false;
   const isSelectable = entry.user_selectable !== false && isModelEnabled(entry, availability);
-  if (!isSelectable && !ignoreSelectability) return false;
+  if (!isSelectable && !allowsUnselectable) return false;
   // The rehearsal model, a simulation without an AI, is part of the application and needs no credentials.
   if (entry.is_ai === false) return true;
 
@@ -155,10 +155,10 @@ export const isFallbackToRehearsalModel = (
 export function isModelUsable(
   selection: ModelSelection,
   availability: ProviderAvailability,
-  ignoreSelectability = false,
+  allowsUnselectable = false,
 ): boolean {
   const entry = findCatalogModel(selection, availability);
-  return entry !== undefined && isCatalogModelUsable(entry, availability, ignoreSelectability);
+  return entry !== undefined && isCatalogModelUsable(entry, availability, allowsUnselectable);
 }
 
 export const firstUsableCatalogModel = (

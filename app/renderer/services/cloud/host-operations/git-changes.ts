@@ -2,7 +2,7 @@ import type { GitBranchSwitchRequest } from '../../../../features/project-source
 import type { GitRevertMode } from '../../../../features/project-source/contract/diffs';
 import type { GitActionRequest } from '../../../../features/project-source/contract/git-actions';
 import { createIpcFailure } from '../../../../shared/ipc-failure';
-import { asBoolean, asFields, asText } from './response-fields';
+import { asBoolean, asRecord, asText } from './response-fields';
 import { type HostOperationRequest, runHostOperation } from './run-host-operation';
 
 /** Git operations that change the checkout of a chat on another computer. */
@@ -113,6 +113,6 @@ export const gitChanges = {
     });
     if ('error' in outcome) return createIpcFailure(outcome.error);
     const { success, context } = outcome.result;
-    return { success: asBoolean(success) ?? true, context: asFields(context) };
+    return { success: asBoolean(success) ?? true, context: asRecord(context) };
   },
 };

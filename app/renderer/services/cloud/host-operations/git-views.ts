@@ -8,8 +8,8 @@ import { createIpcFailure } from '../../../../shared/ipc-failure';
 import type { IpcResult } from '../../../../shared/ipc-result';
 import {
   asBoolean,
-  asFields,
   asNumber,
+  asRecord,
   asText,
   asTexts,
   type Fields,
@@ -85,7 +85,7 @@ export const gitViews = {
     });
     if ('error' in outcome) return createIpcFailure(outcome.error, outcome.code);
     const { commitCount, baseRef, head } = outcome.result;
-    const staged = asFields(outcome.result.staged);
+    const staged = asRecord(outcome.result.staged);
     return {
       success: true as const,
       ...readChangedFiles(outcome.result),
@@ -143,8 +143,8 @@ export const gitViews = {
     const { snapshot, conversation } = outcome.result;
     return {
       success: true as const,
-      snapshot: asFields(snapshot),
-      conversation: asFields(conversation),
+      snapshot: asRecord(snapshot),
+      conversation: asRecord(conversation),
     };
   },
 

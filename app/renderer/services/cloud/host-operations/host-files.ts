@@ -1,7 +1,7 @@
 import { decodeText } from '../../decode-text';
 import { FOLDER_ELSEWHERE } from '../../links/open-linked-folder';
 import { decodeBase64Bytes } from '../bytes';
-import { asFields, asNumber, asText, type Fields } from './response-fields';
+import { asNumber, asRecord, asText, type Fields } from './response-fields';
 import { type HostOperationRequest, runHostOperation } from './run-host-operation';
 
 /** The maximum number of bytes that a host returns per request. */
@@ -61,7 +61,7 @@ async function readFileChunk(
     actionPrefix: 'project-file-read',
     fallback,
   });
-  const chunk = asFields(result);
+  const chunk = asRecord(result);
   const data = asText(chunk?.dataBase64);
   if (!chunk || data === undefined) throw new Error(fallback);
   return {

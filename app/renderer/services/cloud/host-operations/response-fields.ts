@@ -3,7 +3,7 @@ import { isRecord } from '../../../../../base/common/is-record';
 
 export type Fields = Readonly<Record<string, unknown>>;
 
-export const asFields = (value: unknown): Fields | null => (isRecord(value) ? value : null);
+export const asRecord = (value: unknown): Fields | null => (isRecord(value) ? value : null);
 
 export const asText = (value: unknown): string | undefined =>
   typeof value === 'string' ? value : undefined;
@@ -25,7 +25,7 @@ export const parseEntries = <Item>(
   parseEntry: (entry: Fields) => Item | null,
 ): Item[] =>
   asList(value).flatMap((entry) => {
-    const fields = asFields(entry);
+    const fields = asRecord(entry);
     const item = fields && parseEntry(fields);
     return item ? [item] : [];
   });

@@ -70,7 +70,7 @@ function withHost(url: URL, address: string): URL {
  * another program listens at one of the host's IP addresses, the URL contains the server's IP address instead of the
  * host name.
  */
-export async function findExclusiveServerUrl(
+export async function findUnambiguousServerUrl(
   url: URL,
   listeners: readonly PreviewListener[],
   belongToServer: (listenersThere: PreviewListener[]) => Promise<boolean>,
@@ -91,14 +91,14 @@ export async function findExclusiveServerUrl(
  * Returns a URL at which only this process or its child processes respond, or null. `isTaken` is true if another
  * program uses the port.
  */
-export async function findExclusiveUrlOfProcess(
+export async function findUnambiguousUrlOfProcess(
   system: ProcessFunctions,
   url: URL,
   processId: number | undefined,
 ): Promise<{ own: string | null; isTaken: boolean }> {
   const listeners = processId ? await system.previewListeners(getPort(url)) : [];
   if (!processId || listeners.length === 0) return { own: null, isTaken: false };
-  const own = await findExclusiveServerUrl(url, listeners, (listenersThere) =>
+  const own = await findUnambiguousServerUrl(url, listeners, (listenersThere) =>
     system.ownsListeners(processId, listenersThere),
   );
   return { own, isTaken: own === null };

@@ -18,7 +18,7 @@ import {
 import { createDefaultPreviewState } from '../read-saved-preview';
 import { addPortVariable } from './port-variable';
 import type { AttachedPreviewSession, AttachedPreviews } from './preview-attached-session';
-import { findExclusiveUrlOfProcess } from './preview-listener-ownership';
+import { findUnambiguousUrlOfProcess } from './preview-listener-ownership';
 import { LOG_TAIL_LIMIT, type PreviewLogs } from './preview-logs';
 import { findPortForRestart, reconcilePreviewPort } from './preview-port-conflicts';
 import { type PreviewExit, PreviewProcess } from './preview-process';
@@ -269,7 +269,7 @@ export class PreviewServer {
       const { system } = this.tools;
       if (
         isSilent &&
-        (await findExclusiveUrlOfProcess(system, expectedUrl, process.child.pid)).isTaken
+        (await findUnambiguousUrlOfProcess(system, expectedUrl, process.child.pid)).isTaken
       )
         return null;
       throw error;
@@ -372,7 +372,7 @@ export class PreviewServer {
     const wasGuess =
       this.said.url === null && !sameLoopbackOrigin(previousUrl, new URL(config.expectedUrl));
     // If the server still responds at the previous address, the new address belongs to an additional server.
-    const { own } = await findExclusiveUrlOfProcess(
+    const { own } = await findUnambiguousUrlOfProcess(
       this.tools.system,
       previousUrl,
       process.child.pid,

@@ -10,7 +10,7 @@ import {
   PREVIEW_TIMEOUT,
   type PreviewConfig,
 } from '../../../contract/previews';
-import { findExclusiveUrlOfProcess, previewAddresses } from './preview-listener-ownership';
+import { findUnambiguousUrlOfProcess, previewAddresses } from './preview-listener-ownership';
 import { checkHttpReady, waitForNextReadinessProbe } from './preview-readiness';
 import { previewUsesAppReadiness, withPreviewUrl } from './preview-reported-url';
 import type { PrintedAddress } from './printed-address';
@@ -55,7 +55,7 @@ export async function waitForReady(
   const asksApp = previewUsesAppReadiness(config);
   const lookAt = (url: string) =>
     asksApp
-      ? findExclusiveUrlOfProcess(system, new URL(url), child.pid)
+      ? findUnambiguousUrlOfProcess(system, new URL(url), child.pid)
       : { own: url, isTaken: false };
 
   let reason = '';

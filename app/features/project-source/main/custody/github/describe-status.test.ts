@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import { GitHubConnectionError } from '../github-backend-request';
 import {
-  describeGitHubConnections,
+  createGitHubIntegrationStatus,
   type GitHubFacts,
   parseInstallationPageUrl,
 } from './describe-status';
@@ -14,7 +14,7 @@ const asAda = { status: { ...app, github_login: 'ada', github_user_id: 7 } };
 const reconnect = new GitHubConnectionError('GITHUB_CONNECTION_REQUIRED', 'Reconnect it.');
 
 const describe = (facts: Partial<GitHubFacts>) =>
-  describeGitHubConnections({
+  createGitHubIntegrationStatus({
     managedSourceAvailable: true,
     sourceProvider: 'vostrel',
     cli: { installed: true, ...ada },

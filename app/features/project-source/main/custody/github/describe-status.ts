@@ -102,7 +102,7 @@ const blocked = <Connection extends object>(connection: Connection, reason: stri
   reason ? { ...connection, blockedReason: reason } : connection;
 
 /** Describes which connection to GitHub is in use, which ones are blocked, and what is missing to create a project. */
-export function describeGitHubConnections(facts: GitHubFacts): GitHubIntegrationStatus {
+export function createGitHubIntegrationStatus(facts: GitHubFacts): GitHubIntegrationStatus {
   const { record, managedSourceAvailable, sourceProvider } = facts;
   const app = describeApp(facts);
   let { cli, pat } = facts;

@@ -17,7 +17,7 @@ import { AppStatus, type AppStatusOptions } from './app-status';
 import { type CommandCredentialOptions, CommandCredentials } from './command-credentials';
 import type { GitHubConnectionRecord, GitHubConnectionStore } from './connection-store';
 import {
-  describeGitHubConnections,
+  createGitHubIntegrationStatus,
   type GitHubFacts,
   parseInstallationPageUrl,
 } from './describe-status';
@@ -194,7 +194,7 @@ export class GitHubIntegrationService implements GitHubIntegration {
     account.check();
     const record = await this.readLeniently(account);
     const facts = { sourceProvider, managedSourceAvailable, cli, app, pat, hasGitIdentity, record };
-    const status = await this.pictures.fill(describeGitHubConnections(facts));
+    const status = await this.pictures.fill(createGitHubIntegrationStatus(facts));
     account.check();
     return status;
   }

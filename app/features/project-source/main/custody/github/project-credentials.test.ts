@@ -2,7 +2,7 @@ import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { runGit } from '../../../../../../base/node/git/run-git-fixture';
-import { makeFolder, makeRepository } from '../../project-fixture';
+import { createTemporaryFolder, makeRepository } from '../../project-fixture';
 import type { CloudProject } from './checkout-project';
 import { GitHubProjectCredentials } from './project-credentials';
 
@@ -19,7 +19,7 @@ let proofEnds: string;
 let epoch: string;
 
 beforeEach(async () => {
-  folder = await makeFolder(onTestFinished);
+  folder = await createTemporaryFolder(onTestFinished);
   [projects, bodies, now, proofEnds, epoch] = [[], [], NOW, after(3600), 'first'];
   answer = {
     password: 'ghu_a',
@@ -54,7 +54,7 @@ const open = () =>
 it('a credential is requested for the project’s repository, even from a worktree', async () => {
   await makeRepository(folder);
   await runGit(['remote', 'add', 'origin', 'git@github.com:ada/shop.git'], folder);
-  const worktree = join(await makeFolder(onTestFinished), 'chat');
+  const worktree = join(await createTemporaryFolder(onTestFinished), 'chat');
   await runGit(['worktree', 'add', '-q', worktree], folder);
   const credentials = open();
   const ask = (more = {}) => credentials.credential({ cwd: worktree, ...more }, ADA, 1);

@@ -19,7 +19,7 @@ import type {
 } from '../../workspace/observation/pull-requests';
 import { commitForPr, type PullRequestDraftServices, readStateForPr } from '../commit-for-pr';
 import { createNoChangesError, draftPrText } from '../pull-request-drafts';
-import { explainGitHubFailure } from './github-failure';
+import { toReadableGitHubError } from './github-failure';
 import type { GitHubHost } from './github-host';
 import {
   convertGitHubPullRequest,
@@ -94,7 +94,7 @@ export async function createGitHubPr(
   ]).catch(async (error) => {
     // If the pull requests couldn't be listed either, throws the error of the listing, which is clearer.
     await listing;
-    throw explainGitHubFailure(error);
+    throw toReadableGitHubError(error);
   });
   const linkedPr = listed.find((pr) => isOpen(pr) && pr.number === request.linkedPr);
   const hasPrIntoBase = listed.some((pr) => isOpen(pr) && pr.baseBranch === base);

@@ -24,13 +24,13 @@ const SESSION_ERRORS: Partial<Record<RepositoryFailureCode, string>> = {
 };
 
 /** Replaces the message of a failed repository session with one for the user. Keeps its code, which callers check. */
-export function explainSessionFailure(error: unknown): unknown {
+export function toReadableSessionError(error: unknown): unknown {
   const text = error instanceof RepositoryFailure && SESSION_ERRORS[error.code];
   return text ? new RepositoryFailure(error.code, text, error.detail) : error;
 }
 
 /** Replaces an error of `gh` or git at GitHub with one that tells the user what to do. */
-export function explainGitHubFailure(error: unknown): unknown {
+export function toReadableGitHubError(error: unknown): unknown {
   const message = messageOf(error);
   const isMissing = error instanceof GhError && error.isMissing;
   if (isMissing || NEEDS_SIGN_IN.test(message)) return new Error(SIGN_IN);

@@ -25,7 +25,7 @@ import {
 } from '../../custody/repository-application';
 import type { PullRequestText } from '../../publishing/pull-request-text';
 import { BLOCK_FIELDS, findMergeBlock } from './find-merge-block';
-import { explainGitHubFailure, explainSessionFailure } from './github-failure';
+import { toReadableGitHubError, toReadableSessionError } from './github-failure';
 import {
   type GitHubPullRequest,
   getPullRequestAddress,
@@ -249,7 +249,7 @@ export class GitHubHost {
       } catch (error) {
         const isSessionOutdated =
           error instanceof RepositoryFailure && OUTDATES_SESSION.includes(error.code);
-        if (!isSessionOutdated || isSecondTry) throw explainSessionFailure(error);
+        if (!isSessionOutdated || isSecondTry) throw toReadableSessionError(error);
         forgetRepositorySession(this.root);
         return this.ask(purpose, byClient, byGh, true);
       }
@@ -261,7 +261,7 @@ export class GitHubHost {
     try {
       return await byGh(gh);
     } catch (error) {
-      throw (await this.findNewName(error)) ?? explainGitHubFailure(error);
+      throw (await this.findNewName(error)) ?? toReadableGitHubError(error);
     }
   }
 }

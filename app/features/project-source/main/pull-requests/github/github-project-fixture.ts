@@ -5,17 +5,17 @@ import { runGit } from '../../../../../../base/node/git/run-git-fixture';
 import { GitHub } from '../../../../../../tests/github/github';
 import { createGitHubCommands } from '../../custody/github/github-commands';
 import type { GitHubCredentialSource } from '../../custody/github/github-integration';
-import { commitFile, makeFolder, setGitIdentity } from '../../project-fixture';
+import { commitFile, createTemporaryFolder, setGitIdentity } from '../../project-fixture';
 import { createGitHubPullRequestService } from './github-pull-requests';
 
 /** Creates a project in the simulated GitHub, where `gh` is signed in. */
 export async function createGitHubProject(
-  onEnd: (end: () => Promise<void>) => void,
+  registerCleanup: (end: () => Promise<void>) => void,
   commandCredential: GitHubCredentialSource['commandCredential'] = async () => ({ token: null }),
 ) {
   const github = await GitHub.start();
-  const home = await makeFolder(onEnd);
-  onEnd(async () => {
+  const home = await createTemporaryFolder(registerCleanup);
+  registerCleanup(async () => {
     vi.unstubAllEnvs();
     await github.stop();
   });
@@ -36,7 +36,7 @@ export async function createGitHubProject(
   await git('push', '-q', 'origin', 'main');
   const commands = createGitHubCommands({ commandCredential });
   const uninstall = setNetworkEnvironmentProvider(commands.githubGitCommandEnvironment);
-  onEnd(async () => uninstall());
+  registerCleanup(async () => uninstall());
   const trusted = [folder];
   const pullRequests = createGitHubPullRequestService({
     commands,

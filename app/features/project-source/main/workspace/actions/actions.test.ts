@@ -15,7 +15,12 @@ import type { GitActionRequest, GitActionViewEvent } from '../../../contract/git
 import type { ConversationGitMetadata } from '../../../contract/git-context';
 import type { PullRequestInfo } from '../../../contract/pull-requests';
 import { readProjectRoot, type TrustedProjectRoot } from '../../files/trusted-project-root';
-import { commitFile, makeFolder, makeRepository, setGitIdentity } from '../../project-fixture';
+import {
+  commitFile,
+  createTemporaryFolder,
+  makeRepository,
+  setGitIdentity,
+} from '../../project-fixture';
 import type { GitIdentity } from '../../publishing/commit';
 import { buildLocalContext, contextToMetadata } from '../git-context';
 import { GitContextService } from '../observation/git-context-service';
@@ -47,7 +52,7 @@ const updateConversationGitMetadata = vi.fn(async (_id: string, { metadata }) =>
 
 beforeEach(async () => {
   vi.spyOn(console, 'info').mockImplementation(() => {});
-  folder = await makeFolder(onTestFinished);
+  folder = await createTemporaryFolder(onTestFinished);
   project = join(folder, 'shop');
   await mkdir(project);
   await makeRepository(project);

@@ -21,7 +21,7 @@ import { canCommitsLeaveComputer } from '../../publishing/external-remotes';
 import type { ConversationGitCalls } from '../git-context';
 import { persistGitActionPullRequestMetadata } from './conversation-metadata';
 import { emptyView } from './git-action-view';
-import { type BuiltView, readPersistedGitActionView } from './git-action-view-storage';
+import { type BuiltView, readAndStoreGitActionView } from './git-action-view-storage';
 import { isConversationLinkedPullRequest } from './pull-request-metadata';
 import {
   type GitActionRunRequest,
@@ -226,7 +226,7 @@ export class GitActionService {
     // Leaves out the conversation if only files have changed, because the window may already have a newer version of
     // it.
     const reportedConversation = readOptions.filesOnly ? null : conversation;
-    const built = await readPersistedGitActionView(projectPath, conversation, {
+    const built = await readAndStoreGitActionView(projectPath, conversation, {
       ...readOptions,
       gitContextService,
       conversations,

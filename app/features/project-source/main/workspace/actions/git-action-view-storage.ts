@@ -12,7 +12,7 @@ export interface BuiltView {
 }
 
 /** Reads the view of a conversation's checkout, and updates the conversation's metadata accordingly. */
-export async function readPersistedGitActionView(
+export async function readAndStoreGitActionView(
   projectPath: string,
   conversation: ConversationRecord | null,
   {

@@ -49,13 +49,13 @@ import { describeUnavailableSubmodules } from '../../publishing/unavailable-subm
 import { buildLocalContext } from '../git-context';
 import type { GitContextService } from '../observation/git-context-service';
 import type { MergePullRequest, PullRequestService } from '../observation/pull-requests';
-import { dropRemovedCommits } from '../own-work/drop-removed-commits';
+import { dropCommitsRemovedByUser } from '../own-work/drop-removed-commits';
 import {
+  type CanReachExternalHost,
   checkUserCommitsBeforePush,
-  createOwnFilesFailure,
-  type IsSent,
+  createUserFilesConsentFailure,
   prepareUserFilesForCommit,
-  removeLeftOutFiles,
+  removeLeftOutFilesFromWorktree,
 } from '../own-work/user-consent';
 import { listStagedFiles } from '../own-work/user-files';
 import { draftGitCommitMessageForProject, type GenerateCommitDraft } from './draft-commit';
@@ -74,7 +74,7 @@ export interface GitActionRunRequest {
   commitMessage?: string | null;
   ownFiles?: OwnFilesAnswer;
   sendsOwnCommits?: boolean;
-  isSent: IsSent;
+  isSent: CanReachExternalHost;
   projectId?: string | null;
   /** The branch into which the conversation's branch will be merged. Defaults to the repository's default branch. */
   baseBranch?: string | null;
@@ -202,7 +202,7 @@ class GitActionRun {
     if (guest) {
       // The host has already been asked about the collaborator's request. Files that the host has excluded before stay
       // excluded.
-      const note = await removeLeftOutFiles(this.checkout, isSent, staged);
+      const note = await removeLeftOutFilesFromWorktree(this.checkout, isSent, staged);
       if (note !== null) this.leftOut = { note };
       return null;
     }
@@ -219,13 +219,13 @@ class GitActionRun {
       isSent,
     });
     if (note !== null) this.leftOut = { note };
-    return question && createOwnFilesFailure(question);
+    return question && createUserFilesConsentFailure(question);
   }
 
   private async leaveTakenBack(): Promise<GitActionResult> {
     const reason = explainUnfinishedOperation(this.checkout);
     if (reason) return createIpcFailure(reason);
-    const refusal = await dropRemovedCommits(this.checkout, this.services.resolveIdentity);
+    const refusal = await dropCommitsRemovedByUser(this.checkout, this.services.resolveIdentity);
     this.forgetWhatWasSeen();
     return refusal ?? done('This chat no longer contains the commits that you removed.');
   }

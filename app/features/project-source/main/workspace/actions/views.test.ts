@@ -4,7 +4,12 @@ import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { runGit } from '../../../../../../base/node/git/run-git-fixture';
 import type { ConversationGitMetadata } from '../../../contract/git-context';
 import type { PullRequestInfo, PullRequestMetadata } from '../../../contract/pull-requests';
-import { commitFile, makeFolder, makeRepository, setGitIdentity } from '../../project-fixture';
+import {
+  commitFile,
+  createTemporaryFolder,
+  makeRepository,
+  setGitIdentity,
+} from '../../project-fixture';
 import { parsePorcelainV2Status } from '../../publishing/publish-state';
 import { GitContextService } from '../observation/git-context-service';
 import {
@@ -110,7 +115,10 @@ describe('git action view', () => {
 });
 
 it('readGitActionViewForProject explains why nothing can be committed in a folder', async () => {
-  const folder = join(await makeFolder(onTestFinished), 'named with a blank at its end ');
+  const folder = join(
+    await createTemporaryFolder(onTestFinished),
+    'named with a blank at its end ',
+  );
   await mkdir(folder);
   await makeRepository(folder);
   await setGitIdentity(folder);
@@ -199,7 +207,7 @@ describe('pull request metadata of a conversation', () => {
 });
 
 it('gitActionWatchTargets lists the folders in which git writes, including refs that worktrees share', async () => {
-  const folder = await makeFolder(onTestFinished);
+  const folder = await createTemporaryFolder(onTestFinished);
   const project = join(folder, 'shop');
   await mkdir(project);
   expect(gitActionWatchTargets(project)).toEqual([]);
@@ -242,7 +250,7 @@ it('ViewSubscription reads again if an older read finishes after an action has u
 });
 
 it('ViewSubscription reads the files again when its watch has started, in case they changed before', async () => {
-  const folder = await makeFolder(onTestFinished);
+  const folder = await createTemporaryFolder(onTestFinished);
   await makeRepository(folder);
   const build = vi.fn(async () => ({ view: emptyView({}), conversation: null }));
   const subscription = new ViewSubscription(

@@ -17,7 +17,7 @@ import { join } from 'node:path';
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { resolvedGitPath, runCommand, withGitSettings } from '../../../../../../base/node/git';
 import { runGit } from '../../../../../../base/node/git/run-git-fixture';
-import { commitFile, makeFolder, makeRepository } from '../../project-fixture';
+import { commitFile, createTemporaryFolder, makeRepository } from '../../project-fixture';
 import { type CheckpointGit, runCheckpointGit } from './checkpoint-git';
 import { ensureCheckpointRepository } from './checkpoint-repository';
 import { createCheckpoint } from './create-checkpoint';
@@ -27,7 +27,7 @@ let project: string;
 let store: string;
 
 beforeEach(async () => {
-  folder = await makeFolder(onTestFinished);
+  folder = await createTemporaryFolder(onTestFinished);
   project = join(folder, 'shop');
   store = join(folder, 'accounts/a/checkpoints/p.git');
   await mkdir(project);

@@ -20,7 +20,7 @@ import {
 import { createFakeShell } from '../../../../../shell/fake';
 import { PROJECT_SOURCE_IPC } from '../../../contract';
 import { readProjectRoot, type TrustedProjectRoot } from '../../files/trusted-project-root';
-import { commitFile, makeFolder, makeRepository } from '../../project-fixture';
+import { commitFile, createTemporaryFolder, makeRepository } from '../../project-fixture';
 import { storeBranchBase } from '../branch-base';
 import { runGitForAllowedProject } from './allowed-git';
 import { setupGitActionsIpc, setupGitDiffIpc } from './diff-channels';
@@ -34,7 +34,7 @@ const git = (...args: string[]) => runGit(args, project);
 const write = (name: string, text: string | Buffer = name) => writeFile(join(project, name), text);
 
 beforeEach(async () => {
-  folder = await makeFolder(onTestFinished);
+  folder = await createTemporaryFolder(onTestFinished);
   project = join(folder, 'shop');
   await mkdir(project);
   await makeRepository(project);

@@ -74,7 +74,7 @@ export interface SnapshotRequest {
   /** The git metadata that is stored with the conversation. */
   stored?: ConversationGitMetadata | null;
   /** The previous snapshot. Parts of it are used again if the branch is still the same. */
-  known: GitContextSnapshot | null;
+  previousSnapshot: GitContextSnapshot | null;
   onProgress: (snapshot: GitContextProgressSnapshot) => void;
 }
 
@@ -134,7 +134,7 @@ function snapshotOf(
  * cut or a killed git process.
  */
 export async function readCheckoutSnapshot(
-  { key, projectPath, stored, known, onProgress }: SnapshotRequest,
+  { key, projectPath, stored: storedMetadata, previousSnapshot, onProgress }: SnapshotRequest,
   { isProjectRootRegistered, pullRequests, tellUser, now }: SnapshotServices,
 ): Promise<GitContextSnapshot> {
   const project = validateRegisteredProject(projectPath, isProjectRootRegistered, true);
@@ -143,15 +143,15 @@ export async function readCheckoutSnapshot(
   const repairNote = getAndClearRepairNoteForUser(projectPath);
   if (repairNote) tellUser?.(repairNote);
   await restageFilesAfterKilledProcess(projectPath);
-  if (known) {
-    onProgress({ key, projectPath, git: known.git });
+  if (previousSnapshot) {
+    onProgress({ key, projectPath, git: previousSnapshot.git });
     const state = await readGitPublishState(projectPath);
-    const isSameBranch = state.branch === known.git.branch;
-    if (isSameBranch) return snapshotOf({ ...known, projectPath }, state, now());
+    const isSameBranch = state.branch === previousSnapshot.git.branch;
+    if (isSameBranch) return snapshotOf({ ...previousSnapshot, projectPath }, state, now());
   }
-  const knownBase = stored?.mode === 'worktree' ? stored.base_branch : null;
+  const knownBase = storedMetadata?.mode === 'worktree' ? storedMetadata.base_branch : null;
   const live = contextToMetadata(await buildLocalContext(projectPath, knownBase));
-  const progress = { key, projectPath, git: mergeLiveGitMetadata(stored, live) };
+  const progress = { key, projectPath, git: mergeLiveGitMetadata(storedMetadata, live) };
   onProgress(progress);
   const [state, pullRequest] = await Promise.all([
     readGitPublishState(projectPath),

@@ -236,7 +236,7 @@ export class GitContextService {
       try {
         const previous = onlyFiles ? entry.snapshot : null;
         const snapshot = await readCheckoutSnapshot(
-          { key, projectPath, stored: git, known: previous, onProgress },
+          { key, projectPath, stored: git, previousSnapshot: previous, onProgress },
           this.observer,
         );
         if (isCurrent()) entry.snapshot = snapshot;

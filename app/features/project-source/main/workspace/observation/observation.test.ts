@@ -6,7 +6,12 @@ import { runGit } from '../../../../../../base/node/git/run-git-fixture';
 import type { ConversationGitMetadata } from '../../../contract/git-context';
 import type { GitPublishState } from '../../../contract/publish-state';
 import type { PullRequestInfo, PullRequestLookup } from '../../../contract/pull-requests';
-import { commitFile, makeFolder, makeRepository, makeStatusSlow } from '../../project-fixture';
+import {
+  commitFile,
+  createTemporaryFolder,
+  makeRepository,
+  makeStatusSlow,
+} from '../../project-fixture';
 import { GitContextService } from './git-context-service';
 import { gitMetadataEquals, mergeLiveGitMetadata } from './git-metadata';
 import { prPromptContext } from './prompt-git-context';
@@ -31,7 +36,7 @@ describe('GitContextService', () => {
   const pullRequests = { lookUp } as unknown as PullRequestService;
 
   beforeEach(async () => {
-    folder = await makeFolder(onTestFinished);
+    folder = await createTemporaryFolder(onTestFinished);
     project = join(folder, 'shop');
     await mkdir(project);
     await makeRepository(project);

@@ -1,11 +1,15 @@
 import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
-import { makeFolder } from '../../project-fixture';
-import { approveFiles, readAllCarriedChanges, readApprovedFiles } from '../own-work/carried-files';
+import { createTemporaryFolder } from '../../project-fixture';
+import {
+  approveFilesForCommits,
+  readApprovedFiles,
+  readCarriedChangeRecords,
+} from '../own-work/carried-files';
 
 it('a chat’s records can contain thousands of files whose names look like parts of JSON', async () => {
-  const folder = join(await makeFolder(onTestFinished), 'shop-vostrel-worktrees/chat');
+  const folder = join(await createTemporaryFolder(onTestFinished), 'shop-vostrel-worktrees/chat');
   const notes = join(folder, '.git/vostrel-chats/chat');
   await mkdir(notes, { recursive: true });
   const parts = ['a"],["', '],[', '1",', '",["a"],', 'é\n', '1\\'];
@@ -16,13 +20,13 @@ it('a chat’s records can contain thousands of files whose names look like part
   const note = join(notes, 'carried-changes');
   const text = JSON.stringify(files);
   await writeFile(note, text);
-  const carried = await readAllCarriedChanges(folder);
+  const carried = await readCarriedChangeRecords(folder);
   expect([...carried.versions]).toEqual(files.map(([name, version]) => [name, version]));
   expect([...carried.added]).toEqual(files.flatMap(([name, , isNew]) => (isNew ? [name] : [])));
   const agreed = files.map((file) => file.slice(0, 2).join('\n'));
-  await approveFiles(folder, agreed);
+  await approveFilesForCommits(folder, agreed);
   expect([...(await readApprovedFiles(folder))]).toEqual(agreed);
   // With an incomplete list, the user would not be asked about the missing files.
   await writeFile(note, text.slice(0, text.lastIndexOf(',[')));
-  await expect(readAllCarriedChanges(folder)).rejects.toThrow();
+  await expect(readCarriedChangeRecords(folder)).rejects.toThrow();
 });

@@ -64,17 +64,17 @@ export async function saveCarriedChanges(
   sourceCheckout: string,
   worktree: string,
   { files, added, submodules }: CarriedPaths,
-  arrival: PendingWorktreeFiles,
+  pendingFiles: PendingWorktreeFiles,
 ): Promise<void> {
   const readFiles = async () =>
-    (await readCopiedFileVersions(sourceCheckout, files, arrival)) ??
-    readUncommittedVersions(worktree, files, arrival);
+    (await readCopiedFileVersions(sourceCheckout, files, pendingFiles)) ??
+    readUncommittedVersions(worktree, files, pendingFiles);
   const [fileVersions, submoduleVersions] = await Promise.all([
     files.length > 0 ? readFiles() : [],
-    readMovedSubmodules(worktree, submodules, arrival),
+    readMovedSubmodules(worktree, submodules, pendingFiles),
   ]);
   const versions = new Map([...fileVersions, ...submoduleVersions]);
-  const list = ['ls-tree', '-z', '--name-only', '--full-tree', arrival.commit, '--'];
+  const list = ['ls-tree', '-z', '--name-only', '--full-tree', pendingFiles.commit, '--'];
   const moved = [...submoduleVersions.keys()];
   const paths = moved.map(decodeGitPath);
   const committed = new Set(
@@ -84,12 +84,12 @@ export async function saveCarriedChanges(
   await writeCarried(worktree, { versions, added: allAdded, leftOut: new Set() });
   const edited = files.filter((name) => !allAdded.has(name));
   if (edited.length === 0) return;
-  await arrival.whenThere;
+  await pendingFiles.whenThere;
   await writeLineDigests(worktree, await digestChangedLines({ worktree, names: edited }));
 }
 
 /** Reads the records of a chat. Git runs in `checkout`, because the chat's worktree may be lost. */
-export async function readAllCarriedChanges(worktree: string, checkout = worktree) {
+export async function readCarriedChangeRecords(worktree: string, checkout = worktree) {
   const versions = new Map<string, string>();
   const added = new Set<string>();
   const leftOut = new Set<string>();
@@ -110,13 +110,16 @@ export async function readAllCarriedChanges(worktree: string, checkout = worktre
 
 /** Returns the files that were copied into the worktree, except those that the user has since left out of the chat. */
 export async function readCarriedChanges(worktree: string): Promise<FileVersions> {
-  const { versions, leftOut } = await readAllCarriedChanges(worktree);
+  const { versions, leftOut } = await readCarriedChangeRecords(worktree);
   return filterFiles(versions, (name) => !leftOut.has(name));
 }
 
 /** Records which files the user has left out of a chat, so that its merged work won't replace them in the project. */
-export async function markFilesAsLeftOut(worktree: string, names: Iterable<string>): Promise<void> {
-  const carried = await readAllCarriedChanges(worktree);
+export async function markFilesAsLeftOutOfChat(
+  worktree: string,
+  names: Iterable<string>,
+): Promise<void> {
+  const carried = await readCarriedChangeRecords(worktree);
   await writeCarried(worktree, { ...carried, leftOut: new Set([...carried.leftOut, ...names]) });
 }
 
@@ -130,10 +133,13 @@ async function readTexts(worktree: string, listName: 'agreed-changes' | 'carried
 export const readApprovedFiles = (worktree: string) => readTexts(worktree, 'agreed-changes');
 
 /** Reads digests of the lines that the user had changed, but not committed, when the chat began. */
-export const readCarriedLines = (worktree: string) => readTexts(worktree, 'carried-lines');
+export const readCarriedLineDigests = (worktree: string) => readTexts(worktree, 'carried-lines');
 
 /** Records that the user has agreed to include files in the chat's commits, so that the question isn't repeated. */
-export async function approveFiles(worktree: string, origins: readonly string[]): Promise<void> {
+export async function approveFilesForCommits(
+  worktree: string,
+  origins: readonly string[],
+): Promise<void> {
   if (origins.length === 0) return;
   const allOrigins = new Set([...(await readApprovedFiles(worktree)), ...origins]);
   await writeChatRecord(worktree, 'agreed-changes', JSON.stringify([...allOrigins]));
@@ -141,7 +147,7 @@ export async function approveFiles(worktree: string, origins: readonly string[])
 
 /** Copies the records about the user's own changes to a worktree that was created from another chat's worktree. */
 export async function copyChatRecords(sourceWorktree: string, newWorktree: string): Promise<void> {
-  await writeCarried(newWorktree, await readAllCarriedChanges(sourceWorktree));
-  await writeLineDigests(newWorktree, await readCarriedLines(sourceWorktree));
-  await approveFiles(newWorktree, [...(await readApprovedFiles(sourceWorktree))]);
+  await writeCarried(newWorktree, await readCarriedChangeRecords(sourceWorktree));
+  await writeLineDigests(newWorktree, await readCarriedLineDigests(sourceWorktree));
+  await approveFilesForCommits(newWorktree, [...(await readApprovedFiles(sourceWorktree))]);
 }

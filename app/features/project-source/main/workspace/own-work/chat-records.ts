@@ -163,10 +163,13 @@ export async function saveChatStartCommit(
 const getLeftOutFile = (checkout: string) => join(getCommonGitFolder(checkout), 'vostrel-left-out');
 
 /** Reads which files the user has decided to leave out of the work of all chats of a project. */
-export const readLeftOutFiles = async (checkout: string): Promise<ReadonlySet<string>> =>
+export const readFilesLeftOutOfAllChats = async (checkout: string): Promise<ReadonlySet<string>> =>
   new Set(JSON.parse(await readFile(getLeftOutFile(checkout), 'utf8').catch(() => '[]')));
 
-export const writeLeftOutFiles = (checkout: string, files: Iterable<string>): Promise<void> =>
+export const writeFilesLeftOutOfAllChats = (
+  checkout: string,
+  files: Iterable<string>,
+): Promise<void> =>
   writeFileAtomically(getLeftOutFile(checkout), JSON.stringify([...files]), 0o600);
 
 export const deleteChatRecords = async (worktree: string): Promise<void> =>

@@ -2,17 +2,22 @@ import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { runGit } from '../../../../../../base/node/git/run-git-fixture';
-import { commitFile, makeFolder, makeRepository, setGitIdentity } from '../../project-fixture';
+import {
+  commitFile,
+  createTemporaryFolder,
+  makeRepository,
+  setGitIdentity,
+} from '../../project-fixture';
 import { findReplacedCommit } from '../../publishing/replaced-commit';
 import { saveChatStartCommit } from './chat-records';
-import { dropRemovedCommits } from './drop-removed-commits';
-import { checkUserCommitsBeforePush, findCommitsToAskAbout } from './user-consent';
+import { dropCommitsRemovedByUser } from './drop-removed-commits';
+import { checkUserCommitsBeforePush, findUserCommitsNeedingConsent } from './user-consent';
 
 let project: string;
 let chat: string;
 const inProject = (...args: string[]) => runGit(args, project);
 const inChat = (...args: string[]) => runGit(args, chat);
-const leave = () => dropRemovedCommits(chat, async () => null);
+const leave = () => dropCommitsRemovedByUser(chat, async () => null);
 const write = (name: string, text: string) => writeFile(join(chat, name), text);
 const stateOf = () =>
   Promise.all([
@@ -25,7 +30,7 @@ const stateOf = () =>
 /** Starts a chat with an unpushed commit of the user, who then corrects a typo by amending the commit. */
 beforeEach(async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
-  const folder = await makeFolder(onTestFinished);
+  const folder = await createTemporaryFolder(onTestFinished);
   project = join(folder, 'shop');
   await mkdir(project);
   await makeRepository(project);
@@ -53,7 +58,7 @@ it('a chat’s commits and uncommitted changes are rebased onto the user’s ame
   expect(await inChat('log', '--format=%s', 'main..')).toBe('Work');
   expect(await inChat('status', '--porcelain')).toBe('M readme.md\n?? new.txt');
   expect(await readFile(join(chat, 'mine.txt'), 'utf8')).toContain('Three');
-  const { commits } = await findCommitsToAskAbout(chat, async () => true);
+  const { commits } = await findUserCommitsNeedingConsent(chat, async () => true);
   expect(commits.map(({ isRemoved }) => isRemoved)).toEqual([false]);
 
   // The user amends the commit again.

@@ -10,7 +10,7 @@ import {
   VOSTREL_AUTHOR_OPTIONS,
 } from '../../../../../../base/node/git';
 import { createIpcFailure, type IpcFailure } from '../../../../../shared/ipc-failure';
-import { type GitCommitOptions, getMissingIdentityOptions } from '../../publishing/commit';
+import { type GitCommitOptions, getOptionsForMissingIdentity } from '../../publishing/commit';
 import { formatCommitSubjects } from '../../publishing/commit-subjects';
 import { decodeGitPath } from '../checkpoints/checkpoint-git';
 import { RAW_LIST } from '../worktrees/file-versions';
@@ -100,7 +100,7 @@ async function rebase(
  * that fails, returns instructions for the agent. The caller must hold the checkout's lock, and no agent may be
  * working.
  */
-export async function dropRemovedCommits(
+export async function dropCommitsRemovedByUser(
   worktree: string,
   resolveIdentity: GitCommitOptions['resolveIdentity'],
 ): Promise<IpcFailure | null> {
@@ -109,7 +109,7 @@ export async function dropRemovedCommits(
   const { branch, commits, lastRemoved } = userCommits;
   if (!lastRemoved) return null;
   const identityOptions =
-    (await getMissingIdentityOptions(worktree, { resolveIdentity })) ?? VOSTREL_AUTHOR_OPTIONS;
+    (await getOptionsForMissingIdentity(worktree, { resolveIdentity })) ?? VOSTREL_AUTHOR_OPTIONS;
   try {
     await rebase(worktree, branch, lastRemoved, identityOptions);
     return null;

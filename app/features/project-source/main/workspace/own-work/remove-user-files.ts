@@ -37,7 +37,7 @@ interface LeftOut {
 }
 
 /** Undoes the user's own changes in a chat's worktree. Returns the commits that keep changes found nowhere else. */
-export async function removeUserFiles(worktree: string, files: ReadonlyMap<string, UserFile>) {
+export async function undoUserChanges(worktree: string, files: ReadonlyMap<string, UserFile>) {
   const kept: LeftOut[] = [];
   const versions = new Map<string, string>();
   for (const [name, { version }] of files) {

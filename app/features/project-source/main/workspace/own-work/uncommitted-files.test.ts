@@ -3,11 +3,16 @@ import { join } from 'node:path';
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { runGit } from '../../../../../../base/node/git/run-git-fixture';
 import { updateProjectFolder } from '../../merged-work/update-project-folder';
-import { commitFile, makeFolder, makeRepository, setGitIdentity } from '../../project-fixture';
+import {
+  commitFile,
+  createTemporaryFolder,
+  makeRepository,
+  setGitIdentity,
+} from '../../project-fixture';
 import { copyCheckoutState } from '../worktrees/copy-checkout-state';
 import { saveChatStartCommit } from './chat-records';
-import { dropRemovedCommits } from './drop-removed-commits';
-import { findCommitsToAskAbout, prepareUserFilesForCommit } from './user-consent';
+import { dropCommitsRemovedByUser } from './drop-removed-commits';
+import { findUserCommitsNeedingConsent, prepareUserFilesForCommit } from './user-consent';
 import { listStagedFiles } from './user-files';
 
 const LINES = Array.from({ length: 20 }, (_, place) => `line ${place}\n`).join('');
@@ -52,7 +57,8 @@ async function askAboutFiles(staged?: string[]): Promise<string[]> {
 const answer = (names: string[], takesAlong: boolean) =>
   prepareUserFilesForCommit(chat, { names, takesAlong }, { isSent });
 
-const countAskedCommits = async () => (await findCommitsToAskAbout(chat, isSent)).commits.length;
+const countAskedCommits = async () =>
+  (await findUserCommitsNeedingConsent(chat, isSent)).commits.length;
 
 async function commitAll(message = 'All') {
   await inChat('add', '--all');
@@ -61,7 +67,7 @@ async function commitAll(message = 'All') {
 
 beforeEach(async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
-  const folder = await makeFolder(onTestFinished);
+  const folder = await createTemporaryFolder(onTestFinished);
   project = join(folder, 'shop');
   await mkdir(project);
   await makeRepository(project);
@@ -110,7 +116,7 @@ describe('an uncommitted edit of a committed file', () => {
     await inProject('stash', '-q');
     await write('long.ts', `typo\n${LINES}`);
     await inProject('commit', '-qa', '--amend', '--no-edit');
-    expect(await dropRemovedCommits(chat, async () => null)).toBeNull();
+    expect(await dropCommitsRemovedByUser(chat, async () => null)).toBeNull();
     expect(await askAboutFiles()).toEqual(['long.ts']);
   });
 
@@ -192,7 +198,7 @@ describe('a file that the user has never committed', () => {
     await inProject('merge', '-q', 'vostrel/first');
     await startChat('second');
     await commitAll();
-    const { commits } = await findCommitsToAskAbout(chat, isSent);
+    const { commits } = await findUserCommitsNeedingConsent(chat, isSent);
     const expected = hasAgreed ? [] : ['Save (with your mine.ts)'];
     expect(commits.map(({ subject }) => subject)).toEqual(expected);
   });
@@ -264,7 +270,7 @@ it('the user is only asked about their own files after the agent has undone an u
   await writeFile(join(chat, 'first.ts'), 'done again');
   expect(await askAboutFiles()).toEqual(['mine.ts']);
   await commitAll();
-  const { commits } = await findCommitsToAskAbout(chat, isSent);
+  const { commits } = await findUserCommitsNeedingConsent(chat, isSent);
   expect(commits.map(({ subject }) => subject)).toEqual(['All (with your mine.ts)']);
 });
 

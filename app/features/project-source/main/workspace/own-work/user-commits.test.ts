@@ -6,7 +6,7 @@ import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { runGit } from '../../../../../../base/node/git/run-git-fixture';
 import {
   commitFile as commitNow,
-  makeFolder,
+  createTemporaryFolder,
   makeRepository,
   setGitIdentity,
 } from '../../project-fixture';
@@ -17,7 +17,7 @@ import { findUserCommits } from './user-commits';
 import {
   checkUserCommitsBeforePush,
   explainRemovedCommits,
-  findCommitsToAskAbout,
+  findUserCommitsNeedingConsent,
 } from './user-consent';
 import { findUserFiles } from './user-files';
 
@@ -45,7 +45,7 @@ const find = async () => {
 
 /** Returns the names of the user's own files in the chat's commits that the user has to be asked about. */
 async function filesOf(): Promise<string[]> {
-  const { commits } = await findCommitsToAskAbout(chat, async () => true);
+  const { commits } = await findUserCommitsNeedingConsent(chat, async () => true);
   return commits.flatMap(({ files = [] }) => files.map(({ name }) => name)).sort();
 }
 /** Runs a shell script in the worktree, as an agent does. */
@@ -53,7 +53,7 @@ const inShell = (script: string) => promisify(execFile)('sh', ['-ec', script], {
 
 /** Creates two unpushed commits by the user, and a chat that begins with them and adds a commit of its own. */
 beforeEach(async () => {
-  const folder = await makeFolder(onTestFinished);
+  const folder = await createTemporaryFolder(onTestFinished);
   [project, colleague] = [join(folder, 'shop'), join(folder, 'colleague')];
   await mkdir(project);
   await makeRepository(project);

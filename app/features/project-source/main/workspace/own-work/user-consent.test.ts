@@ -4,7 +4,7 @@ import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { runGit } from '../../../../../../base/node/git/run-git-fixture';
 import type { GitOperation, OwnFilesAnswer } from '../../../contract/git-actions';
 import { readProjectRoot } from '../../files/trusted-project-root';
-import { makeFolder, makeRepository, setGitIdentity } from '../../project-fixture';
+import { createTemporaryFolder, makeRepository, setGitIdentity } from '../../project-fixture';
 import { hasExternalRemote } from '../../publishing/external-remotes';
 import { runGitActionForProject } from '../actions/run-git-action';
 import { GitContextService } from '../observation/git-context-service';
@@ -21,7 +21,7 @@ const inChat = (...args: string[]) => runGit(args, chat);
 /** Starts a chat in a project with an `origin`, while the user has uncommitted files. */
 beforeEach(async () => {
   vi.spyOn(console, 'info').mockImplementation(() => {});
-  const folder = await makeFolder(onTestFinished);
+  const folder = await createTemporaryFolder(onTestFinished);
   project = join(folder, 'shop');
   await mkdir(project);
   await makeRepository(project);

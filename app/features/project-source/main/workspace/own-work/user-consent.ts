@@ -3,7 +3,7 @@ import { isChatWorktree, listNewEnvFiles } from '../../../../../../base/node/git
 import { readGitHubOrigin } from '../../../../../../base/node/github-repository-name';
 import { createIpcFailure, type IpcFailure } from '../../../../../shared/ipc-failure';
 import {
-  describeOwnFiles,
+  describeUserFiles,
   MAX_NAMES_IN_QUESTION,
   type OwnFilesAnswer,
   type OwnFilesQuestion,
@@ -13,27 +13,35 @@ import { hasExternalRemote } from '../../publishing/external-remotes';
 import { decodeGitPath } from '../checkpoints/checkpoint-git';
 import { filterFiles } from '../worktrees/file-versions';
 import { isSubmodule } from '../worktrees/reset-submodule';
-import { approveFiles, markFilesAsLeftOut, readApprovedFiles } from './carried-files';
-import { readLeftOutFiles, writeLeftOutFiles } from './chat-records';
+import {
+  approveFilesForCommits,
+  markFilesAsLeftOutOfChat,
+  readApprovedFiles,
+} from './carried-files';
+import { readFilesLeftOutOfAllChats, writeFilesLeftOutOfAllChats } from './chat-records';
 import { getRebaseCommand } from './drop-removed-commits';
-import { removeUserFiles } from './remove-user-files';
+import { undoUserChanges } from './remove-user-files';
 import { findUserCommits, type UserCommit, type UserCommits } from './user-commits';
-import { createPushedFileCheck, findUserFiles, parseOrigin, type UserFile } from './user-files';
+import { createPushedFileCheck, findUserFiles, parseFileOrigin, type UserFile } from './user-files';
 
 /** Returns whether commits of the checkout can get to a git host other than Vostrel Git. */
-export type IsSent = (checkout: string) => Promise<boolean>;
+export type CanReachExternalHost = (checkout: string) => Promise<boolean>;
 
 type OwnFiles = ReadonlyMap<string, UserFile>;
 
 /** Returns the key for storing “Leave out”. For a committed file, it changes if the user edits the file again. */
 const getLeftOutKey = ({ isAdded, origin }: UserFile): string =>
-  isAdded ? parseOrigin(origin)[0] : origin;
+  isAdded ? parseFileOrigin(origin)[0] : origin;
 
 /**
  * Finds the user's own files that the next commit would contain, without those that the user has agreed to include.
  * Returns the files to ask about, and those that the user has decided to leave out of all chats.
  */
-async function findUnsettled(checkout: string, isSent: IsSent, staged?: readonly string[]) {
+async function findUnsettled(
+  checkout: string,
+  isSent: CanReachExternalHost,
+  staged?: readonly string[],
+) {
   const none: OwnFiles = new Map();
   const nothing = { asked: none, leftOut: none };
   const own = await findUserFiles(checkout);
@@ -44,7 +52,7 @@ async function findUnsettled(checkout: string, isSent: IsSent, staged?: readonly
     !agreed.has(origin) && !secrets.has(decodeGitPath(name));
   const open = await filterFiles(own, isOpen);
   if (open.size === 0) return nothing;
-  const keys = await readLeftOutFiles(checkout);
+  const keys = await readFilesLeftOutOfAllChats(checkout);
   const isOnHost = await createPushedFileCheck(checkout);
   const isLeftOut = (_: string, file: UserFile) =>
     !file.isReworked && keys.has(getLeftOutKey(file));
@@ -67,7 +75,11 @@ async function findUnsettled(checkout: string, isSent: IsSent, staged?: readonly
 }
 
 /** Finds the user's own files that may only be committed if the user agrees. */
-export async function findFilesToAskAbout(checkout: string, isSent: IsSent, staged?: string[]) {
+export async function findUserFilesNeedingConsent(
+  checkout: string,
+  isSent: CanReachExternalHost,
+  staged?: string[],
+) {
   const { asked } = await findUnsettled(checkout, isSent, staged);
   return new Map(Array.from(asked, ([name, file]) => [decodeGitPath(name), file]));
 }
@@ -83,9 +95,9 @@ function formatNames(allNames: readonly string[], maximum = MAX_NAMED_COMMITS): 
 async function leaveOut(checkout: string, always: OwnFiles, others: OwnFiles = new Map()) {
   const files = new Map([...always, ...others]);
   if (files.size === 0) return null;
-  const kept = await removeUserFiles(checkout, files);
-  const originalNames = Array.from(files.values(), ({ origin }) => parseOrigin(origin)[0]);
-  await markFilesAsLeftOut(checkout, originalNames);
+  const kept = await undoUserChanges(checkout, files);
+  const originalNames = Array.from(files.values(), ({ origin }) => parseFileOrigin(origin)[0]);
+  await markFilesAsLeftOutOfChat(checkout, originalNames);
   const sentences = kept.map(({ names, commit, isInSubmodule, isStaged }) => {
     const [first = ''] = names.map(decodeGitPath);
     const id = commit.slice(0, 10);
@@ -97,16 +109,20 @@ async function leaveOut(checkout: string, always: OwnFiles, others: OwnFiles = n
 }
 
 /** Lists the files that the next commit leaves out, because the user has decided so for all chats. */
-export const listLeftOutFiles = async (checkout: string, isSent: IsSent) =>
+export const listFilesLeftOutOfCommit = async (checkout: string, isSent: CanReachExternalHost) =>
   new Set([...(await findUnsettled(checkout, isSent)).leftOut.keys()].map(decodeGitPath));
 
 /** Removes the files that the user leaves out of all chats from a worktree. Returns a message for the user, or null. */
-export async function removeLeftOutFiles(checkout: string, isSent: IsSent, staged?: string[]) {
+export async function removeLeftOutFilesFromWorktree(
+  checkout: string,
+  isSent: CanReachExternalHost,
+  staged?: string[],
+) {
   return leaveOut(checkout, (await findUnsettled(checkout, isSent, staged)).leftOut);
 }
 
 interface ConsentOptions {
-  isSent: IsSent;
+  isSent: CanReachExternalHost;
   /** The files to commit, if not all changes are committed. */
   staged?: readonly string[];
   /** Whether the user has agreed to push the commits that the last question named. */
@@ -119,12 +135,12 @@ interface ConsentOptions {
 async function saveAnswer(checkout: string, files: readonly UserFile[], takesAlong: boolean) {
   if (files.length === 0) return;
   const origins = files.map(({ origin }) => origin);
-  if (takesAlong) await approveFiles(checkout, origins);
+  if (takesAlong) await approveFilesForCommits(checkout, origins);
   const keys = new Set(files.map(getLeftOutKey));
-  const leftOutKeys = await readLeftOutFiles(checkout);
+  const leftOutKeys = await readFilesLeftOutOfAllChats(checkout);
   const otherKeys = [...leftOutKeys].filter((key) => !keys.has(key));
   if (takesAlong && otherKeys.length === leftOutKeys.size) return;
-  await writeLeftOutFiles(checkout, takesAlong ? otherKeys : [...otherKeys, ...keys]);
+  await writeFilesLeftOutOfAllChats(checkout, takesAlong ? otherKeys : [...otherKeys, ...keys]);
 }
 
 /**
@@ -152,8 +168,10 @@ export async function prepareUserFilesForCommit(
 }
 
 /** Creates the result of a git action that can't start before the user has answered the question. */
-export function createOwnFilesFailure(question: OwnFilesQuestion): IpcFailure & OwnFilesQuestion {
-  const error = `${describeOwnFiles(question)} First choose whether to include them.`;
+export function createUserFilesConsentFailure(
+  question: OwnFilesQuestion,
+): IpcFailure & OwnFilesQuestion {
+  const error = `${describeUserFiles(question)} First choose whether to include them.`;
   return { ...createIpcFailure(error, 'OWN_FILES'), ...question };
 }
 
@@ -174,7 +192,11 @@ function describeCommit({ subject, files }: UserCommit): string {
 }
 
 /** Finds the user's own commits that need the user's consent to be pushed, and whether the user was already asked. */
-export async function findCommitsToAskAbout(checkout: string, isSent: IsSent, isPush = false) {
+export async function findUserCommitsNeedingConsent(
+  checkout: string,
+  isSent: CanReachExternalHost,
+  isPush = false,
+) {
   const userCommits = await findUserCommits(checkout, isPush);
   const agreed = await readApprovedFiles(checkout);
   const hasFiles = userCommits.commits.some(({ files }) => files);
@@ -217,7 +239,7 @@ export async function checkUserCommitsBeforePush(
   checkout: string,
   { isSent, sendsOwnCommits, isPush }: ConsentOptions,
 ): Promise<IpcFailure | null> {
-  const userCommits = await findCommitsToAskAbout(checkout, isSent, isPush);
+  const userCommits = await findUserCommitsNeedingConsent(checkout, isSent, isPush);
   const { branch, commits, isHostEmpty, otherRemote, wasAsked } = userCommits;
   const refusal = explainRemovedCommits(userCommits);
   if (refusal || commits.length === 0) return refusal;
@@ -259,7 +281,7 @@ export async function assertNoConsentNeeded(
   if (!isChatWorktree(checkout)) return;
   const { question } = await prepareUserFilesForCommit(checkout, undefined, extent);
   const refusal = question
-    ? createOwnFilesFailure(question)
+    ? createUserFilesConsentFailure(question)
     : isSending && (await checkUserCommitsBeforePush(checkout, extent));
   if (refusal) throw new Error(refusal.error);
 }

@@ -3,10 +3,15 @@ import { join } from 'node:path';
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { addLocalIgnoreRules } from '../../../../../../base/node/git';
 import { runGit } from '../../../../../../base/node/git/run-git-fixture';
-import { commitFile, makeFolder, makeRepository, setGitIdentity } from '../../project-fixture';
+import {
+  commitFile,
+  createTemporaryFolder,
+  makeRepository,
+  setGitIdentity,
+} from '../../project-fixture';
 import { copyCheckoutState } from '../worktrees/copy-checkout-state';
-import { readAllCarriedChanges } from './carried-files';
-import { removeUserFiles } from './remove-user-files';
+import { readCarriedChangeRecords } from './carried-files';
+import { undoUserChanges } from './remove-user-files';
 import { findUnchangedUserFiles, findUserFiles } from './user-files';
 
 let project: string;
@@ -16,12 +21,12 @@ const statusOf = (folder: string) => runGit(['status', '--porcelain', '-uall'], 
 const namesOf = async () => [...(await findUnchangedUserFiles(chat)).keys()].sort();
 /** Removes all of the user's own files from the chat. Returns what was kept, or null. */
 async function remove() {
-  const [kept = null] = await removeUserFiles(chat, await findUserFiles(chat));
+  const [kept = null] = await undoUserChanges(chat, await findUserFiles(chat));
   return kept;
 }
 
 beforeEach(async () => {
-  project = join(await makeFolder(onTestFinished), 'shop');
+  project = join(await createTemporaryFolder(onTestFinished), 'shop');
   await mkdir(project);
   await makeRepository(project);
   await setGitIdentity(project);
@@ -149,14 +154,14 @@ it('a committed file that the agent has moved isn’t the user’s own, even if 
 it('the user’s own files aren’t removed from a chat if the agent has changed one in the meantime', async () => {
   const own = await findUnchangedUserFiles(chat);
   await write(chat, 'notes/mine.md', 'by the agent');
-  await expect(removeUserFiles(chat, own)).rejects.toThrow('changed in the meantime');
+  await expect(undoUserChanges(chat, own)).rejects.toThrow('changed in the meantime');
   expect(await readFile(join(chat, 'notes/mine.md'), 'utf8')).toBe('by the agent');
   expect(await namesOf()).toEqual(['begun.ts', 'gone.ts', 'page.ts']);
 });
 
 it('records of earlier Vostrel versions are still read, and their copies of the user’s files deleted', async () => {
   const notes = join(project, '.git/vostrel-chats/chat');
-  const { versions } = await readAllCarriedChanges(chat);
+  const { versions } = await readCarriedChangeRecords(chat);
   const former = join(project, '.git/worktrees/chat/carried-changes');
   await writeFile(former, JSON.stringify([...versions]));
   for (const name of ['carried-changes', 'carried-lines']) await rm(join(notes, name));

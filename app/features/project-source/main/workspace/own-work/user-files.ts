@@ -15,15 +15,15 @@ import { isSubmodule } from '../worktrees/reset-submodule';
 import { WORKTREE_BRANCH_PREFIX } from '../worktrees/worktree-names';
 import {
   type CarriedChanges,
-  readAllCarriedChanges,
   readApprovedFiles,
-  readCarriedLines,
+  readCarriedChangeRecords,
+  readCarriedLineDigests,
 } from './carried-files';
 import { digestChangedLines, findContentsWithKnownLines } from './changed-lines';
 import { type ReflogEntry, readChatReflogs, readChatStartCommit } from './chat-records';
 import { findGitHost, getRemoteRefs } from './git-host';
 
-type MadeCommit = Pick<ReflogEntry, 'id' | 'author'>;
+type CommitWithAuthor = Pick<ReflogEntry, 'id' | 'author'>;
 
 /** A changed file in a chat's worktree, or in one of its commits. */
 type ChatFile = Pick<CommitChange, 'name' | 'version' | 'isNew'> &
@@ -31,7 +31,7 @@ type ChatFile = Pick<CommitChange, 'name' | 'version' | 'isNew'> &
 
 /** A chat's changed file that contains the user's own changes from the project folder. */
 export interface UserFile extends ChatFile {
-  /** The file's name and version when the chat began. `parseOrigin` separates them. */
+  /** The file's name and version when the chat began. `parseFileOrigin` separates them. */
   origin: string;
   /** Whether the user had never committed the file when the chat began. */
   isAdded: boolean;
@@ -102,7 +102,7 @@ function* selectOwnFiles(
     own.push({
       ...file,
       origin,
-      isAdded: added.has(parseOrigin(origin)[0]),
+      isAdded: added.has(parseFileOrigin(origin)[0]),
       isReworked: origin !== current && !isEdit,
       renamed: renamed.get(origin),
     });
@@ -116,7 +116,7 @@ function* selectOwnFiles(
  */
 async function findFilesOfOtherChats(
   worktree: string,
-  commits: readonly MadeCommit[],
+  commits: readonly CommitWithAuthor[],
   made: readonly ReflogEntry[],
 ): Promise<UserFile[]> {
   const authors = new Set(commits.map(({ author }) => author));
@@ -167,7 +167,7 @@ async function findOwn(
   commits?: readonly string[],
   recordOwner = worktree,
 ): Promise<UserFile[]> {
-  const carried = await readAllCarriedChanges(recordOwner, worktree);
+  const carried = await readCarriedChangeRecords(recordOwner, worktree);
   const { versions, added } = carried;
   const undoneChanges = recordOwner === worktree ? await listUndoneChanges(worktree) : [];
   if (versions.size + undoneChanges.length === 0) return [];
@@ -185,7 +185,7 @@ async function findOwn(
   const names = [...new Set(files.filter(isEdited).map(({ name }) => name))];
   const undone = [...new Set(undoneChanges.flatMap(({ commit = [] }) => commit))];
   const undoneLines = await digestChangedLines({ worktree, names, commits: undone });
-  const ownLines = new Set([...(await readCarriedLines(recordOwner)), ...undoneLines]);
+  const ownLines = new Set([...(await readCarriedLineDigests(recordOwner)), ...undoneLines]);
   const ownContents = await findContentsWithKnownLines(ownLines, { worktree, names, commits });
   return runWithoutBlocking(selectOwnFiles(files, carried, committed, undoneChanges, ownContents));
 }
@@ -230,23 +230,23 @@ export async function listStagedFiles(worktree: string): Promise<string[]> {
   return entries.flatMap((entry) => (entry.startsWith(' ') ? [] : decodeGitPath(entry.slice(3))));
 }
 
-/** Finds the user's own files in a chat's commits. `made` are the reflog entries of commits that chats have made. */
+/** Finds the user's own files in a chat's commits. `chatReflogEntries` are the reflog entries of commits that chats have made. */
 export async function findUserFilesInCommits(
   worktree: string,
-  commits: readonly MadeCommit[],
-  made: readonly ReflogEntry[],
+  commits: readonly CommitWithAuthor[],
+  chatReflogEntries: readonly ReflogEntry[],
 ): Promise<ReadonlyMap<string, readonly UserFile[]>> {
   const found = new Map(commits.map(({ id }): [string, UserFile[]] => [id, []]));
   const ids = [...found.keys()];
   if (ids.length === 0) return found;
   const own = await findOwn(worktree, () => listCommitChanges(worktree, ids), ids);
-  const ofOthers = await findFilesOfOtherChats(worktree, commits, made);
+  const ofOthers = await findFilesOfOtherChats(worktree, commits, chatReflogEntries);
   for (const file of [...own, ...ofOthers]) found.get(file.commit ?? '')?.push(file);
   return found;
 }
 
 /** Separates the name and the version in the `origin` of a file. */
-export function parseOrigin(origin: string): [name: string, version: string] {
+export function parseFileOrigin(origin: string): [name: string, version: string] {
   const end = origin.lastIndexOf('\n');
   return [origin.slice(0, end), origin.slice(end + 1)];
 }
@@ -290,6 +290,6 @@ export async function createPushedFileCheck(worktree: string) {
     // If a newer version of a new file was pushed, a commit of the older version would conflict with it.
     const isOutdated = isAdded && !isReworked && (newest.get(name) ?? version) !== version;
     if (isOutdated && !isCommitted) return false;
-    return keys.has(getKey(name, version)) || keys.has(getKey(...parseOrigin(origin)));
+    return keys.has(getKey(name, version)) || keys.has(getKey(...parseFileOrigin(origin)));
   };
 }

@@ -10,7 +10,7 @@ export interface ConversationBinding {
   /** Reads the conversation from the cloud service. Throws if the service doesn't respond. */
   readBack: () => Promise<ConversationRecord>;
   /** Called if it can't be determined whether the conversation uses the new worktree. The worktree is then kept. */
-  leave?: (creation: WorktreeCreation) => Promise<void>;
+  onUnconfirmed?: (creation: WorktreeCreation) => Promise<void>;
 }
 
 export interface BoundWorktree {
@@ -24,7 +24,7 @@ export interface BoundWorktree {
  */
 export async function assignWorktreeToConversation(
   creation: WorktreeCreation,
-  { persist, readBack, leave }: ConversationBinding,
+  { persist, readBack, onUnconfirmed }: ConversationBinding,
 ): Promise<BoundWorktree> {
   const { context, rollback } = creation;
   const isBound = (conversation: ConversationRecord) =>
@@ -39,7 +39,7 @@ export async function assignWorktreeToConversation(
   }
   try {
     const conversation = await readBack().catch(async (error) => {
-      await leave?.(creation);
+      await onUnconfirmed?.(creation);
       throw error;
     });
     if (isBound(conversation)) return { context, conversation };

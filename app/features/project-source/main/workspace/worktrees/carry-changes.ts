@@ -78,7 +78,7 @@ let runningCheckouts = 0;
  * Runs an operation that checks out files. If several of these operations run at the same time, each of them uses fewer
  * processor cores.
  */
-export async function runWithSharedCores<Result>(
+export async function runCheckoutWithLimitedCores<Result>(
   operation: () => Promise<Result>,
 ): Promise<Result> {
   runningCheckouts += 1;

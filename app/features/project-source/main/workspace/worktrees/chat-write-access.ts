@@ -8,7 +8,7 @@ import { WORKTREE_BRANCH_PREFIX } from './worktree-names';
  * user may have uncommitted changes or switch branches. In its own worktree, it may use any branch except the default
  * one.
  */
-export async function mayChatChangeFiles({ path, branch }: Checkout): Promise<boolean> {
+export async function isChatAllowedToChangeFiles({ path, branch }: Checkout): Promise<boolean> {
   if (!isChatWorktree(path)) return false;
   const isOwnBranch = branch === 'HEAD' || branch.startsWith(WORKTREE_BRANCH_PREFIX);
   return isOwnBranch || branch !== (await detectDefaultBranch(path));

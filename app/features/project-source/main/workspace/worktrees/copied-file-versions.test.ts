@@ -2,12 +2,17 @@ import { rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
 import { runGit } from '../../../../../../base/node/git/run-git-fixture';
-import { commitFile, makeFolder, makeRepository, setGitIdentity } from '../../project-fixture';
+import {
+  commitFile,
+  createTemporaryFolder,
+  makeRepository,
+  setGitIdentity,
+} from '../../project-fixture';
 import { readCopiedFileVersions } from './copied-file-versions';
 import { readUncommittedVersions } from './file-versions';
 
 it("the version of a copied file is returned only if the file doesn't change in the meantime", async () => {
-  const project = await makeFolder(onTestFinished);
+  const project = await createTemporaryFolder(onTestFinished);
   await makeRepository(project);
   await setGitIdentity(project);
   for (const name of ['begun.ts', 'gone.ts']) await commitFile(project, name, 'old');

@@ -39,7 +39,11 @@ import {
   validateRegisteredProject,
 } from '../validate-project';
 import { listWorktrees, resolveBranchStartPoint } from './branches';
-import { addSubmodulesToWorktree, checkOutFiles, runWithSharedCores } from './carry-changes';
+import {
+  addSubmodulesToWorktree,
+  checkOutFiles,
+  runCheckoutWithLimitedCores,
+} from './carry-changes';
 import { readCheckoutPaths } from './checkout';
 import { runPostCheckoutHook } from './checkout-hook';
 import {
@@ -481,7 +485,7 @@ export async function createOrRepairWorktree(
   };
   const rollback = () => undo(git, made, services);
   try {
-    const { base, repoRoot, hooks, head } = await runWithSharedCores(() =>
+    const { base, repoRoot, hooks, head } = await runCheckoutWithLimitedCores(() =>
       addWithFiles(folder, git, made, request, services),
     );
     const { path, branch } = made;

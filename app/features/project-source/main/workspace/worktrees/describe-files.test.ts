@@ -2,12 +2,12 @@ import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
 import { runGit } from '../../../../../../base/node/git/run-git-fixture';
-import { makeFolder, makeRepository, setGitIdentity } from '../../project-fixture';
+import { createTemporaryFolder, makeRepository, setGitIdentity } from '../../project-fixture';
 import { copyCheckoutState } from './copy-checkout-state';
-import { describeFilesForAgent } from './describe-files';
+import { createWorktreeNotesForAgent } from './describe-files';
 
 it("the notes for an agent name the user's uncommitted changes and the repositories that its worktree lacks", async () => {
-  const project = join(await makeFolder(onTestFinished), 'shop');
+  const project = join(await createTemporaryFolder(onTestFinished), 'shop');
   for (const path of ['', 'api', 'packages/web', 'node_modules/tool', 'parts', 'worktrees']) {
     const folder = join(project, path);
     await mkdir(folder, { recursive: true });
@@ -23,8 +23,8 @@ it("the notes for an agent name the user's uncommitted changes and the repositor
   await git('worktree', 'add', '-q', '--no-checkout', '-b', 'chat', chat);
   await copyCheckoutState(project, chat);
 
-  const told = await describeFilesForAgent(chat, project);
+  const told = await createWorktreeNotesForAgent(chat, project);
   expect(told).toMatch(/^The user's own uncommitted changes: todo\.txt\. /);
   expect(told).toContain('Not in this worktree: api, packages/web. ');
-  expect(await describeFilesForAgent(project, project)).toBe('');
+  expect(await createWorktreeNotesForAgent(project, project)).toBe('');
 });

@@ -18,7 +18,10 @@ function listNames(names: readonly string[]): string {
  * nested repositories are missing, and whether an old commit is checked out. Returns an empty string if there is
  * nothing special.
  */
-export async function describeFilesForAgent(worktree: string, project: string): Promise<string> {
+export async function createWorktreeNotesForAgent(
+  worktree: string,
+  project: string,
+): Promise<string> {
   if (!isChatWorktree(worktree)) return '';
   const notes: string[] = [];
   const carriedChanges = await readCarriedChanges(worktree);

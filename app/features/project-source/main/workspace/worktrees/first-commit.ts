@@ -2,7 +2,7 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { devNull, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { getCheckoutRoot, saveStagedFilesForRestaging } from '../../../../../../base/node/git';
-import { getMissingIdentityOptions } from '../../publishing/commit';
+import { getOptionsForMissingIdentity } from '../../publishing/commit';
 import { BASELINE_KEY, VOSTREL_IDENTITY } from '../../starters/starter-baseline';
 import { getGitOutput, runCheckpointGit } from '../checkpoints/checkpoint-git';
 import { stageProject } from '../checkpoints/stage-project';
@@ -27,7 +27,7 @@ export async function makeFirstCommit(project: string): Promise<void> {
   // The user's staged files may include some that the commit leaves out, such as a file with secrets.
   await restoreStagedFiles();
 
-  const identityOptions = await getMissingIdentityOptions(project, {
+  const identityOptions = await getOptionsForMissingIdentity(project, {
     resolveIdentity: async () => VOSTREL_IDENTITY,
   });
   const commit = await read(...(identityOptions ?? []), 'commit-tree', tree, '-m', 'First commit');

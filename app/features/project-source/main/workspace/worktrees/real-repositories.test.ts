@@ -5,7 +5,12 @@ import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { withoutGitHooks } from '../../../../../../base/node/git';
 import { runGit } from '../../../../../../base/node/git/run-git-fixture';
 import { removeFolderWithRetries } from '../../../../../../base/node/remove-folder-fixture';
-import { commitFile, makeFolder, makeRepository, setGitIdentity } from '../../project-fixture';
+import {
+  commitFile,
+  createTemporaryFolder,
+  makeRepository,
+  setGitIdentity,
+} from '../../project-fixture';
 import { findCheckout } from './checkout';
 import { createOrRepairWorktree } from './create-worktree';
 
@@ -15,7 +20,7 @@ const git = (...args: string[]) => runGit(args, project);
 
 beforeEach(async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
-  folder = await makeFolder(onTestFinished);
+  folder = await createTemporaryFolder(onTestFinished);
   project = join(folder, 'shop');
   await mkdir(project);
   await makeRepository(project);

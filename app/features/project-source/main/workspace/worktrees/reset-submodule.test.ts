@@ -2,9 +2,14 @@ import { mkdir, readdir, rename } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import { runGit } from '../../../../../../base/node/git/run-git-fixture';
-import { commitFile, makeFolder, makeRepository, setGitIdentity } from '../../project-fixture';
+import {
+  commitFile,
+  createTemporaryFolder,
+  makeRepository,
+  setGitIdentity,
+} from '../../project-fixture';
 import { describeUnavailableSubmodules } from '../../publishing/unavailable-submodules';
-import { removeUserFiles } from '../own-work/remove-user-files';
+import { undoUserChanges } from '../own-work/remove-user-files';
 import { findUserFiles } from '../own-work/user-files';
 import { copyCheckoutState } from './copy-checkout-state';
 
@@ -24,14 +29,14 @@ async function begin(): Promise<void> {
 async function remove(): Promise<void> {
   const own = await findUserFiles(chat);
   expect([...own.keys()]).toEqual(['lib']);
-  await removeUserFiles(chat, own);
+  await undoUserChanges(chat, own);
 }
 
 beforeEach(async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   vi.stubEnv('GIT_ALLOW_PROTOCOL', 'file');
   onTestFinished(() => void vi.unstubAllEnvs());
-  const folder = await makeFolder(onTestFinished);
+  const folder = await createTemporaryFolder(onTestFinished);
   [source, project] = [join(folder, 'library'), join(folder, 'shop')];
   chat = join(`${project}-vostrel-worktrees`, 'chat');
   for (const repository of [source, project]) {
@@ -117,7 +122,7 @@ it.each(['uncommitted', 'committed'])(
     if (kind === 'uncommitted') await runGit(['reset', '-q', 'HEAD^'], submodule);
     const own = await findUserFiles(chat);
     expect([...own.keys()].sort()).toEqual(['.gitmodules', 'new']);
-    const [kept] = await removeUserFiles(chat, own);
+    const [kept] = await undoUserChanges(chat, own);
     expect(await statusOf(chat)).toBe('');
     const show = ['show', `${kept?.commit}:work.ts`];
     expect(await runGit(show, join(project, 'new'))).toBe('By the agent');

@@ -23,13 +23,18 @@ import { removeFolderWithRetries } from '../../../../../../base/node/remove-fold
 import { createFakeShell } from '../../../../../shell/fake';
 import { PROJECT_SOURCE_IPC } from '../../../contract';
 import type { ConversationRecord } from '../../../contract/conversation-record';
-import { commitFile, makeFolder, makeRepository, setGitIdentity } from '../../project-fixture';
+import {
+  commitFile,
+  createTemporaryFolder,
+  makeRepository,
+  setGitIdentity,
+} from '../../project-fixture';
 import { ConversationFolders } from '../conversation-folders';
 import { buildLocalContext } from '../git-context';
 import { readCarriedChanges } from '../own-work/carried-files';
 import { listGitBranchesForProject } from './branches';
 import { createOrRepairWorktree, provisionOwnerHostedWorktree } from './create-worktree';
-import { describeFilesForAgent } from './describe-files';
+import { createWorktreeNotesForAgent } from './describe-files';
 import { setupGitContextIpc } from './git-context-channels';
 import type { MoveServices } from './move-conversation';
 import {
@@ -51,12 +56,12 @@ const write = (name: string, text = name) => writeFile(join(project, name), text
 
 beforeAll(async () => {
   vi.spyOn(console, 'info').mockImplementation(() => {});
-  tools = await makeFolder(afterAll);
+  tools = await createTemporaryFolder(afterAll);
   await installGitWrapperForThisProcess(tools);
 });
 
 beforeEach(async () => {
-  folder = await makeFolder(onTestFinished);
+  folder = await createTemporaryFolder(onTestFinished);
   project = join(folder, 'shop');
   await mkdir(project);
   await makeRepository(project);
@@ -279,7 +284,7 @@ describe('a conversation', () => {
       const request = { originalProjectPath: project, carryFrom: project, createBranch: true };
       const made = await createOrRepairWorktree(request, { ...services, tellUser });
       return made.success
-        ? describeFilesForAgent(made.context.resolvedProjectPath, project)
+        ? createWorktreeNotesForAgent(made.context.resolvedProjectPath, project)
         : made.error;
     };
     await git('bisect', 'start');
