@@ -29,7 +29,7 @@ afterEach(() => {
   for (const remove of uninstall.splice(0)) remove();
 });
 
-it('repositoryApplication returns null if there is no resolver', async () => {
+it('repositoryApplication returns null if no function for opening repository sessions is set', async () => {
   expect(await repositoryApplication('/shop')).toBeNull();
 });
 
@@ -77,7 +77,7 @@ describe('an operation that reads pull requests', () => {
   });
 });
 
-it('callers outside of host actions share one session, which they can’t close', async () => {
+it('outside of requests from the cloud service, all callers share a checkout’s repository session, and can’t close it', async () => {
   const session = sessionOf();
   const resolve = vi.fn(async () => session);
   install(resolve);
@@ -90,7 +90,7 @@ it('callers outside of host actions share one session, which they can’t close'
   expect(resolve).toHaveBeenCalledTimes(2);
 });
 
-it('removing a resolver that was already replaced keeps the sessions open', async () => {
+it('removing an outdated function for opening repository sessions doesn’t close the current sessions', async () => {
   const session = sessionOf();
   const removeOld = install(async () => null);
   install(async () => session);

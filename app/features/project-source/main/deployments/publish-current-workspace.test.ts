@@ -232,7 +232,7 @@ it('publishing changes nothing in the project folder if there is a conflict', as
   expect(await shop.git('worktree', 'list', '--porcelain')).not.toContain('merge-');
 });
 
-it('publishing fails before it commits, merges or pushes anything if there is no app', async () => {
+it('publishing fails before it commits, merges or pushes anything if the project contains no app to publish', async () => {
   const shop = await openProject();
   const library = JSON.stringify({ name: 'shop', scripts: { test: 'node --test' } });
   await writeFile(join(shop.folder, 'package.json'), library);
@@ -270,7 +270,7 @@ it('publishing fails before it commits, merges or pushes anything if there is no
   expect(await outlook(shop.chat)).toMatchObject({ isApp: false });
 });
 
-it("the preview of publishing lists the user's own files and commits", async () => {
+it('before publishing, the user sees which of their own files and commits would be included', async () => {
   const shop = await openProject();
   await shop.git('switch', '-qc', 'spike');
   await writeFile(join(shop.folder, 'cart.html'), 'Cart');
@@ -403,7 +403,7 @@ it("publishing merges into the project's main branch, whatever its name is", asy
   expect(await readFile(join(shop.folder, 'index.html'), 'utf8')).toBe('Two');
 });
 
-it('publishing is refused with a reason, for example if the folder is already being published', async () => {
+it("publishing fails with a specific error if it is already running, is canceled or can't use the folder", async () => {
   const shop = await openProject();
   const answers = await Promise.all([shop.publish(shop.folder), shop.publish(shop.folder)]);
   expect(answers.filter(({ success }) => success)).toHaveLength(1);

@@ -253,7 +253,7 @@ describe('a conversation that is about to change something', () => {
   }
   const worktrees = () => readdir(`${project}-vostrel-worktrees`).catch(() => []);
 
-  it('gets a worktree if it would work on the main branch, and stays there', async () => {
+  it('gets a worktree if it would work on the main branch, and then stays in that worktree', async () => {
     await write('mine.txt');
     const before = await git('status', '--porcelain');
     const { git: place } = await ensure();
@@ -463,7 +463,7 @@ describe('a conversation that is about to change something', () => {
     expect(await readdir(last.resolved_project_path)).toContain('more.txt');
   });
 
-  it("stays in its worktree if the project is renamed, and still knows the user's carried changes", async () => {
+  it('stays in its worktree if the project folder is renamed, and still knows which changes were copied from there', async () => {
     await write('mine.txt');
     const { git: place } = await ensure();
     const { resolved_project_path: path } = place;

@@ -163,7 +163,7 @@ describe('a chat', () => {
     expect(await readdir(folderOf(await ensure()))).toContain(`own-${count}.txt`);
   });
 
-  it("continues after a merge if only the user's carried changes are uncommitted", async () => {
+  it('continues after a merge if its only uncommitted changes are those copied from the project folder', async () => {
     const mine = join(project.work, 'mine.txt');
     await writeFile(mine, 'begun');
     ({ services, run } = hosted.begin());

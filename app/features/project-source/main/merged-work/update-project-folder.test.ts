@@ -199,7 +199,7 @@ it('updateProjectFolder tells the user how to restore an uncommitted file that i
   expect(await readFile(join(folder, 'a.txt'), 'utf8')).toBe('done');
 });
 
-it('updateProjectFolder keeps ignored files with secrets that the merged commit removes, unless their folder is a link now', async () => {
+it('updateProjectFolder keeps an ignored file with secrets if the merged commit deletes it, unless its folder becomes a link', async () => {
   await git('reset', '--quiet', '--hard', 'origin/main');
   await project.commit('old.key', 'not needed');
   const shared = join(project.folder, 'shared');

@@ -317,7 +317,7 @@ const REPOSITORIES: Record<string, Repository> = {
 describe.concurrent.each(Object.entries(REPOSITORIES))('a repository %s', (_name, repository) => {
   const methods = Object.entries(COMMIT_METHODS).filter(([road]) => road !== repository.except);
   it.each(methods)(
-    'is committed correctly by “%s”, or the user gets an explanation',
+    'gets a correct commit from “%s”, or the user gets an explanation',
     async (road, commit) => {
       const place = await openProject();
       await repository.prepare(place);

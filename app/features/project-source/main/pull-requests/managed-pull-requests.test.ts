@@ -321,7 +321,7 @@ describe('creating a pull request on Vostrel Git', () => {
     },
   );
 
-  it("lets Git LFS check only new files, and reports that the host doesn't support it", async () => {
+  it("fails if a new file uses Git LFS, which the host doesn't support, but not if only files pushed earlier use it", async () => {
     const hook = join(project.work, '.git/hooks/pre-push');
     const lines = [
       '#!/bin/sh',
@@ -410,7 +410,7 @@ describe('creating a pull request on Vostrel Git', () => {
     expect(await open({ allowCreateAfterClosed: true })).toMatchObject({ success: true });
   });
 
-  it('after a merged one keeps later changes of the base branch', async () => {
+  it("keeps changes made to the base branch since the branch's previous pull request was merged", async () => {
     const file = `${branch}.txt`;
     const lines = (...changed: string[]) => [...changed, 'a', 'b', 'c', 'last', ''].join('\n');
     const number = await propose(file, lines('first'));
@@ -459,7 +459,7 @@ describe('creating a pull request on Vostrel Git', () => {
     expect(pr(await open({ allowCreateAfterClosed: true })).headSha).toBe(own);
   });
 
-  it('after a merged one works even if its branch was deleted and only the git host has its commits', async () => {
+  it("works after the branch's previous pull request was merged, even if only the git host still has the merged commits", async () => {
     const file = `${branch}.txt`;
     await project.commit(file, 'first');
     const others = await git('commit-tree', 'HEAD^{tree}', '-p', 'HEAD', '-m', 'By somebody else');

@@ -69,7 +69,7 @@ it('after the account has lost a project, its folders are no longer trusted', as
   expect(cleanup.isRegistrationAllowed()).toBe(true);
 });
 
-it("a cleanup keeps new worktrees of other projects' chats trusted", async () => {
+it("after the account has lost a project, new worktrees of other projects' chats stay trusted", async () => {
   await makeRepository(kept);
   await registry.rememberWorktrees(kept);
   const [worktree, gone] = [`${kept}-new`, `${kept}-gone`];

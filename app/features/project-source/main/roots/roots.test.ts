@@ -77,7 +77,7 @@ describe('the registry of trusted folders', () => {
     expect([...registry.values()]).toEqual([]);
   });
 
-  it('removes folders without an active project, unless the location of an active one is unknown', async () => {
+  it('removes folders without an active project, but none while the location of an active project is unknown', async () => {
     const other = join(folder, 'other');
     await mkdir(other);
     await trust(project);
@@ -91,7 +91,7 @@ describe('the registry of trusted folders', () => {
     expect([...registry.values()]).toEqual([other]);
   });
 
-  it("removes an earlier version's line from the exclude file, and keeps all others", async () => {
+  it("removes the line that earlier Vostrel versions added to git's exclude file, and keeps all others", async () => {
     await makeRepository(project);
     const exclude = join(project, '.git/info/exclude');
     const lines = (...middle: string[]) =>

@@ -114,10 +114,10 @@ describe('a starter', () => {
   });
 });
 
-describe('the starter foundation', () => {
+describe('the user interface foundation for starters', () => {
   const install = () => installStarterFoundation(folder, 'nextjs', foundation);
 
-  it("replaces the starter's configuration, but no existing components", async () => {
+  it("replaces a starter's configuration, but isn't installed if the starter already has its components", async () => {
     await writeFile(join(folder, 'package.json'), '{}');
     await install();
     expect(JSON.parse(await read('package.json')).scripts.dev).toBe('next dev');

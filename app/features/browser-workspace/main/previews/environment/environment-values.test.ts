@@ -324,7 +324,7 @@ describe('a preview with environment values', () => {
     expect(previewRuntime.logsTail).toEqual([printed]);
   });
 
-  it('finds the values after its folder was renamed, even if it is configured only then', async () => {
+  it('finds the values after the project folder was renamed, even if the preview is first configured after that', async () => {
     await requestValues([KEY], '.env', 'chat', project);
     await submitAnswer({ KEY: 'hidden' });
     const renamed = join(folder, 'store');
@@ -337,7 +337,7 @@ describe('a preview with environment values', () => {
     expect(previewRuntime.logsTail).toEqual(['key KEY=[REDACTED]']);
   });
 
-  it('gets values with “$” unchanged, and values that were later edited in the file', async () => {
+  it('gets each value as the user has entered it, even with a “$”, or as it was later edited in the file', async () => {
     await requestValues([
       { name: 'PRICE', secret: false },
       { name: 'VITE_KEY', secret: false },

@@ -347,7 +347,7 @@ it('a preview reports the exit code if its running server ends', async () => {
   );
 });
 
-it('the output of a server is read completely, even if the server ends while this process is busy', async () => {
+it('the output of a server is read completely, even if the server ends while the main process is busy', async () => {
   const stand = (ms: number) => Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms);
   const read: string[] = [];
   const reader = { longestSecret: () => 0, onLines: (lines: string[]) => read.push(...lines) };

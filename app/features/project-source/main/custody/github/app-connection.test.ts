@@ -131,7 +131,7 @@ it.each([
   await expect(connected).rejects.toThrow('invalid GitHub approval request');
 });
 
-it('connecting by a web page waits for the authorization, and checks its address', async () => {
+it('connecting through a web page opens only GitHub’s own page, and waits until the user has authorized the App', async () => {
   const start = { authorization_url: PAGE, flow_id: FLOW };
   const complete = [{ pending: true }, { connected: true }];
   expect(await connect('web', { '/start': start, '/complete': complete })).toEqual(CONNECTED);

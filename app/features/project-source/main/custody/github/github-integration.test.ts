@@ -228,7 +228,7 @@ it('git commands can use gh without the key store and the cloud service', async 
   expect(await integration.status()).toMatchObject({ selected: 'cli' });
 });
 
-it('a damaged connection file is replaced, unless the App has to be connected again', async () => {
+it('a damaged connection file is replaced automatically, unless the user has to reconnect the GitHub App', async () => {
   const { integration, store } = open();
   await integration.syncSourceProvider();
   const file = store.filename(`${service.address}:${ann.id}`);
@@ -257,7 +257,7 @@ it('a damaged connection file is replaced, unless the App has to be connected ag
   expect(await again.connect()).toMatchObject({ selected: 'app' });
 });
 
-it('a running credential request succeeds after forget(), but not after clear()', async () => {
+it('a running credential request succeeds if the cache is emptied, but fails if the connection changes', async () => {
   const { integration, credentials } = open();
   await integration.connect();
   for (const [change, fails] of [

@@ -127,7 +127,7 @@ it('a credential is returned even if one for another repository is refused', asy
   expect(given).toMatchObject({ value: { token: 'ghu_a' } });
 });
 
-it('a credential needs a valid proof from the runtime, but a commit author does not', async () => {
+it("requesting a credential requires a valid proof from the agent runtime, but requesting the commit author doesn't", async () => {
   proofEnds = after(-1);
   const credentials = open();
   const shop = { repository: 'ada/shop' };

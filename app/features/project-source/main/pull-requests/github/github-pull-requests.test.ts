@@ -310,7 +310,7 @@ it("creating a pull request changes nothing if it can't succeed", async () => {
   });
 });
 
-it('creating a pull request updates the existing one with the same base if the branch has two', async () => {
+it('creating a pull request updates the open one with the same base, even if the branch has another with a different base', async () => {
   await change('new');
   const number = numberOf(await create());
   const [made] = github.pullRequests.slice(-1);

@@ -258,7 +258,7 @@ describe('prPromptContext', () => {
     }).toEqual({ count: undefined, scope: undefined, ...expected });
   });
 
-  it('returns a failure if the lookup failed, and null if there was none', () => {
+  it('returns a failure if the lookup failed, and null if no pull request was looked up', () => {
     expect(prPromptContext({ success: false, error: 'offline' }, seen)).toMatchObject({
       status: 'unavailable',
       failure: { code: 'pr_context_snapshot_failed', retryable: true },
