@@ -122,7 +122,7 @@ describe('environment values that an agent has requested', () => {
       expect(sentChanges.at(-1)).toEqual({ conversationId: 'chat', request: null }),
     );
 
-    // Simulates an application that has ended before the agent received the answer.
+    // Simulates a restart of the application before the agent has received the answer.
     start();
     const resumption = await service.previews.environment.getPendingEnvResumption('chat');
     expect(resumption).toMatchObject({ written: ['KEY', 'PORT'], skipped: ['MORE'] });
@@ -357,8 +357,8 @@ describe('a preview with environment values', () => {
     expect(state.previewRuntime.logsTail).toEqual(['pa$word1 mine a/b']);
     expect(JSON.stringify(state.previewConfig)).not.toContain('pa$word1');
 
-    // Next.js reads the environment in the same way as the files of its package, regardless of the folder in which it
-    // is started.
+    // Next.js also replaces "$" in environment variables that are in its package's environment files, regardless of the
+    // folder in which it is started. "$" is therefore escaped.
     mkdirSync(join(worktree, 'web'));
     writeFileSync(join(worktree, 'web/package.json'), '{ "dependencies": { "next": "16" } }');
     await requestValues([{ name: 'SALT', secret: false }], 'web/.env');
