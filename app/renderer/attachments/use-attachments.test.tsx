@@ -12,7 +12,7 @@ vi.mock('../services/realtime/catalog-channel', () => ({
 }));
 afterEach(async () => {
   cleanup();
-  // Waits until the account's drafts are removed, which happens shortly after the window is closed.
+  // Waits for the microtask that removes the account's drafts after the component was unmounted.
   await Promise.resolve();
   vi.restoreAllMocks();
   localStorage.clear();

@@ -89,7 +89,7 @@ it('offers to repeat a prompt only if no AI could read it', () => {
   expect(result.current?.action?.label).toBe('Send again');
   rerender([session(['a', 'b']), { anthropic: true }]);
   expect(result.current).toBeNull();
-  // This prompt was already answered by an AI, before the provider was disconnected.
+  // An AI answered this prompt before the provider was disconnected, so the hook must not offer to send it again.
   rerender([session(['c'], opus), {}]);
   rerender([session(['c'], opus), { anthropic: true }]);
   expect(result.current).toBeNull();
