@@ -117,7 +117,7 @@ it('after a restart, deletes the unsent uploads of pasted texts, but keeps those
   expect(deleted).toEqual(['att_2']);
 });
 
-it('deletes an uploaded file that the user has removed from a prompt, or tries again at the next sign-in', async () => {
+it('deletes an uploaded file that the user has removed from a prompt, and retries at the next sign-in if that fails', async () => {
   const { deleted, remove } = playStore();
   const files = openFiles();
   const upload = (name: string) => uploadTo(files, name);
