@@ -8,7 +8,7 @@ export interface AttachmentListing {
   records: readonly AttachmentRecord[];
 }
 
-/** Finds a file by its ID. Older messages refer to files by name, which several files may share. */
+/** Returns the files with this ID or name. Older messages refer to files by name, which several files may share. */
 export function findAttachments(
   records: readonly AttachmentRecord[],
   idOrName: string,

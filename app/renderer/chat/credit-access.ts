@@ -40,8 +40,7 @@ function withPaidModels(
 
   const modelCatalog = ownProviders.model_catalog.map((entry) => {
     if (isPaid(entry)) return { ...entry, available: true, unavailable_reason: null };
-    // Determines the availability of all other models one by one, because their provider may only be available for paid
-    // models.
+    // Credits don't pay for this model, so it is only available through the user's own providers.
     return { ...entry, available: isModelUsable(entry.model_selection, ownProviders, true) };
   });
   return {

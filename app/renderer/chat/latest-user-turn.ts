@@ -38,7 +38,10 @@ export const createPreparingTurn = (
 const withConversation = (turn: LatestUserTurn, { conversationId }: Chat): LatestUserTurn =>
   turn.conversationId === conversationId ? turn : { ...turn, conversationId };
 
-/** Returns the latest prompt to publish after the rows of the chat have changed. */
+/**
+ * Returns the chat's latest prompt after its rows have changed. The prompt is used for the chat's title and for the
+ * texts of pull requests.
+ */
 export function updateLatestTurn(
   previous: LatestUserTurn | null,
   chat: Chat,

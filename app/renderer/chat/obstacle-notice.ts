@@ -33,7 +33,8 @@ function createWakeButton({
 }
 
 /**
- * Functions that create the button for removing an obstacle. They return null if the button can't help at the moment.
+ * Functions that create the button with which the user can remove an obstacle to sending prompts, such as a paused
+ * agent. They return null if the button can't help at the moment.
  */
 const BUTTONS: Record<ObstacleAction, (means: ObstacleRemedies) => Button | null> = {
   wake: ({ place }) => (place.runtimeActions.includes('wake') ? createWakeButton(place) : null),

@@ -75,7 +75,8 @@ async function removeFromQueue(message: QueuedMessageView, inputs: RecallInputs)
   const { record, showError } = inputs;
   const wasInterrupted = record.read() !== null;
   if (wasInterrupted) {
-    // An earlier attempt may already have removed the message, or the message may have started running since then.
+    // Checks whether the message is still queued. An earlier attempt may have removed it, or it may have started
+    // running.
     const state = await inputs.getQueuedCommandState(message);
     if (state === 'canceled') return true;
     if (state === null) {

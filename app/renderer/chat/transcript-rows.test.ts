@@ -142,7 +142,7 @@ it('reports each finished command once, and says whether it ran while the chat w
   expect(take('processed', { 'at work': 'processed' })).toEqual([['at work', true]]);
 });
 
-it('shows that newer messages are loading only if no answer is visibly growing', () => {
+it('shows a loading indicator for newer messages during a turn, unless an answer is visibly growing', () => {
   const facts = {
     rows: [prompt('p')],
     stoppableCommandId: 'turn',

@@ -4,7 +4,10 @@ import { useLatest } from '../kit/use-latest';
 
 /** The space above and below the controls, in pixels. */
 const DOCK_MARGIN = 32;
-/** Matches parts of the controls that may cover the transcript. Their height is subtracted from `offset`. */
+/**
+ * Matches parts of the controls that may cover the transcript, such as an open list. `--chat-controls-offset` doesn't
+ * include their height.
+ */
 const OVERLAY = '[data-overlay-extent]';
 
 export function calculateOverlayOffsets(controlsHeight: number, overlayHeights: readonly number[]) {
@@ -117,7 +120,7 @@ export function useChatOverlayOffsets(
     return () => {
       mutations.disconnect();
       stopObserving();
-      // Releases the corner one frame later, because another chat may reserve it. Otherwise, notifications would jump.
+      // Resets the offset in the next frame. By then, another chat may have set its own, so that toasts don't jump.
       requestAnimationFrame(() => setToastOffset(element, 0));
     };
   }, [controls, conversation, getIsWorking]);

@@ -20,8 +20,8 @@ export function useRestoreRemovedPromptsOffer(
     for (const id of waiting.split(' ')) if (id && !queuedPrompts.has(id)) queuedPrompts.add(id);
   }, [waiting]);
 
-  // `canceledBy` is missing if the prompt was removed because the chat has moved to another host. `queuedPrompts` may
-  // also contain prompts of other people who use this computer.
+  // Finds the user's prompts that someone else has removed. `canceledBy` is missing if the chat has moved to another
+  // host. The author is checked because `queuedPrompts` may contain prompts of other people who use this computer.
   const canceled = [...commandsById.values()]
     .filter(
       ({ command, state, executionSequence, canceledBy }) =>

@@ -18,8 +18,8 @@ interface SeparateDrafts {
 }
 
 /**
- * Stores what the user writes in separate drafts while the first prompt of a new chat creates the conversation. The
- * drafts then move to the conversation, even if the user has opened another chat.
+ * While the first prompt of a new chat creates the conversation, stores further input in separate drafts. Afterwards,
+ * the drafts move to the conversation, even if another chat is open.
  */
 export function useSeparateDraftsForNewChat(activeConversationIdRef: RefObject<string | null>) {
   const texts = useAccountDraft(DraftStore);

@@ -13,7 +13,7 @@ import type { ContextUsage } from './settings/context-usage';
 
 export interface FilesSelectedOptions {
   deferUpload?: boolean;
-  /** The file in the selection that was created from a long pasted text. */
+  /** The one of the selected files that was created from a long pasted text. */
   pastedTextFile?: File;
 }
 

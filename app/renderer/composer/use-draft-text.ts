@@ -58,8 +58,8 @@ export function useDraftText(
     const before = known.getSnapshot();
     if (initialDraft === before) return;
     const since = access.read();
-    // The page has added a text to the draft, but doesn't know yet what was typed last. If the new draft ends with the
-    // text that was last reported, only the part before it is new.
+    // If the new draft ends with the previous one, the page has only added text before it. This addition is inserted
+    // before what the user has typed in the meantime.
     const isJoined = before.trim() !== '' && initialDraft.endsWith(before);
     const added = isJoined ? initialDraft.slice(0, -before.length).trimEnd() : initialDraft;
     if (since !== before && added.trim()) access.write(`${added}\n\n${since}`);

@@ -23,7 +23,7 @@ it.each([
   [{ draft: '', sent: ['Bake a cake', 'Bake a pie'], left: 'and a bread' }],
   [{ draft: 'Begun', sent: [], left: 'Begun\n\nBake a cake\n\nBake a pie\n\nand a bread' }],
 ])(
-  'sends prompts that were typed while the chat page was loading, or adds them to its draft: %o',
+  'if the loaded chat page has no draft, sends the prompts typed in the meantime, and otherwise adds them to the draft: %o',
   async (expected) => {
     const onSubmit = vi.fn(async () => {});
     const page = (session: string, until: Promise<void>) => (

@@ -72,7 +72,7 @@ it('keeps the project if its folder can’t be registered', async () => {
   expect(cloudApi.createConversation).not.toHaveBeenCalled();
 });
 
-it('makes agents ask before each change in a new project if the user wants that, but not in a project with chats', async () => {
+it('if the user wants agents to ask before each change, applies that to a new project, but not to one that already has chats', async () => {
   const options = { setupDevEnvironment: false, asksFirst: true };
   vi.mocked(cloudApi.createProject).mockResolvedValueOnce({
     ...project,

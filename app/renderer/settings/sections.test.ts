@@ -6,7 +6,7 @@ import {
   settingsSections,
 } from './sections';
 
-it('lists either billing or API keys, and no sections that don’t exist yet', () => {
+it('lists “Billing” or, if billing is disabled, “Bring your own AI”, but never a section without content', () => {
   const labels = (isBillingEnabled: boolean) =>
     getListedSections(isBillingEnabled).map(({ label }) => label);
   expect(labels(true)).toContain('Billing');

@@ -37,7 +37,8 @@ export interface BillingSummary {
   reserved_usd?: number;
   available_usd?: number;
   /**
-   * Whether the plan includes some usage without credits. It is only available while `included_usage_active` is true.
+   * Whether the plan includes usage that isn't charged to the credits. This usage is only available while
+   * `included_usage_active` is true.
    */
   included_usage_configured?: boolean;
   included_usage_active?: boolean;
@@ -49,7 +50,7 @@ export interface BillingSummary {
   top_up_pricing_version?: string | null;
   paid_until?: string | null;
   wallet_spend_mode?: 'automatic' | 'user_choice';
-  /** How often the window should request the remaining usage. */
+  /** How often the window should check how much usage is left. */
   usage_refresh?: {
     after_usage_debounce_ms: number;
     pending_interval_ms: number;

@@ -50,7 +50,7 @@ async function mayHaveContent(): Promise<boolean> {
     await Promise.all([checkProjects(), checkConversations()]);
     return false;
   } catch {
-    // The account has content, or the service can't be reached.
+    // The checks also reject if the service can't be reached. In this case, assumes that the account has content.
     return true;
   }
 }

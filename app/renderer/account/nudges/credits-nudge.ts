@@ -17,7 +17,9 @@ export interface CreditsNudgeState {
 const getStorageKey = (userId: string) => `vostrel.ai-credits-nudge.${userId}`;
 const getSessionKey = (userId: string) => `vostrel.ai-credits-nudge-snoozed.${userId}`;
 
-/** Returns the text that is stored for the current session only. It shows later that the session hasn't ended yet. */
+/**
+ * Returns the value to store in `sessionStorage`. If it is still there later, the application hasn't been restarted.
+ */
 function getSessionMark({ status, dismissals }: CreditsNudgeState): string | null {
   if (status === 'eligible') return 'eligible';
   return status === 'snoozed' ? String(dismissals) : null;

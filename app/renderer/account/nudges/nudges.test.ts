@@ -36,7 +36,7 @@ it('warns again after the usage was reset, but not if the known usage is outdate
   expect(includedUsageRemainingPercent(null)).toBeNull();
 });
 
-it('shows the suggestion again after each start until the user has closed it four times', () => {
+it('suggests connecting an AI provider after each start of the application until the user has closed the suggestion four times', () => {
   const restart = () => sessionStorage.clear();
   writeCreditsNudgeState('u', { status: 'eligible', dismissals: 0 });
   expect(readCreditsNudgeState('u')?.status).toBe('eligible');

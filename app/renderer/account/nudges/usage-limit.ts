@@ -2,7 +2,7 @@ import type { CreditWallet } from '../../services/cloud/credentials/credits';
 
 const WARNING_PERCENT = 90;
 
-/** A warning that little is left of the usage that the plan includes. */
+/** A warning that the usage included in the plan is almost used up. */
 export interface UsageLimitNotice {
   window: 'daily' | 'weekly';
   usedPercent: number;

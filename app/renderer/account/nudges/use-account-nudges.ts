@@ -123,7 +123,8 @@ export function useAccountNudges(inputs: AccountNudgesInputs): AccountNudges {
     },
     remainingUsagePercent: includedUsageRemainingPercent(credits.summary),
     isFreePlan,
-    // Whether the sidebar shows the suggestion. If the user has a project, the new chat shows it instead.
+    // Whether the sidebar suggests connecting an AI provider. Before the user's first conversation, the chat page does
+    // this instead if there is a project.
     showAiCreditsNudge:
       isWorkspaceEmpty !== null &&
       !isOnHostDesktop &&

@@ -11,7 +11,7 @@ import {
 
 const CONNECTION_METHODS = ['chatgpt', 'openrouter', 'api_key'];
 
-/** The state of the suggestion for each user, shared by all screens that show it. */
+/** For each user, the state of the suggestion to connect an AI provider. Shared by all screens that show it. */
 const states = createSnapshotStore<ReadonlyMap<string, CreditsNudgeState>>(new Map());
 
 /**
@@ -61,8 +61,7 @@ export function useProviderNudge(userId: string) {
   return {
     canAddAi,
     /**
-     * Whether to show the suggestion before the user's first conversation, because no AI is available for that
-     * conversation.
+     * Whether the user has no AI for their first conversation. The suggestion is then shown before this conversation.
      */
     isNeededFirst: canAddAi && !isUsageIncluded && !hasRun,
     isShown: canAddAi && state?.status === 'shown',

@@ -51,7 +51,7 @@ function UserPreferencesProvider({ children }: { children: ReactNode }) {
   );
 }
 
-/** Provides the preferences to its children. The key resets everything when another account signs in. */
+/** Provides the preferences to its children. The React key resets all state when another account signs in. */
 export function UserPreferencesScope({ children }: { children: ReactNode }) {
   const { user, status } = useAuth();
   return <UserPreferencesProvider key={user?.id ?? status}>{children}</UserPreferencesProvider>;

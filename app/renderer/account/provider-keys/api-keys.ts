@@ -6,7 +6,8 @@ import { createSnapshotStore } from '../../services/snapshot-store';
 import { type ApiKeysState, type KeyProvider, keyFields } from './key-rows';
 
 /**
- * The timeout for reloading the credentials after a key was saved. After a timeout, the form shows the change later.
+ * How long saving or removing a key waits until the credentials are reloaded. After that, the reload continues in the
+ * background.
  */
 const READ_TIMEOUT_MS = 3000;
 

@@ -53,7 +53,7 @@ it.each([
     true,
     'other',
   ],
-])('shows %s', (_, conversationId, fallBack, expected) => {
+])('selectPermissionPrompt returns %s', (_, conversationId, fallBack, expected) => {
   const prompts = [
     question('other', { conversationId: 'c2' }),
     question('loose'),
@@ -121,7 +121,7 @@ describe('the permission card', () => {
     expect(container.textContent).not.toContain('session');
   });
 
-  it('stacks the buttons if one of them has a long label, and shows a description if there is no command', () => {
+  it('shows a description and stacks the buttons for a request without a command and with a long button label', () => {
     const label = 'Allow all commands in this project';
     const reason = 'This change cannot be shown as text.';
     const said = { command: '', description: 'Edit', target: 'logo.png', reason };
@@ -172,7 +172,7 @@ it.each([
   { by: 'pointer', detail: 1 },
   { by: 'key', detail: 0 },
 ])(
-  'ignores a second press of the $by on the element that replaces the permission card',
+  'ignores the second press of a double press ($by) if another element has replaced the permission card',
   ({ detail }) => {
     vi.useFakeTimers();
     const reached = vi.fn();

@@ -101,7 +101,7 @@ it('adds each annotation with its screenshot, and deletes the screenshot once th
   expect(removeAttachment).toHaveBeenCalledWith('browser-a.jpg');
 });
 
-it('tracks the screenshot of an annotation that was restored together with a queued message', async () => {
+it('when an annotation of a restored message is removed, also removes its screenshot', async () => {
   const id = `att_${'0'.repeat(32)}`;
   const back = {
     kind: 'browser_annotation',

@@ -78,7 +78,7 @@ const createPill = (mark: BrowserAnnotationResult): BrowserAnnotationPill => ({
 export class AnnotationPicker {
   readonly phase = createSnapshotStore<AnnotationPhase>('idle');
   private run: PickRun | null = null;
-  /** The ID of the annotation to which each screenshot belongs, by the local ID of the screenshot's attachment. */
+  /** Maps the local ID of each screenshot's attachment to the ID of its annotation. */
   private readonly screenshots = new Map<string, string>();
 
   constructor(

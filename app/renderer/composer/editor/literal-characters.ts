@@ -79,7 +79,7 @@ export const unescapeLiteralCharacters = (markdown: string): string =>
 
 const HIDDEN = new RegExp(`${LITERAL_MARK}[\\\\\`*~[:]`, 'g');
 
-/** Replaces characters that are marked as plain text, so that the markdown parser doesn't interpret them. */
+/** Replaces characters that follow a `LITERAL_MARK`, so that the markdown parser treats them as plain text. */
 export const escapeMarkedLiteralCharacters = (markdown: string): string =>
   markdown.replace(HIDDEN, (mark) => standInFor(mark.slice(LITERAL_MARK.length)));
 

@@ -55,8 +55,8 @@ function getInlineContent({ content }: Slice): Slice {
 }
 
 /**
- * Whether a slice comes from the same types of nested blocks as those at the cursor, such as a part of a list that is
- * pasted into another list.
+ * Whether the slice was copied from the same kind of nested blocks as those at the cursor, for example from another
+ * list.
  */
 function hasSameParents({ content, openStart }: Slice, { $from }: Selection): boolean {
   let node = content.firstChild;
@@ -140,9 +140,9 @@ function createPastedSlice(
     const mustLoseBlocks = joinsLine && hasWholeBlocks(copiedContent);
     if (hasOnlyOuterBlocks && !mustLoseBlocks) return createMergingSlice(copiedContent.content);
   }
-  // Parses the markdown text, because the copied content may lack the markers of the list that it came from.
   const isAtBlockStart = selection.$from.parentOffset === 0 || isInListItem(selection);
   const mayBeginBlock = !joinsLine && (copiedContent !== null || isAtBlockStart);
+  // Parses the markdown text instead of using `copiedContent`, which may lack the markers of a copied list.
   return parseMarkdown(schema, mayBeginBlock ? text : escapeMarkdownLineStart(text));
 }
 

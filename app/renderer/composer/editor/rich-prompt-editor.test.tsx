@@ -11,7 +11,7 @@ function SlowComponent() {
   return null;
 }
 
-it('shows its text even if the window is busy while the editor is being mounted', () => {
+it('shows the draft even if the window is busy while the editor is being mounted', () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   const failed = vi.fn();
   const page = document.body.appendChild(document.createElement('div'));

@@ -4,7 +4,7 @@ import { promptEditorExtensions } from '../editor/prompt-editor-extensions';
 import { createPromptMarkdownConverter } from '../editor/prompt-markdown';
 import { SuggestedPrompts } from './suggested-prompts';
 
-it('asks for details about a website before suggesting the prompt', () => {
+it('asks for details about the planned website before it suggests a prompt with these details', () => {
   const onSelect = vi.fn();
   const open = () =>
     render(<SuggestedPrompts mode="new" scopeKey="shop:new-conversation" onSelect={onSelect} />);

@@ -15,8 +15,8 @@ export class SettingChoice<Value> {
   private choices = 0;
   private saving: Promise<unknown> = Promise.resolve();
   /**
-   * The last value that was saved while further choices were waiting. It replaces the `stored` value that these choices
-   * were given, which is outdated.
+   * The value that was saved last while other choices were waiting. These choices use it instead of their own `stored`
+   * value, which is outdated by then.
    */
   private saved: { value: Value } | null = null;
 

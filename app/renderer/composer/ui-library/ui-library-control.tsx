@@ -28,7 +28,7 @@ interface UiLibraryControlProps {
   busy: boolean;
 }
 
-/** Lets a project's owner choose another UI library than the default. */
+/** Lets a project's owner choose a UI library other than the default. */
 export function UiLibraryControl({ projectId, project, messages, busy }: UiLibraryControlProps) {
   const client = useQueryClient();
   const queryKey = ['foundation-policy', projectId];

@@ -116,8 +116,8 @@ export const getExecutionSequence = (record: ActorCommandRecord): number | null 
   record.execution_sequence ?? record.snapshot?.execution_sequence ?? null;
 
 /**
- * Returns the changes that end a request to steer or delete a queued prompt. Returns no changes as long as the prompt
- * is still queued, unless the actor has refused to steer it.
+ * Returns the changes that clear a finished request to steer or delete a queued prompt. The request is finished once
+ * the prompt has left the queue, or once the actor has refused to steer it.
  */
 function clearFinishedQueueMutation(
   current: ActorCommandEntry,

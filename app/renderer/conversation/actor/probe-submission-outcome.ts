@@ -40,14 +40,15 @@ async function readSubmissionOutcome(
     .getActorConversationProjection(conversationId, { ...scope, expectedRevision })
     .catch((error: unknown) => {
       if (!(error instanceof ChatApiError && error.status === 409)) throw error;
-      // Accepts any revision, because the revision changes constantly during a running turn.
+      // Requests fresh data without an expected revision, because the revision changes constantly during a running
+      // turn.
       const newest = { ...scope, requireFresh: true };
       return cloudApi.getActorConversationProjection(conversationId, newest);
     });
   return outcomeIn(projection, commandId);
 }
 
-/** Asks the service whether a prompt has arrived after its submission was interrupted. Never rejects. */
+/** After an interrupted submission, asks the service whether the prompt has arrived. Never rejects. */
 export const probeSubmissionOutcome = (
   conversationId: string,
   commandId: string,

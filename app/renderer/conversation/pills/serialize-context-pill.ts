@@ -25,7 +25,7 @@ const serializeAnnotation = (pill: BrowserAnnotationPill) => ({
   ...(pill.warning && { warning: pill.warning }),
 });
 
-/** Converts a context item to the form in which a command contains it for the agent. */
+/** Serializes a context item for the command that is sent to the agent. */
 export function serializeContextPill(pill: ContextPill) {
   switch (pill.kind) {
     case 'browser_annotation':

@@ -215,7 +215,7 @@ export async function fetchConversationMetadataQuery(
     const updateCount = (readQueryState()?.dataUpdateCount ?? 0) - (before?.dataUpdateCount ?? 0);
     // More than one update means that a title or a setting was changed during the request, which discards the response.
     const wasDiscarded = updateCount > 1;
-    // `fetchQuery` returns the response to a request that was already running, which may be outdated.
+    // If a request was already running, `fetchQuery` returns its response, which may be outdated.
     const mayBeOutdated = before?.fetchStatus === 'fetching';
     const isUsable = !wasDiscarded && !mayBeOutdated;
     if (isUsable || attempt === MAX_READS) return fetched;

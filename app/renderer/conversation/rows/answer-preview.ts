@@ -171,9 +171,8 @@ function openWithOtherAnswer(
   const isPromptWaiting = opening.commandIds.length > 0;
   const hasStreamedText = opening.texts.size > 0 || opening.wasReset;
   if (isPromptWaiting && hasStreamedText) {
-    // Hides the streamed text, which belongs to the running turn, and continues to wait for the answer to the user's
-    // prompt.
     if (!active) return state;
+    // Hides the text of the running turn, and continues to wait for the answer to the user's own prompt.
     return {
       ...state,
       heldBack: addId(heldBack, active.messageId),

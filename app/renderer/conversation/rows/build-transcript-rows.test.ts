@@ -139,7 +139,7 @@ describe('the rows of a transcript', () => {
     expect(shown(...events)).toEqual(expected);
   });
 
-  it('show steering prompts within the answer, or at its end until the turn has a block for them', () => {
+  it('show a prompt sent during a turn at its place in the answer, or at the end while that place is unknown', () => {
     const steered = (status: 'streaming' | 'completed', ...blocks: string[]) => {
       const units = blocks.map((content, order) => ({
         type: 'timeline_block' as const,
@@ -343,7 +343,7 @@ describe('the row of an answer', () => {
     expect(row).toMatchObject({ startedAt, completedAt: startedAt + 500 });
   });
 
-  it('names the model that Auto selected, even if a queued prompt has inherited it', () => {
+  it('names the model that “Auto” selected, also for queued prompts that reuse this model', () => {
     const model_selection = { provider: 'anthropic', model_id: 'opus' } as const;
     const chosen = { model_selection, routing_expected_funding_kind: 'wallet' };
     const at = (minute: number, metadata: ActorCommandMetadata) => ({

@@ -16,8 +16,8 @@ export const containsRowKey = (row: TranscriptRow, key: string): boolean =>
   row.rowId === key || listPromptsInRow(row).some(({ rowId }) => rowId === key);
 
 /**
- * Finds where an answer shows the prompts that were sent to the agent during its turn. Leaves out prompts without a
- * place in a finished answer, such as those of a repeated turn.
+ * Determines where an answer shows the prompts that were sent during its turn. Leaves out prompts for which a finished
+ * answer has no place, for example after the turn was repeated.
  */
 export function placeSteeringPrompts(
   { timelineBlocks, isStreaming }: AssistantTranscriptRow,

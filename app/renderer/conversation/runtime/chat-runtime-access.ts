@@ -22,7 +22,7 @@ export interface ChatRuntimeFacts
   turnActive: boolean;
 }
 
-/** Why the chat can't show the progress of its running turn. */
+/** Whether a problem prevents the chat from showing the progress of its running turn. */
 export interface ChatRuntimeAccess {
   turnHostUnavailable: boolean;
   turnConnectionInterrupted: boolean;

@@ -128,7 +128,7 @@ beforeEach(() => {
 });
 afterEach(() => vi.unstubAllGlobals());
 
-describe('a prompt that cannot be sent', () => {
+describe('a prompt that is about to be sent', () => {
   it.each<[string, Partial<SubmissionInputs>, string]>([
     [
       'a backup is running',
@@ -190,7 +190,7 @@ describe('a prompt that cannot be sent', () => {
     expect(screen).toMatchObject({ error: null, drafts: { 'scope-1': 'Hello' } });
   });
 
-  it('is stopped together with an edited prompt that is also waiting', async () => {
+  it('is stopped together with an edited prompt that also waits to be sent', async () => {
     const { operations, submit } = openPage({
       inputs: { beforeSend: () => new Promise(() => {}) },
     });
@@ -244,7 +244,7 @@ it('shows the first prompt of a new chat while its files are being uploaded', as
   expect(showPreparing.mock.lastCall?.[0][0]).toMatchObject(prompt);
 });
 
-it('removes the invisible marks for literal text before a prompt is sent', async () => {
+it('before a prompt is sent, removes the invisible characters that the editor uses to mark plain text', async () => {
   const { submit, screen } = openPage();
   const draft = escapeMarkdownLineStart('# 1 priority');
   expect(draft).not.toBe('# 1 priority');

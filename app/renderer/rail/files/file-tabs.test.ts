@@ -52,7 +52,7 @@ describe('creating a file tab', () => {
     ['guide.md#setup', undefined, 'guide.md', 'setup'],
     ['guide:12', 'top', 'guide:12', 'top'],
   ])(
-    'for the document link %s and the hash %s uses the path %s and the hash %s',
+    'from the document link %s with the hash %s results in the path %s with the hash %s',
     (link, given, path, hash) =>
       expect(createMarkdownTab('/p', link, given)).toMatchObject({ path, hash }),
   );

@@ -32,7 +32,7 @@ function open() {
   return { ...inputs, flow: publishing.flow };
 }
 
-it('nothing is published if the user declines the question or has opened another project', async () => {
+it('nothing is published if the user cancels the confirmation or opens another project in the meantime', async () => {
   const { flow, confirm, reveal, send } = open();
   confirm.mockResolvedValueOnce(false);
   await flow.publish();

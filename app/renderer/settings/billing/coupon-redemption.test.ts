@@ -73,7 +73,7 @@ it('uses a new request id only for another code, or after the service has reject
   expect(form.getSnapshot().success).toBe('Your daily and weekly usage has been reset.');
 });
 
-it('stops checking the status when the form is closed', async () => {
+it('stops checking whether the coupon was redeemed when the form is closed', async () => {
   answers = [PENDING, PENDING];
   const form = openForm();
   await form.redeem('one', 5000);

@@ -91,7 +91,7 @@ it.each([
     { isUsingFallback: true, error: 'Away' },
     'Could not load',
   ],
-])('disables all switches with %s', (_case, enabled, changes, words) => {
+])('disables all switches because of %s', (_case, enabled, changes, words) => {
   expect(states(show(enabled, changes))).toEqual(['locked', 'locked']);
   expect(screen.getByText(words, { exact: false })).toBeTruthy();
 });

@@ -68,9 +68,12 @@ describe('links', () => {
     ['app.py', 'src/app.py', false],
     ['a.b/c', 'https://a.b/c', true],
     ['a@b.c', 'mailto:a@b.c', false],
-  ])('recognizes whether the text %s only repeats the address %s: %s', (text, link, isBare) => {
-    expect(linkTextMatchesTarget(text, link)).toBe(isBare);
-  });
+  ])(
+    'with the text %s and the address %s only repeat the address in their text: %s',
+    (text, link, isBare) => {
+      expect(linkTextMatchesTarget(text, link)).toBe(isBare);
+    },
+  );
 
   it('contain the folder or repository in their label if another link has the same name', () => {
     const bare = (link: string) => `[${link}](${link})`;
