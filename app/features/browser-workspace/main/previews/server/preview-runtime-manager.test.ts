@@ -348,7 +348,7 @@ it('a preview reports the exit code if its running server ends', async () => {
 });
 
 it('the output of a server is read completely, even if the server ends while the main process is busy', async () => {
-  const stand = (ms: number) => Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms);
+  const blockFor = (ms: number) => Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms);
   const read: string[] = [];
   const reader = { longestSecret: () => 0, onLines: (lines: string[]) => read.push(...lines) };
   const script = ['-c', 'sleep 0.7; echo written'];
