@@ -15,7 +15,7 @@ import { createPrivateFileCheck } from './private-files';
 import { getPortsOfProcessTree } from './process-tree-ports';
 import { assertNotNextDevServer } from './refuse-next-dev';
 import { forwardRequest, forwardUpgrade, LOOPBACK_ADDRESS } from './request-forwarding';
-import { createPrivateFileLeakDetector } from './response-checks';
+import { findResponseCheck } from './response-checks';
 import { respondWithFile } from './static-pages';
 import type { OnOutput, StartCommand } from './version-commands';
 
@@ -102,17 +102,14 @@ async function startApp(script: string, built: ProjectFiles, options: SiteStart)
     await app.end();
     throw error;
   }
-  const checkFor = createPrivateFileLeakDetector(
-    folder,
-    createPrivateFileCheck(folder, built, script),
-  );
+  const privateFiles = createPrivateFileCheck(folder, built.has, script);
   return {
     otherPorts: async () =>
       (await getPortsOfProcessTree(app.pid)).filter((other) => other !== port),
     ended: app.ended,
     end: app.end,
     async answer(request, response) {
-      const check = await checkFor(request.url ?? '/');
+      const check = await findResponseCheck(request.url ?? '/', privateFiles);
       await forwardRequest({ port, pid: app.pid }, request, response, check);
     },
     upgrade: (request, socket, head) =>
@@ -140,9 +137,8 @@ export async function startVersion(options: SiteStart): Promise<Site> {
   if (!app) throw new Error(await explainHowToPublish(files));
   if ('script' in app) return startApp(app.script, built, options);
   const pages = join(options.folder, app.pages);
-  const privateFiles = createPrivateFileCheck(pages, {
-    has: (path) => built.has(join(app.pages, path)),
-  });
+  const isBuilt = (path: string) => built.has(join(app.pages, path));
+  const privateFiles = createPrivateFileCheck(pages, isBuilt);
   return {
     isStatic: true,
     answer: (request, response) => respondWithFile(pages, privateFiles, request, response),
