@@ -193,7 +193,15 @@ export function useComposer(props: ChatInputProps) {
     if (wantsFocus.current && mayFocus) field.current?.focus();
     if (awaited) take(awaited);
   }, [field, awaitedField, take]);
-  useLayoutEffect(() => awaitedField.onReturn(() => field.current?.focus()), [field, awaitedField]);
+  useLayoutEffect(
+    () =>
+      awaitedField.onReturn(() => {
+        const typed = awaitedField.read();
+        if (typed) take(typed);
+        field.current?.focus();
+      }),
+    [field, awaitedField, take],
+  );
   useEffect(() => {
     if (!wantsFocus.current || facts.isTextDisabled) return;
     const decide = (isWanted: boolean) => {

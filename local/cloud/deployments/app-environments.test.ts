@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, expect, it } from 'vitest';
 import { eventually } from '../../../tests/eventually';
@@ -181,11 +181,12 @@ it('changed environment variables apply after a successful deployment, and one o
 
   expect((await save(shop.id, 1, { MORE: 'x' })).status).toBe(422);
   expect((await save(shop.id, 1, { PORT: '1' }, 'PORT')).status).toBe(422);
-  const saved = await save(shop.id, 1, { WORDS: 'Bye', MORE: 'x' }, 'MORE').then(
+  const corrected = { GREETING_KEY: 'two', WORDS: 'Bye', MORE: 'x' };
+  const saved = await save(shop.id, 1, corrected, 'MORE').then(
     (answer) => answer.json() as Promise<{ deployment: Run }>,
   );
   await shop.until(saved.deployment, 'live');
-  expect(await seen()).toBe('one Bye 2');
+  expect(await seen()).toBe('two Bye 2');
   expect((await save(shop.id, 1, { WORDS: 'Late' })).status).toBe(409);
   expect(await inventory(shop.id)).toMatchObject({
     verified_version: 3,
@@ -243,6 +244,33 @@ it('after a value is added, the newest version is published again if it had fail
   expect(await seen()).toBe('Newer given');
 });
 
+it('saved values apply to the next version if the deployment that they started fails', async () => {
+  const shop = await open('Failed build');
+  const obstacle = join(shop.folder, '.git', 'obstacle');
+  const files = {
+    'package.json': JSON.stringify({
+      scripts: { build: `test ! -e ${obstacle}`, start: 'node server.js' },
+    }),
+    'server.js': `const { ADDED, MORE, PORT, HOST } = process.env;
+      require('node:http').createServer((request, response) =>
+        response.end(ADDED + ' ' + MORE)).listen(PORT, HOST);`,
+  };
+  const live = await shop.until(await shop.publish(shop.commit(files)), 'live');
+  writeFileSync(obstacle, '');
+  for (const name of ['ADDED', 'MORE']) {
+    const answer = await save(shop.id, 1, { [name]: 'kept' }, name);
+    const { deployment } = (await answer.json()) as { deployment: Run };
+    expect((await shop.until(deployment, 'failed')).failure_stage).toBe('building');
+  }
+  await shop.until(await shop.publish(shop.commit(files)), 'failed');
+  const url = String(live.cloud_run_uri);
+  expect((await requestLikeBrowser(url)).text).toBe('undefined undefined');
+
+  rmSync(obstacle);
+  await shop.until(await shop.publish(shop.commit(files)), 'live');
+  expect((await requestLikeBrowser(url)).text).toBe('kept kept');
+});
+
 it('values can be sent again if the response was lost', async () => {
   const shop = await open('Lost');
   const run = await shop.publish(shop.commit(createGreeter()));
@@ -268,8 +296,8 @@ it('values can be sent again if the response was lost', async () => {
   const letSaveGo = await held(join(other.folder, 'second'));
   const idOf = async (answer: Response) =>
     ((await answer.json()) as { deployment: Run }).deployment.id;
-  const first = await idOf(await save(shop.id, 1, { WORDS: 'Bye' }));
-  expect(await idOf(await save(shop.id, 1, { WORDS: 'Bye' }))).toBe(first);
+  const first = await idOf(await save(shop.id, 1, { MORE: 'x' }, 'MORE'));
+  expect(await idOf(await save(shop.id, 1, { MORE: 'x' }, 'MORE'))).toBe(first);
   expect((await save(shop.id, 1, { WORDS: 'Late' })).status).toBe(409);
   letSaveGo();
   await shop.until({ id: first }, 'live');

@@ -56,8 +56,12 @@ export function createAppEnvironmentManager(options: EnvironmentOptions) {
   const seal = (runId: string, values: AppValues) =>
     encryptText(key, runId, JSON.stringify(values));
 
-  function decryptValues(run: Deployment | null): AppValues {
-    const text = run?.environment && decryptText(key, run.id, run.environment);
+  /** Returns the values of a deployment. For a live version, they include changes that only apply to the next one. */
+  function decryptValues(
+    run: Deployment | null,
+    encryptedValues = run?.next_environment ?? run?.environment,
+  ): AppValues {
+    const text = run && encryptedValues && decryptText(key, run.id, encryptedValues);
     return text ? JSON.parse(text) : {};
   }
 
@@ -97,7 +101,7 @@ export function createAppEnvironmentManager(options: EnvironmentOptions) {
     const fallbacks = declared.flatMap(({ name, fallback }) =>
       fallback === null ? [] : [[name, atLiveAddress(fallback)]],
     );
-    const values = decryptValues(run);
+    const values = decryptValues(run, run.environment);
     const folder = dataFolderOf(run.project_id);
     await mkdir(folder, { recursive: true });
     return {
@@ -133,11 +137,17 @@ export function createAppEnvironmentManager(options: EnvironmentOptions) {
       return store.change(runId, { environment, awaited_names: null });
     },
 
-    /** Changes the values of a version that is offline. The next deployment begins with them. */
-    keep(offline: Deployment, given: AppValues): Deployment | null {
-      const environment = seal(offline.id, { ...decryptValues(offline), ...given });
-      const environment_version = known.highestVersion(offline.project_id) + 1;
-      return store.change(offline.id, { environment, environment_version });
+    /**
+     * Stores new values for the next deployment. The version that went live last doesn't get them, even if it is started
+     * again.
+     */
+    keep(lastLive: Deployment, given: AppValues): Deployment | null {
+      const next_environment = seal(lastLive.id, { ...decryptValues(lastLive), ...given });
+      // If the app is online, a new deployment follows, and gets the next version number.
+      const environment_version = lastLive.is_deployed
+        ? lastLive.environment_version
+        : known.highestVersion(lastLive.project_id) + 1;
+      return store.change(lastLive.id, { next_environment, environment_version });
     },
 
     /**
@@ -170,7 +180,8 @@ export function createAppEnvironmentManager(options: EnvironmentOptions) {
       }
 
       const highestVersion = known.highestVersion(run.project_id);
-      const hasNewValues = Object.keys(enteredValues).length > 0;
+      const hasNewValues =
+        Boolean(formerVersion?.next_environment) || Object.keys(enteredValues).length > 0;
       const canKeepVersion = formerVersion?.environment_version === highestVersion && !hasNewValues;
       const environment_version = canKeepVersion ? highestVersion : highestVersion + 1;
       const environment = seal(runId, values);

@@ -108,7 +108,8 @@ export function addEnvironmentRoutes(
     const givenNames = Object.keys(given);
     const existingNames = (await environments.describe(live)).map(({ name }) => name);
     const repeatedName = added.find((name) => existingNames.includes(name));
-    if (repeatedName)
+    // If the values are already saved, the client has repeated a request whose response was lost.
+    if (repeatedName && !environments.has(live, given))
       throw new CloudError(409, 'name_declared', `The app already has a variable ${repeatedName}.`);
 
     const knownNames = [...existingNames, ...added];
@@ -162,8 +163,9 @@ export function addEnvironmentRoutes(
         'The app’s environment variables have changed in the meantime. Check them, then save your values again.';
       throw new CloudError(409, 'environment_changed', text);
     }
+    // Stores the values even if the deployment fails, so that publishing again applies them.
+    environments.keep(live, given);
     if (!live.is_deployed) {
-      environments.keep(live, given);
       return c.json({ configured_names: Object.keys(given), deployment: null });
     }
     const version = versionToPublish(live, given);

@@ -69,4 +69,5 @@ export const MIGRATION_STEPS: string[] = [
    DROP TABLE deployment_addresses;
    ALTER TABLE given_addresses RENAME TO deployment_addresses;`,
   'ALTER TABLE deployment_addresses ADD COLUMN visited_at TEXT',
+  'ALTER TABLE deployments ADD COLUMN next_environment TEXT',
 ];

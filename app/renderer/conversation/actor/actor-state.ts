@@ -28,10 +28,7 @@ export interface ActorCommandEntry {
   /** Null until the actor has acknowledged the command. */
   actorSequence: number | null;
   executionSequence: number | null;
-  /**
-   * The execution sequence of the turn after which the transcript shows the prompt. Used until the actor has assigned
-   * the prompt a sequence of its own.
-   */
+  /** The execution sequence of the turn after which the transcript shows the prompt if it could not be sent. */
   transcriptAnchorSequence: number | null;
   state: ActorCommandState;
   userMessageId: string | null;

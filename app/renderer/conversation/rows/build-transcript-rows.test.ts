@@ -35,6 +35,13 @@ const sent = (id: string, retried?: string): ActorProjectionEvent => ({
   type: 'local_submitted',
   command: command(id, { metadata: retried ? { retry_of_command_id: retried } : {} }),
 });
+const confirmed = (id: string, actor_sequence: number): ActorProjectionEvent => {
+  const { snapshot: latest_snapshot, ...stored } = record(id, { actor_sequence });
+  return {
+    type: 'receipt_applied',
+    acceptance: { duplicate: false, stored: { ...stored, latest_snapshot } },
+  };
+};
 const failure = {
   code: 'runtime_unavailable',
   classification: 'transient_retryable',
@@ -61,6 +68,11 @@ describe('the rows of a transcript', () => {
       'are in the order of the turns, followed by prompts that were just sent',
       [projection(1, [turn('b', 2), turn('a', 1)]), sent('c'), sent('d')],
       ['a:user', 'a:answer', 'b:user', 'b:answer', 'c:user', 'c:answer', 'd:user', 'd:answer'],
+    ],
+    [
+      'keep quick prompts in order if only the first one has been confirmed',
+      [projection(1, [turn('a', 1)]), sent('b'), confirmed('b', 2), sent('c')],
+      ['a:user', 'a:answer', 'b:user', 'b:answer', 'c:user', 'c:answer'],
     ],
     [
       'show a prompt only once if it was sent three times',
