@@ -298,7 +298,7 @@ it("dismisses a question about a branch's commits when the commits change, and s
   const refusal = { success: false, error: 'Files of yours were committed.', code: 'OWN_COMMITS' };
   runGitAction.mockResolvedValueOnce(refusal);
   fireEvent.click(await screen.findByRole('button', { name: 'Commit and push' }));
-  await screen.findByRole('button', { name: 'Include them' });
+  await screen.findByRole('button', { name: 'Include these commits' });
   screen.getByRole('button', { name: 'Commit and push' });
   atCommit('first');
   screen.getByText(refusal.error);
