@@ -100,6 +100,7 @@ export interface ModelAccess {
   hasUsableModel: boolean;
 }
 
+/** Determines whether the selected model can be used and paid for, and whether any model can be used for chats. */
 export function getModelAccess(
   selection: ModelSelection,
   credits: CreditAccess,

@@ -56,14 +56,13 @@ export function useProviderNudge(userId: string) {
       CONNECTION_METHODS.includes(method),
     ) ?? false;
   const canAddAi = isAiMissing && isConnectionOffered;
+  // Until the plan is known, assumes that it includes usage, so that the suggestion doesn't appear by mistake.
   const isUsageIncluded = isPending || billing?.included_usage_configured === true;
-  const hasRun = state !== null && state.status !== 'eligible';
+  const hasStartedChat = state !== null && state.status !== 'eligible';
   return {
     canAddAi,
-    /**
-     * Whether the user has no AI for their first conversation. The suggestion is then shown before this conversation.
-     */
-    isNeededFirst: canAddAi && !isUsageIncluded && !hasRun,
+    /** Whether to show the suggestion before the user's first conversation, because there is no AI for it. */
+    isNeededFirst: canAddAi && !isUsageIncluded && !hasStartedChat,
     isShown: canAddAi && state?.status === 'shown',
     isHiddenInSidebar,
     state,

@@ -142,6 +142,7 @@ function applyProjection(
   if (kind === 'frame' && isNewer && (prev_revision ?? 0) > currentRevision) {
     return coalesceProjectionSync(state, { targetRevision: control.revision });
   }
+  // Without a revision number, only the commands are valid, not the control state.
   const hasControl = kind === 'checkpoint' || control.revision > 0;
   if (hasControl && control.revision < currentRevision) return state;
 
@@ -162,6 +163,7 @@ function applyCheckpoint(
   const { conversation_id: conversationId, kind, control, commands } = projection;
   if (kind === 'frame' || isOtherConversation(state, conversationId)) return state;
   const isCheckpoint = kind === 'checkpoint';
+  // A checkpoint resolves a conflict even if it is older than the current state.
   const resolvesConflict = isCheckpoint && state.degraded !== null;
   const isOutdated = control.revision < getCurrentRevision(state);
   if (isOutdated && !resolvesConflict) return state;
@@ -177,6 +179,10 @@ function applyCheckpoint(
   };
 }
 
+/**
+ * Adds a command that this window is sending. If the actor has already acknowledged it with other content, records a
+ * conflict.
+ */
 function addLocalCommand(
   state: ConversationActorState,
   command: ActorCommand,
@@ -227,6 +233,7 @@ function rejectSubmission(state: ConversationActorState, commandId: string) {
   return { ...state, commandsById };
 }
 
+/** Applies the actor's confirmation that it has received a command. */
 function applyReceipt(state: ConversationActorState, { stored }: CommandReceipt) {
   const { command, latest_snapshot, ...rest } = stored;
   if (isOtherConversation(state, command.conversation_id)) return state;

@@ -46,6 +46,10 @@ export function placeSteeringPrompts(
 
 const withSteering = new WeakMap<AssistantTranscriptRow, AssistantTranscriptRow>();
 
+/**
+ * Adds the prompts that were sent to the agent during its turn to the row of its answer. Returns the same object for
+ * the same prompts, so that the row isn't rendered again.
+ */
 export function addSteeringPrompts(
   row: AssistantTranscriptRow,
   steering: readonly SteeringPrompt[] = [],

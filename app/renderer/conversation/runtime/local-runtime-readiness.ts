@@ -31,6 +31,7 @@ export const REPORT_DELAY_AFTER_MS = 20_000;
 
 const INTERRUPTED = 'Connection interrupted. Reconnecting automatically.';
 
+/** Explains why the agent runtime isn't connected, and what the user can do about it. */
 export function localRuntimeDisconnectedMessage({
   phase,
   reasonCode,

@@ -76,6 +76,7 @@ export function registerPendingSubmission(
   ]);
 }
 
+/** Records the outcome of sending a prompt: accepted, failed, still unknown, or removed from the chat by the user. */
 export function settlePendingSubmission(
   client: QueryClient,
   conversationId: string,
