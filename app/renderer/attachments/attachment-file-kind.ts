@@ -11,7 +11,7 @@ interface Rule {
   name: RegExp;
 }
 
-/** The first matching rule applies. */
+/** Rules that recognize a file by its type or name. The first matching one applies. */
 const RULES: Rule[] = [
   {
     variant: 'video',

@@ -11,7 +11,7 @@ import {
 import { createSnapshotStore } from '../services/snapshot-store';
 
 interface SeparateDrafts {
-  /** The key of the separate drafts, which exist while the first prompt of a new chat is being sent. Null otherwise. */
+  /** The key of the separate drafts while the first prompt of a new chat is being sent. Null at all other times. */
   separateKey: string | null;
   /** The ID of the conversation that was created for the first prompt. Needed if the user has already left the chat. */
   createdConversationId: string | null;

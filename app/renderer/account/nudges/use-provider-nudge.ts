@@ -15,12 +15,12 @@ const CONNECTION_METHODS = ['chatgpt', 'openrouter', 'api_key'];
 const states = createSnapshotStore<ReadonlyMap<string, CreditsNudgeState>>(new Map());
 
 /**
- * The number of open chats for which the sidebar must hide the suggestion. Such a chat either shows the suggestion
- * itself or uses the AI of its host.
+ * The number of open chats that hide the suggestion in the sidebar, because they show it themselves or use the AI of
+ * their host.
  */
 const hidingChatCount = createSnapshotStore(0);
 
-/** Hides the suggestion in the sidebar while `isHidden` is true. */
+/** While `isHidden` is true, the sidebar doesn't suggest connecting an AI provider. */
 export function useHideProviderNudge(isHidden: boolean): void {
   useLayoutEffect(() => {
     if (!isHidden) return;

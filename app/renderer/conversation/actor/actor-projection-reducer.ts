@@ -84,7 +84,8 @@ const isOtherConversation = (state: ConversationActorState, conversationId: stri
   state.conversationId !== null && state.conversationId !== conversationId;
 
 /**
- * Removes the known commands if turns are missing between them and a checkpoint. Keeps prompts that haven't run yet.
+ * If turns are missing between the known commands and a checkpoint, removes the known commands, except for prompts that
+ * haven't run yet.
  */
 function trimHistoryGap(
   state: ConversationActorState,

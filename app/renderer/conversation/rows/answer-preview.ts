@@ -86,7 +86,10 @@ function collectText(opening: Opening, messageId: string, content: string): Open
   return { ...opening, texts: new Map(opening.texts).set(messageId, text) };
 }
 
-/** Shows the answer's new text, unless the answer was hidden and another one is being shown. */
+/**
+ * Replaces the streamed text of an answer. The new text has no gaps, so a hidden answer is shown again, unless another
+ * one is being shown.
+ */
 function replaceText(state: AnswerPreviewState, answer: AnswerText): AnswerPreviewState {
   const { preview, suppressed } = state;
   const wasSuppressed = isSame(suppressed, answer);
