@@ -35,7 +35,7 @@ export class ChosenFileContents {
         if (!isNeeded(id)) await folder.removeEntry(id);
       }
     } catch {
-      // Ignores the error, because the next call tries again.
+      // Ignores the error, because the next call removes the remaining files.
     }
   }
 

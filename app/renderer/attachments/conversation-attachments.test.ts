@@ -42,7 +42,7 @@ const readsOfList = () => service.lines().filter((line) => line.endsWith('/attac
 const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
 
 describe('the files of a conversation', () => {
-  it('include a new upload until it is missing from two later lists from the service', async () => {
+  it('include a new upload until the service has returned two later lists without it', async () => {
     const files = new ConversationAttachments('c');
     const stop = files.read();
     files.remember([sent]);

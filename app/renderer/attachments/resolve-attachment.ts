@@ -17,6 +17,7 @@ export function findAttachments(
   return byId ? [byId] : records.filter(({ filename }) => filename === idOrName);
 }
 
+/** Returns the file to which a message refers by ID or name, or the reason why it isn't available. */
 export function resolveAttachment(
   { state, records }: AttachmentListing,
   reference: string,

@@ -19,7 +19,7 @@ export interface CreditAccess {
   isBalanceConfirmed: boolean;
   /** The IDs of the models that the cloud service pays for. */
   paidModels: ReadonlySet<string>;
-  /** The models that the plan included when it was last read. Only filled while the credits can't be confirmed. */
+  /** While the credits can't be confirmed, the models that the plan included when it was last read. Otherwise empty. */
   formerlyIncluded: ReadonlySet<string>;
   /** All models that the user can use, whether through their own providers or paid by the cloud service. */
   providers: ProviderAvailability;
@@ -100,6 +100,7 @@ export interface ModelAccess {
   hasUsableModel: boolean;
 }
 
+/** Determines whether the selected model can be used and paid for, and whether any model can be used for chats. */
 export function getModelAccess(
   selection: ModelSelection,
   credits: CreditAccess,

@@ -50,9 +50,9 @@ export function updateLatestTurn(
 ): LatestUserTurn | null {
   const previousOfChat = ifSameChat(previous, chat);
   if (prompt === null) {
-    // A chat without a prompt doesn't replace the prompt of the previous chat.
+    // Keeps the prompt of the previous chat until this chat has one.
     if (!previousOfChat) return previous;
-    // While a prompt is being prepared, the rows don't contain it yet.
+    // The rows don't contain a prompt that is still being prepared, so its turn is kept.
     return isPreparing ? withConversation(previousOfChat, chat) : null;
   }
   const turn = getTitleAndText(prompt);

@@ -31,7 +31,7 @@ it.each([
   ['another provider has been connected', sol, { anthropic: true }, false, false],
   ['the user has selected the rehearsal model', rehearsal, { anthropic: true }, false, false],
 ])(
-  'if %s, determines whether an AI has read the last prompt and whether an AI is available now',
+  'if %s, determines whether an AI has read the last prompt and whether an AI could answer it now',
   (_case, selection, connected, unheard, heard) => {
     const facts = {
       selection,

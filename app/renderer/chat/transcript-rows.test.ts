@@ -80,7 +80,7 @@ it('inserts notices after the messages that they followed', () => {
   ]);
 });
 
-it('shows a change of the model after the prompts that were queued for the previous one', () => {
+it('shows the notice about a new model after the queued prompts that still use the previous model', () => {
   const before = [prompt('p'), answer('a')];
   const queue = ['next', 'withdrawn'].map((inputId) => ({ inputId }));
   const { result, rerender } = renderHook(

@@ -21,7 +21,7 @@ export function useFocusComposerAfterControlRemoval(
       // Ignores the composer, because it manages its own focus.
       focused.current = target.closest('.u-chat-input') ? null : target;
     },
-    // Forgets the element. It lost the focus without being removed, because browsers send no blur event for removed
+    // Forgets the element, because it lost the focus but wasn't removed. Browsers send no blur event for removed
     // elements.
     onBlur() {
       focused.current = null;

@@ -11,7 +11,7 @@ import {
 import { createSnapshotStore } from '../services/snapshot-store';
 
 interface SeparateDrafts {
-  /** The key of the separate drafts, which exist while the first prompt of a new chat is being sent. Null otherwise. */
+  /** The key of the separate drafts while the first prompt of a new chat is being sent. Null at all other times. */
   separateKey: string | null;
   /** The ID of the conversation that was created for the first prompt. Needed if the user has already left the chat. */
   createdConversationId: string | null;
@@ -30,12 +30,14 @@ export function useSeparateDraftsForNewChat(activeConversationIdRef: RefObject<s
   );
   const operations = useMemo(
     () => ({
+      /** Moves the drafts of a new chat to a separate key while its first prompt is being sent. */
       keepApart(scopeKey: string, commandId: string) {
         if (state.getSnapshot().separateKey) return;
         const separateKey = getDraftKeyWhileSending(scopeKey, commandId);
         for (const drafts of [texts, files, quotes]) drafts.move(scopeKey, separateKey);
         state.publish({ separateKey, createdConversationId: null });
       },
+      /** Moves the separate drafts to the new conversation, or back to the new chat if there is no conversation. */
       rejoin() {
         const { separateKey } = state.getSnapshot();
         if (!separateKey) return;

@@ -95,7 +95,7 @@ export const billingApi = {
       jsonRequest('POST', { lookup_key: lookupKey }),
     ),
   portal: () => read<HostedPage>('/billing/portal', toBillingError, { method: 'POST' }),
-  /** Can be repeated safely: requests with the same ID redeem the coupon only once. */
+  /** Redeems a coupon. Can be called again safely, because requests with the same ID redeem the coupon only once. */
   redeemCoupon: (code: string, requestId: string) =>
     read<CouponResult>(
       '/billing/coupons/redeem',

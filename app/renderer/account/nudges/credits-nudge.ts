@@ -18,7 +18,8 @@ const getStorageKey = (userId: string) => `vostrel.ai-credits-nudge.${userId}`;
 const getSessionKey = (userId: string) => `vostrel.ai-credits-nudge-snoozed.${userId}`;
 
 /**
- * Returns the value to store in `sessionStorage`. If it is still there later, the application hasn't been restarted.
+ * Returns a mark for `sessionStorage`, which is cleared when the application restarts. If it is missing later, the
+ * application has restarted.
  */
 function getSessionMark({ status, dismissals }: CreditsNudgeState): string | null {
   if (status === 'eligible') return 'eligible';

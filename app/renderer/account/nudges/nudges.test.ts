@@ -29,7 +29,7 @@ it.each([
   },
 );
 
-it('warns again after the usage was reset, but not if the known usage is outdated', () => {
+it('creates a new warning after each reset of the usage, but none from outdated data', () => {
   const notice = usageLimitNudge(usage(95, 0, { weekly_resets_at: 'soon' }));
   expect(notice).toMatchObject({ resetsAt: null, dismissalKey: 'weekly:soon' });
   expect(usageLimitNudge({ ...usage(95, 0), stale: true })).toBeNull();

@@ -123,8 +123,8 @@ export function useAccountNudges(inputs: AccountNudgesInputs): AccountNudges {
     },
     remainingUsagePercent: includedUsageRemainingPercent(credits.summary),
     isFreePlan,
-    // Whether the sidebar suggests connecting an AI provider. Before the user's first conversation, the chat page does
-    // this instead if there is a project.
+    // Whether the sidebar suggests connecting an AI provider. If the user has a project but no conversation yet, the
+    // chat page does this instead.
     showAiCreditsNudge:
       isWorkspaceEmpty !== null &&
       !isOnHostDesktop &&

@@ -127,7 +127,7 @@ it('keeps the current preferences if saving or refreshing them fails', async () 
 });
 
 it.each([true, false])(
-  'ignores the response to a refresh that was requested before a save (background refresh: %s)',
+  'ignores the response to a refresh if the preferences were saved in the meantime (background refresh: %s)',
   async (background) => {
     const old = later(answerOf('old'));
     answers = [() => answerOf('ship'), old.request, () => answerOf('new')];

@@ -6,8 +6,8 @@ import { createSnapshotStore } from '../../services/snapshot-store';
 import { type ApiKeysState, type KeyProvider, keyFields } from './key-rows';
 
 /**
- * How long saving or removing a key waits until the credentials are reloaded. After that, the reload continues in the
- * background.
+ * After a key was saved or removed, the form waits at most this long until the credentials are reloaded. If the reload
+ * takes longer, it continues in the background.
  */
 const READ_TIMEOUT_MS = 3000;
 

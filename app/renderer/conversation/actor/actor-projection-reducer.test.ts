@@ -432,7 +432,7 @@ describe('the queue', () => {
     expect([...queuedCommandIds(state)]).toEqual(hidden);
   });
 
-  it('contains a prompt that should interrupt the turn only if another prompt is already about to do so', () => {
+  it('contains a prompt that should interrupt the turn only if another prompt will interrupt it first', () => {
     const interrupt = command('i', { kind: 'interrupt', expected_active_command_id: 'run' });
     const event: ActorProjectionEvent = { type: 'local_submitted', command: interrupt };
     const free = stateAfter([projection(5, [], { control: running }), event]);
@@ -451,7 +451,7 @@ describe('the queue', () => {
     ]);
   });
 
-  it('marks a prompt for sending during the running turn until the service refuses this', () => {
+  it('marks a prompt as being sent to the running turn until the service refuses it', () => {
     const refused = (actor_sequence: number, revision: number) =>
       frame(
         revision,

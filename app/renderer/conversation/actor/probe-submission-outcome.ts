@@ -29,6 +29,7 @@ function outcomeIn({ commands }: ActorProjection, commandId: string): Submission
   return record ? { outcome: 'present', acceptance: receiptOf(record) } : { outcome: 'absent' };
 }
 
+/** Asks the service whether it has received a command. */
 async function readSubmissionOutcome(
   conversationId: string,
   commandId: string,

@@ -104,7 +104,7 @@ describe('renaming a conversation', () => {
 });
 
 describe('the cached conversation', () => {
-  it('ignores changes that were started before it was removed and cached again', () => {
+  it('ignores late changes from before it was removed from the cache and added again', () => {
     ensureConversationCached(client, record());
     const token = conversationWriteToken(client, 'c1');
     removeConversationFromCache(client, 'c1');
@@ -131,7 +131,7 @@ describe('the cached conversation', () => {
     expect(titleOf()).toBe('Written');
   });
 
-  it('is read again if the title was changed during a request for the latest version', async () => {
+  it('is requested again if its title was changed during the first request', async () => {
     ensureConversationCached(client, record());
     let reads = 0;
     stubService(() => {

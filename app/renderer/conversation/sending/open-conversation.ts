@@ -40,7 +40,8 @@ export class ConversationOpener {
   ensureConversation = async (promptText?: string, isCancelled = NEVER): Promise<string> => {
     if (this.opening) {
       const id = await this.opening.catch((error: unknown) => {
-        // Tries again if the user has stopped another prompt, which canceled the creation of the conversation.
+        // If the user has stopped the prompt that was creating the conversation, creates the conversation for this
+        // prompt.
         if (!(error instanceof TurnPreparationCancelledError) || isCancelled()) throw error;
         return this.ensureConversation(promptText, isCancelled);
       });
