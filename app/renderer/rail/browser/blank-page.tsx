@@ -44,7 +44,7 @@ function failureOf({ lastError, logsTail }: PreviewRuntimeRecord): Failure | nul
   const lastLine = log.split('\n').at(-1) ?? '';
   if (lastError === PREVIEW_TIMEOUT) {
     const timeoutMessage = 'did not answer in time.';
-    // Leaves out the last line of the log if it only repeats the error message.
+    // Shows the last line of the log, unless it only repeats this message.
     return {
       reason: `The project’s app ${timeoutMessage}`,
       printed: lastLine.endsWith(timeoutMessage) ? '' : lastLine,

@@ -18,7 +18,7 @@ import { WrongPreviewNotice } from './wrong-preview-notice';
 import './browser-workspace-panel.css';
 
 interface BrowserWorkspacePanelProps {
-  /** The tab that is selected in the panel. The browser's active tab follows a moment later. */
+  /** The browser tab that is selected in the panel. It becomes the browser's active tab a moment later. */
   chosenTabId?: string;
   /** Whether the panel shows the browser. If not, the page is hidden. */
   isOpen: boolean;

@@ -2,7 +2,7 @@ import { useState } from 'react';
 
 interface TabRequest {
   tabId: string | null;
-  /** The request while it is in progress. */
+  /** The running request, or null if it has ended. */
   running: Promise<unknown> | null;
   error: string | null;
 }

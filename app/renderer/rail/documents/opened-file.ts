@@ -9,7 +9,7 @@ import type { FilePlace } from '../files/file-tabs';
 
 type Bytes = Uint8Array<ArrayBuffer>;
 
-/** A file on this computer or another one, or an attachment of a conversation. */
+/** A file that the side panel shows. It is on this computer or another one, or attached to a conversation. */
 export interface OpenedFile {
   name: string;
   /** The path of a file on this computer, whose changes can be watched. Null for all others. */

@@ -26,7 +26,10 @@ interface TabBase {
   refreshToken: number;
 }
 
-/** The line to scroll to. It is an object, so that opening the same link again scrolls there again. */
+/**
+ * The line to scroll to. Each opened link creates a new object, so that opening the same link again scrolls there
+ * again.
+ */
 interface CodeLine {
   line: number;
 }
@@ -72,7 +75,7 @@ export function createMarkdownTab(scopeKey: string, link: string, hash?: string)
   };
 }
 
-/** Creates the tab of a project file. Without `facts`, the type of its content is only guessed from its name. */
+/** Creates the tab of a project file. Without `metadata`, the type of its content is guessed from its name. */
 export function createProjectFileTab(
   scopeKey: string,
   path: string,
@@ -82,7 +85,7 @@ export function createProjectFileTab(
   const mimeType = facts?.mimeType;
   const previewKind = previewKindFor({ filename: path, mimeType, mimeTypeIsVerified });
   if (previewKind === 'markdown') {
-    // Without facts, the path can be a link with a line or heading at its end.
+    // Without metadata, the path can come from a link, and end with a line number or heading.
     return createMarkdownTab(scopeKey, path, facts ? '' : undefined);
   }
   if (previewKind === 'text' || previewKind === 'code') {

@@ -12,7 +12,7 @@ export interface FilePlace {
 /** All files that are open in the side panel. A chat shows only those of its own folder and conversation. */
 export interface FileTabs {
   tabs: readonly FileTab[];
-  /** The IDs of the tabs in the order in which they were last selected. */
+  /** The IDs of the tabs that were selected. The last one was selected most recently. */
   chosenIds: readonly string[];
   copiedTabId: string | null;
   conversationId: string | null;

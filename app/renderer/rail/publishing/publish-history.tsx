@@ -37,7 +37,7 @@ export interface RunHandlers {
   onShowLogs(run: DeploymentRun): void;
 }
 
-/** The steps of a requested version whose deployment hasn't started yet. */
+/** The steps that are shown until the deployment of a new version has started. */
 const PENDING_STEPS = buildDeploymentSteps({
   status: 'queued',
   deployed: false,
@@ -160,7 +160,7 @@ function RunRows({
 }) {
   const { publisher, selectedId, onSelect, onShowLogs } = props;
   const version = deploymentVersionLabel(run);
-  // Shows no steps for a version that was live before and isn't anymore.
+  // Hides the steps of a version that is no longer live, unless the user opens them.
   const hasStages = isOpen || run.status !== 'live' || isPublished(run);
   return (
     <>

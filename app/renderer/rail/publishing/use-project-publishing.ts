@@ -25,8 +25,8 @@ interface PublishingInputs {
 }
 
 /**
- * Returns the branch from which a chat's work started. `mergesInto` is the branch into which the work will be merged,
- * or null if the chat works on that branch itself.
+ * Returns the branch from which a chat's work started (`baseBranch`), and the branch into which the work will be merged
+ * (`mergesInto`). The latter is null if the chat works on that branch itself.
  */
 function getBranches(conversation: Conversation | null) {
   const git = conversation?.metadata?.git as Partial<Record<string, unknown>> | null | undefined;

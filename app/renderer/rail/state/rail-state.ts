@@ -99,8 +99,8 @@ const newInstance = (tabId: RightRailTabId, browserTabId?: string): RightRailTab
 });
 
 /**
- * Finds an open tab that can show a tool. For a page of the browser, this is the tab that already shows the page, or an
- * empty one.
+ * Finds an open tab in which a tool can be shown. For a page of the browser, this is the tab that already shows the
+ * page, or else an empty browser tab.
  */
 function findUsableTab(
   tabs: readonly RightRailTabInstance[],
@@ -181,8 +181,8 @@ function addTabsForPages(state: RightRailState, pages: readonly string[]): Right
 }
 
 /**
- * Updates the browser tabs after pages were opened or closed. A tab closes together with its page. Only the active tab
- * can stay open: it then shows the browser's new active page, or becomes empty if no pages are left.
+ * Updates the panel's browser tabs after pages were opened or closed. When a page has closed, its tab closes too. Only
+ * the active tab can stay open: it then shows the browser's new active page, or becomes empty if no pages are left.
  */
 function followPages(state: RightRailState, pages: OpenPages): RightRailState {
   const { tabIds: openPages, activeTabId: activePage, added } = pages;

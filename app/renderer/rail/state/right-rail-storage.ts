@@ -24,7 +24,7 @@ export const rightRailScopeKey = (
   conversationId: string | null,
 ): string => JSON.stringify([projectScope, conversationId ?? '__project_landing__']);
 
-/** Returns the project ID from the key of a chat's panel. Returns null if the key belongs to another chat. */
+/** Returns the project ID that the key of a chat's panel contains, or null if the key belongs to another chat. */
 export function parseProjectIdFromScopeKey(
   scopeKey: string | null,
   conversationId: string,

@@ -39,8 +39,8 @@ export function formatTopUpLimits({
 }
 
 /**
- * Returns the amount and the version of the prices for the checkout request. Throws an error with a message for the
- * user if the amount isn't allowed or the prices are unknown.
+ * Returns the amount in cents and the version of the prices, which the checkout request needs. Throws an error with a
+ * message for the user if the amount isn't allowed or the prices are unknown.
  */
 export function getPaymentArguments(
   amount: string,

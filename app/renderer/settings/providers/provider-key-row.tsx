@@ -33,8 +33,8 @@ function SavedKeyMark({ label, status }: { label: string; status: ValidationStat
 }
 
 /**
- * The button next to an API key. It saves the key that the user has typed, or removes the saved key if the field is
- * empty.
+ * The button next to an API key. It saves the key that the user has typed. If the field is empty, it removes the saved
+ * key.
  */
 function ProviderKeyAction({
   action: { operation, name, isDisabled, isRunning },

@@ -45,8 +45,8 @@ function applyKnownTitles(client: QueryClient, sections: Sections): Sections {
 }
 
 /**
- * Adds the latest titles to the sidebar's lists. Returns the same object until a title changes, so that the sidebar
- * doesn't render unnecessarily.
+ * Replaces the titles in the sidebar's lists with the latest ones. Returns the same object until a title changes, so
+ * that the sidebar doesn't render unnecessarily.
  */
 function createTitledSections(client: QueryClient) {
   let isOutdated = true;

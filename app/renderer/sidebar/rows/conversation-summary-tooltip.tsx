@@ -81,7 +81,8 @@ export function ConversationSummaryTooltip({
         data-testid="sidebar-conversation-summary"
         className="chat-hover"
         style={{ pointerEvents: 'auto' }}
-        // The text that screen readers read instead of the tooltip's content, whose button would be announced twice.
+        // Screen readers read this text instead of the tooltip's content. Otherwise, they would announce the button in
+        // it twice.
         aria-label={summaryText(summary)}
       >
         <ChatHoverPreview {...summary} />

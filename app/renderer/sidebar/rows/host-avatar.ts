@@ -56,7 +56,7 @@ export function fetchHostAvatar(
   if (cachedAvatar) return cachedAvatar;
   const picture = readAvatar(conversationId);
   hostAvatarCache.set(key, picture);
-  // Removes a missing avatar from the cache, so that the next row tries again.
+  // Doesn't keep a missing avatar in the cache, so that the next row tries again.
   const forget = () => void hostAvatarCache.delete(key);
   picture.then((url) => {
     if (!url) forget();
