@@ -106,6 +106,7 @@ function updateAfterReconnection(
     if (newSummary) {
       updatedTasks = withSummary(updatedTasks, newSummary);
     } else {
+      // The agent runtime was restarted, which has ended the task.
       const summary = { ...task.summary, status: 'killed', endedAt: now };
       updatedTasks = new Map(updatedTasks).set(taskId, { ...task, summary, stopping: false });
     }

@@ -112,7 +112,7 @@ interface BrowserBarProps {
 /** The toolbar of the built-in browser, with the address field. */
 export function BrowserBar(props: BrowserBarProps) {
   const { browser, tab, request, addressRef, onArrival, children } = props;
-  const { attempt, isUnderWay, forget } = request;
+  const { trackRequest, isUnderWay, forget } = request;
   const { openExternal } = usePlatform();
   const externalUrl = tab && normalizeAndValidateBrowserUrl(tab.url).url;
   return (
@@ -137,7 +137,7 @@ export function BrowserBar(props: BrowserBarProps) {
       <BrowserBarButton
         label="Refresh page"
         disabled={!tab}
-        onClick={() => tab && void attempt(browser.refreshTab(tab.tabId))}
+        onClick={() => tab && void trackRequest(browser.refreshTab(tab.tabId))}
       >
         {isUnderWay || tab?.isLoading ? <BusyRing size={16} /> : <Icon icon={RotateCw} />}
       </BrowserBarButton>
@@ -147,7 +147,7 @@ export function BrowserBar(props: BrowserBarProps) {
         tab={tab}
         onNavigate={async (address) => {
           if (tab === null) return false;
-          const hasArrived = await attempt(browser.navigateTab(tab.tabId, address));
+          const hasArrived = await trackRequest(browser.navigateTab(tab.tabId, address));
           if (hasArrived) onArrival();
           return hasArrived;
         }}

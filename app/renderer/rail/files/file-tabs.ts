@@ -101,7 +101,8 @@ function copyTabsToFolder(state: FileTabs, from: string, to: string): FileTabs {
 }
 
 /**
- * Switches to the folder of the chat on screen. The open files of each folder are kept until another project is opened.
+ * Shows the open files of another chat. If the chat belongs to another project, closes all files except those that are
+ * attached to the chat.
  */
 export function switchFileTabsToChat(
   state: FileTabs,

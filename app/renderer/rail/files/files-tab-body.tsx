@@ -23,6 +23,7 @@ interface FileContentProps {
 
 const NOWHERE = { projectPath: null, remoteConversationId: null };
 
+/** Shows the content of an open file in the viewer for its type. */
 function FileContent({ tab, place, isShown, ref }: FileContentProps) {
   const platform = usePlatform();
   const { projectPath, remoteConversationId } = place ?? NOWHERE;

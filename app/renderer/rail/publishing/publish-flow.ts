@@ -119,10 +119,11 @@ function describeMerge(into: string | null, takesAlong?: PublishPlan['takesAlong
   return ` Your changes are merged into ${into}, with ${commits} ${origin}: ${commitList}`;
 }
 
+/** Returns the question that the user has to confirm before publishing. */
 function createQuestion(
   place: PublishPlace,
   plan: PublishPlan | null,
-  savedNames: readonly string[],
+  lostFileNames: readonly string[],
 ): string {
   const mergesInto = plan ? plan.mergesInto : place.mergesInto;
   return [
@@ -131,7 +132,7 @@ function createQuestion(
     describeMerge(mergesInto, plan?.takesAlong),
     plan ? describeChanges(plan) : '',
     plan?.isApp === false ? describeUncertainBuild(mergesInto, plan) : '',
-    savedNames.length > 0 ? `\n\n${getLostFilesWarning(savedNames)}` : '',
+    lostFileNames.length > 0 ? `\n\n${getLostFilesWarning(lostFileNames)}` : '',
   ].join('');
 }
 

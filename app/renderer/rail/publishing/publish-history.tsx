@@ -49,9 +49,9 @@ interface HistoryProps extends RunHandlers {
   context: PublishingActivity;
   publisher: RailViewer;
   /** Whether the user has published something whose deployment isn't in the list yet. */
-  isQueuing: boolean;
+  isPublishPending: boolean;
   /** Whether the list is up to date. If not, an empty list doesn't mean that there are no versions. */
-  isKnown: boolean;
+  isUpToDate: boolean;
   selectedId: string | null;
   onSelect(runId: string): void;
 }
@@ -153,7 +153,7 @@ function RunRows({
   isOpen,
   onToggle,
   ...props
-}: Omit<HistoryProps, 'runs' | 'isQueuing' | 'isKnown'> & {
+}: Omit<HistoryProps, 'runs' | 'isPublishPending' | 'isUpToDate'> & {
   run: DeploymentRun;
   isOpen: boolean;
   onToggle(): void;
@@ -215,7 +215,7 @@ function RunRows({
 }
 
 /** The project's deployments, whether they succeeded or not. */
-export function PublishHistory({ runs, isQueuing, isKnown, ...props }: HistoryProps) {
+export function PublishHistory({ runs, isPublishPending, isUpToDate, ...props }: HistoryProps) {
   // Opens the steps of the deployment that the user has just started.
   const [newest = null] = runs;
   const [openRunId, setOpenRunId] = useState(
@@ -239,7 +239,7 @@ export function PublishHistory({ runs, isQueuing, isKnown, ...props }: HistoryPr
         </tr>
       </thead>
       <tbody>
-        {isQueuing && (
+        {isPublishPending && (
           <>
             <tr>
               <td>
@@ -264,12 +264,12 @@ export function PublishHistory({ runs, isQueuing, isKnown, ...props }: HistoryPr
           <RunRows
             key={run.id}
             run={run}
-            isOpen={!isQueuing && openRunId === run.id}
+            isOpen={!isPublishPending && openRunId === run.id}
             onToggle={() => setOpenRunId((open) => (open === run.id ? null : run.id))}
             {...props}
           />
         ))}
-        {isKnown && !isQueuing && runs.length === 0 && (
+        {isUpToDate && !isPublishPending && runs.length === 0 && (
           <tr>
             <td colSpan={4} className="publish-history__empty">
               No published versions yet.

@@ -157,8 +157,8 @@ export function PublishOverview({
           runs={runs}
           context={context}
           publisher={publisher}
-          isKnown={!isStale}
-          isQueuing={isQueuing}
+          isUpToDate={!isStale}
+          isPublishPending={isQueuing}
           selectedId={selectedId}
           onSelect={setSelectedId}
           {...handlers}

@@ -44,9 +44,9 @@ function findPublishPlace(
   conversation: Conversation | null,
 ): PublishPlace | null {
   const { projectId, projectName, projectPath, remoteConversationId } = surface;
-  const isInCloud =
+  const isOwnCloudChat =
     conversation?.host_runtime?.location === 'cloud' && conversation.access_role !== 'collaborator';
-  const cloudConversationId = isInCloud ? conversation.id : null;
+  const cloudConversationId = isOwnCloudChat ? conversation.id : null;
   const isOnThisComputer = !remoteConversationId && projectPath;
   const isReachable = cloudConversationId || isOnThisComputer;
   if (!projectId || !surface.canUseProjectSurfaceActions || !isReachable) return null;

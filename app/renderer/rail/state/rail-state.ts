@@ -115,11 +115,12 @@ function findUsableTab(
   );
 }
 
+/** Shows a tool in a suitable open tab, or in a new one. With `isNew`, always opens a new tab. */
 function openTabInstance(
   state: RightRailState,
   tabId: RightRailTabId,
   browserTabId: string | undefined,
-  isNew: boolean,
+  { isNew }: { isNew: boolean },
 ): RightRailState {
   const { tabInstances } = state;
   const existingTab = isNew ? undefined : findUsableTab(tabInstances, tabId, browserTabId);
@@ -215,9 +216,9 @@ export function rightRailReducer(
 ): RightRailState {
   switch (action.type) {
     case 'openTab':
-      return openTabInstance(state, action.id, action.browserTabId, false);
+      return openTabInstance(state, action.id, action.browserTabId, { isNew: false });
     case 'createTab':
-      return openTabInstance(state, action.id, action.browserTabId, true);
+      return openTabInstance(state, action.id, action.browserTabId, { isNew: true });
     case 'closeTab':
       return state.activeTab === action.id && state.activeInstanceId
         ? closeTabInstance(state, state.activeInstanceId)

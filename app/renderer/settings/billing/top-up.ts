@@ -45,7 +45,7 @@ export function formatTopUpLimits({
 export function getPaymentArguments(
   amount: string,
   terms: TopUpTerms,
-): [cents: number, version: string] {
+): [cents: number, pricingVersion: string] {
   const { minimum_top_up_cents = 0, maximum_top_up_cents = 0, top_up_pricing_version } = terms;
   const cents = parseCents(amount);
   if (cents === null || cents < minimum_top_up_cents || cents > maximum_top_up_cents) {

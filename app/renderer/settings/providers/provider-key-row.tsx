@@ -12,6 +12,7 @@ import {
 import { Badge, Button, ConfirmDialog, Icon, IconButton, Input, ProviderLogo } from '../../kit';
 import type { CredentialReadiness } from '../../services/cloud/credentials/provider-configuration';
 
+/** Says that an API key is saved, and whether the provider accepts it. */
 function SavedKeyMark({ label, status }: { label: string; status: ValidationStatus }) {
   if (status !== 'valid') {
     return (

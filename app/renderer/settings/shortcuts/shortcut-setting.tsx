@@ -28,6 +28,7 @@ function useFocusAfterRecording(isEditing: boolean) {
   return controls;
 }
 
+/** Shows a shortcut. If `editing` is given, the user can change it. */
 export function ShortcutSetting({
   row: { label, description, binding },
   isMac,

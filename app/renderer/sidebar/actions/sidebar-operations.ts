@@ -100,7 +100,10 @@ async function hasPublishedApp({ id }: Project): Promise<boolean> {
   return runs.some(({ status }) => status === 'live');
 }
 
-async function removeProjectText(project: Project, chats: readonly Conversation[]) {
+/**
+ * Returns the question that asks the user to confirm the removal of a project, including everything that will be lost.
+ */
+async function createProjectRemovalQuestion(project: Project, chats: readonly Conversation[]) {
   const [isPublished, unmergedWork, areAgentsRunning, hasSandbox] = await Promise.all([
     hasPublishedApp(project),
     describeUnmergedWork(chats),
@@ -276,7 +279,7 @@ export function createSidebarOperations(inputs: SidebarOperationInputs) {
     };
     await askToRemove(
       { id, name, message, failure: PROJECT_NOT_REMOVED },
-      () => showMessageIfSlow(CHECKING_UNMERGED_WORK, removeProjectText(project, chats)),
+      () => showMessageIfSlow(CHECKING_UNMERGED_WORK, createProjectRemovalQuestion(project, chats)),
       chats,
       list,
       remove,

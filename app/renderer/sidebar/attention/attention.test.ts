@@ -42,9 +42,12 @@ it.each([
   ['failed', undefined, 'Unread error'],
   ['canceled', undefined, undefined],
   ['completed', { phase: 'running' }, undefined],
-])('a chat whose last turn is %s (other changes: %o) has the marker: %s', (status, changes, label) => {
-  expect(conversationResultAttention(projection(status, changes))?.label).toBe(label);
-});
+])(
+  'a chat whose last turn is %s (other changes: %o) has the marker: %s',
+  (status, changes, label) => {
+    expect(conversationResultAttention(projection(status, changes))?.label).toBe(label);
+  },
+);
 
 it('a chat gets a marker if its agent responds while the chat isn’t open', async () => {
   const tracker = createTracker();

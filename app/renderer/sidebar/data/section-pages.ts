@@ -71,6 +71,7 @@ function reuseUnchanged(current: Conversation[], page: readonly Conversation[]):
   return isSame ? current : adopted;
 }
 
+/** Replaces the chats of a list with the loaded page. With `append`, adds the page to the end of the list instead. */
 export function mergeSectionPage(
   state: SidebarSectionState = emptySectionState(),
   { items, total, next_cursor }: SidebarSection,

@@ -29,6 +29,7 @@ export interface SidebarInputs {
   collapsedProjects: Readonly<Record<string, boolean>>;
 }
 
+/** Loads all chats of a project. Several requests are needed, because each response contains a limited number. */
 async function listAllProjectConversations(
   projectId: string,
   status?: ConversationStatus,

@@ -10,6 +10,10 @@ export interface ChatHost {
   isViewer: boolean;
 }
 
+/**
+ * Returns the name and avatar of the person who hosts a chat. Without a profile of the host, these are only known if
+ * the viewer is the host.
+ */
 export function getChatHost(
   { host_profile: host, user_id: userId }: Conversation,
   viewer: AuthUser | null,

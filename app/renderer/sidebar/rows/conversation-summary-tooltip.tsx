@@ -18,6 +18,7 @@ interface Summary {
   onOpenChanges(conversation: Conversation): void;
 }
 
+/** The details of a chat that the tooltip shows. */
 function ChatHoverPreview({ conversation, isBusy, projectName, onOpenChanges }: Summary) {
   const { pull_request, git } = conversation.metadata ?? {};
   const status = chatStatusIcon(conversation, isBusy);

@@ -25,6 +25,10 @@ const readBlobAsDataUrl = (blob: Blob) =>
     reader.readAsDataURL(blob);
   });
 
+/**
+ * Loads the avatar of a chat's host as a data URL. Returns null if there is none. Throws an error if the request can be
+ * repeated later.
+ */
 async function readAvatar(conversationId: string): Promise<string | null> {
   const path = `/chat/conversations/${encodeURIComponent(conversationId)}/host-avatar`;
   const picture = await withDeadline(

@@ -9,7 +9,7 @@ interface RowText {
   isGeneratingTitle: boolean;
   /**
    * Whether the row shows that the chat is running. False if the row shows a marker that needs the user's attention, or
-   * if the prompt takes the place of the title.
+   * if the chat has a prompt but no title yet.
    */
   showsBusy: boolean;
 }
@@ -76,8 +76,8 @@ export function getRowText(
   const { title, last_user_prompt_preview: lastPrompt } = conversation;
   const firstPrompt = toPlainText(promptPreview);
   const prompt = firstPrompt || toPlainText(lastPrompt);
-  const isPromptUsedAsTitle = !title && Boolean(prompt);
-  const showsBusy = isBusy && !hasAttention && !isPromptUsedAsTitle;
+  const hasPromptWithoutTitle = !title && Boolean(prompt);
+  const showsBusy = isBusy && !hasAttention && !hasPromptWithoutTitle;
   const isGeneratingTitle = !title && showsBusy;
   const defaultTitle = isGeneratingTitle ? 'Generating title...' : 'New chat';
   const shownTitle = title || firstPrompt || defaultTitle;
