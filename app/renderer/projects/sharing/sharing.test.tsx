@@ -78,7 +78,7 @@ it('tells which recipients an email did not reach', () => {
   );
 });
 
-it('checks only once whether a project can be shared, and again only if forced', async () => {
+it('checks only once whether a project can be shared, unless a new check is forced', async () => {
   const register = vi
     .spyOn(cloudApi, 'registerProjectCheckout')
     .mockResolvedValue({ id: 'b', project_id: 'p' } as never);
