@@ -23,14 +23,14 @@ const promptInlineCodeShortcut = Extension.create({
   }),
 });
 
+/** Writes a list item as markdown. All lines after the first are indented by the width of the marker. */
 function writeListItem(
   { content = [] }: JSONContent,
   { renderChildren }: MarkdownRendererHelpers,
   { parentType, index, meta }: RenderContext,
 ): string {
   const [first, second] = content;
-  // Whether a list item begins with another block, such as a nested list. That block then follows the marker on the
-  // same line.
+  // An item can begin with another block, such as a nested list. That block then follows the marker on the same line.
   const beginsWithOtherBlock = !first?.content?.length && second && second.type !== 'paragraph';
   const lines = convertBlocksToMarkdown(
     beginsWithOtherBlock ? content.slice(1) : content,

@@ -33,6 +33,10 @@ function findNamesakes(links: readonly string[]): Namesakes {
   return linksByName;
 }
 
+/**
+ * Collects the links of all pieces of a text, so that each piece can distinguish its links from others with the same
+ * name.
+ */
 export function useLinkRegistry(): LinkRegistry {
   const [linksByPiece, setLinksByPiece] = useState(NOTHING);
   const report = useCallback((piece: number, links: string) => {
