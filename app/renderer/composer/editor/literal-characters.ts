@@ -75,7 +75,7 @@ export function escapeLiteralCharacters(node: JSONContent): JSONContent {
   return escaped;
 }
 
-/** Restores the characters that `escapeLiteralCharacters` or `escapeMarkedLiteralCharacters` has replaced. */
+/** Restores the characters that the functions in this file have replaced. */
 export const unescapeLiteralCharacters = (markdown: string): string =>
   markdown.replace(STAND_INS, restoreCharacter);
 

@@ -80,8 +80,8 @@ function withPromptMarkdown(extension: AnyExtension): AnyExtension {
         },
       });
     case 'code':
-      // With an empty `excludes`, code can also be bold, for example. With `exitable`, the library would insert a space
-      // when the cursor leaves the code.
+      // An empty `excludes` allows other formatting in code, such as bold. `exitable` is disabled, because the library
+      // would otherwise insert a space when the cursor leaves the code.
       return extension.extend({ excludes: '', exitable: false });
     case 'codeBlock':
       return extension.extend({

@@ -4,8 +4,8 @@ import type { AutoAvailability } from './auto-requests';
 export const CLASSIFIER = 'jev';
 
 /**
- * The result of checking whether the service can choose models automatically for this account, or the error of the
- * check. "off" means that the account doesn't have this feature. Null until the first check is finished.
+ * The result of checking whether the service can choose models for this account: its response, "off" if the account
+ * doesn't have this feature, or an error. Null until the first check is finished.
  */
 export type AutoAvailabilityCheck = { answer: AutoAvailability | 'off' } | { error: Error } | null;
 

@@ -143,8 +143,8 @@ export function useAutoModelRouting(inputs: AutoRoutingInputs): AutoModelRouting
       getRetryInterval(query) || (query.state.data === 'off' ? false : RECHECK_MS),
     refetchOnWindowFocus: 'always',
   });
-  // Also detects when more models of a connected provider become usable, for example because the user has connected an
-  // account in addition to the included credits.
+  // The models that the user can use at the moment. The check is repeated when they change, for example because the
+  // user has connected an account.
   const usableModels = availableProviders.model_catalog
     .filter((entry) => isCatalogModelUsable(entry, availableProviders, true))
     .map(({ model_id }) => model_id)

@@ -4,8 +4,8 @@ import type { TextPiece } from './split-text';
 
 const ROWS_PER_PIECE = 10;
 /**
- * The maximum number of columns of a table that is split, because more columns would be too narrow with fixed widths.
- * Wider tables stay whole or, above `LONG_TABLE` characters, are split as text by the caller.
+ * Only tables with at most this number of columns are split, because more columns would be too narrow with fixed
+ * widths. Wider tables stay whole or, above `LONG_TABLE` characters, are split as text by the caller.
  */
 const MOST_COLUMNS = 6;
 const LONG_TABLE = 100_000;

@@ -29,7 +29,7 @@ interface Highlight {
 interface HistoryState {
   loading: boolean;
   error: string | null;
-  /** The message that was requested last. */
+  /** The message that was requested last, while it is highlighted. */
   highlight: Highlight | null;
 }
 
