@@ -6,7 +6,7 @@ import { toast } from '../kit';
 import { ChatInput } from './chat-input';
 import type { ChatInputProps } from './chat-input-props';
 
-// The rich editor needs a real browser, and has tests of its own. These tests use the plain field that precedes it.
+// Uses the plain text field instead of the rich editor, which needs a real browser and has tests of its own.
 vi.mock('./editor/prompt-editor', async () => {
   const { PlainPromptField } = await import('./editor/plain-prompt-field');
   return { PromptEditor: PlainPromptField };

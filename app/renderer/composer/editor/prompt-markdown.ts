@@ -81,8 +81,8 @@ export function createPromptMarkdownConverter(extensions: AnyExtension[]): Promp
         const [address = ''] = insertAfterUrls(word, ' ').split(' ');
         return manager.instance.Tokenizer.prototype.url.call(this, address);
       },
-      // Only recognizes `*` for bold and italic text, `~~` for strikethrough, and single backticks for code.
-      // `undefined` disables a notation, and `false` uses the library's default.
+      // These tokenizers only recognize `*` for bold and italic text, `~~` for strikethrough, and single backticks for
+      // code. They return `undefined` to ignore a notation, and `false` to use the library's tokenizer.
       emStrong: (source) => (source.startsWith('_') ? undefined : false),
       del: (source) => (source.startsWith('~~') ? false : undefined),
       codespan(source) {

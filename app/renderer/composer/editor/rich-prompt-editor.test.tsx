@@ -5,7 +5,7 @@ import { expect, it, onTestFinished, vi } from 'vitest';
 import type { PromptField } from './prompt-field';
 import { RichPromptEditor } from './rich-prompt-editor';
 
-/** A component that takes a second to render, during which timers become due. */
+/** Simulates a component that takes a second to render, and runs the timers that become due in this time. */
 function SlowComponent() {
   vi.advanceTimersByTime(1000);
   return null;

@@ -59,8 +59,8 @@ export const needsProviderConnection = (
   availability: ProviderAvailability,
 ): boolean =>
   !group.models.some((entry) => isCatalogModelUsable(entry, availability)) &&
-  // A provider may count as connected only because credits pay for some of its models. The user must then still connect
-  // it, unless a model is unavailable for another reason.
+  // Credits that pay for some of its models make a provider count as connected. The user must then still connect an
+  // account, unless one of the models is unavailable for another reason.
   (!isProviderGroupConnected(group, availability) ||
     group.models.every((entry) => !entry.unavailable_reason));
 

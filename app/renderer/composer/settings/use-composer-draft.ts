@@ -56,7 +56,8 @@ export function useComposerDraft({
     openDrafts.getText(draftKey),
   );
   const [, drawAgain] = useReducer((times: number) => times + 1, 0);
-  // The previous page stores its last changes only when it is removed. Renders again if that has changed the draft.
+  // The previous page stores its last changes when it is removed, after this page has already read the draft. Renders
+  // again if the draft has changed.
   useLayoutEffect(() => {
     if (openDrafts.getText(draftKey) !== currentComposerDraft) drawAgain();
   }, [openDrafts, draftKey, currentComposerDraft]);

@@ -80,7 +80,7 @@ describe('the steps of a turn', () => {
     expect(header().getAttribute('aria-expanded')).toBe('false');
   });
 
-  it('are shown even if blocks lack data, and an error replaces a broken block', () => {
+  it('are shown even if some blocks are empty, and an error message replaces a block that can’t be rendered', () => {
     vi.spyOn(console, 'error').mockImplementation(() => {});
     const bare = [
       'assistant_trace',
