@@ -190,10 +190,7 @@ async function watch(session: Session, conversationId: string) {
   return { channel, close: () => client.disconnect() };
 }
 
-/**
- * Measures the time from sending a command until a subscriber receives the change. The time to accept the command is
- * included.
- */
+/** Measures the time from sending a command until a subscriber receives the resulting change. */
 async function measureFrames(session: Session): Promise<number> {
   const conversationId = await newConversation(session);
   const { channel, close } = await watch(session, conversationId);
@@ -211,8 +208,8 @@ async function measureFrames(session: Session): Promise<number> {
 }
 
 /**
- * Measures how long the service takes to store each report of a growing answer, and how much data a subscriber
- * receives.
+ * Measures how long the service takes to store each update of an answer that an agent is writing, and how much data a
+ * subscriber receives.
  */
 async function measureAnswer(
   session: Session,
@@ -280,8 +277,8 @@ function proseOf(number: number, words: number): string {
 }
 
 /**
- * Fills the database with chats in the format of the first builds. Writes them directly to the database, because
- * sending them to the service would take an hour.
+ * Fills the database with chats in the format of the service's first version. Writes directly to the database, because
+ * creating these chats through the service would take an hour.
  */
 function fillChats(folder: string): void {
   const database = openDatabase(join(folder, 'cloud.db'), [FIRST_TABLES]);

@@ -77,8 +77,8 @@ export async function openDataFolder(folder: string): Promise<DataFolder> {
   try {
     const key = await readKey(folder);
     const path = join(folder, 'cloud.db');
-    // If a port is already stored, an empty database means that data was lost. Without a stored port, an interrupted
-    // first start may have left it.
+    // An empty database is normal only if the first start was interrupted, before a port was stored. If there is a
+    // stored port, the database must have lost its data.
     if ((await readStoredPort(folder)) !== null) refuseEmptyDatabase(path);
     const database = openDatabase(path);
     return {

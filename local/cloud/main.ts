@@ -122,7 +122,7 @@ async function requestReplacement(
 }
 
 /**
- * Returns when to replace the running service by this one: always, only if no application is using it, or never (null).
+ * Returns when this service may replace the running one: always, only if no application is using it, or never (null).
  */
 function getReplacementCondition(
   running: RunningService,

@@ -11,8 +11,8 @@ export interface CommandReceipt {
 }
 
 /**
- * Decides what to do with a received command. A new one is passed to the actor. For a repeated one, returns the
- * existing record.
+ * Decides how to process a received command. A new command is passed to the actor. For a repeated one, the existing
+ * record is returned.
  */
 function decideCommand(
   command: ConversationCommand,

@@ -26,8 +26,8 @@ const newDelegation = z.object({
   id: z.string().min(1).max(200),
   request_turn_id: z.string(),
   /**
-   * The ID of the prompt for which the subagent works. This can also be a message that the user sent while the turn was
-   * running.
+   * The ID of the prompt for which the agent has started the subagent. This can also be a message that has steered the
+   * turn.
    */
   asked_by_command_id: z.string(),
   /** Whether the prompt's author had already left the chat, and the host has continued the turn. */

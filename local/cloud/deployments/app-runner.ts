@@ -79,7 +79,7 @@ export function createAppRunner({ store, start, onEnded }: LiveSiteOptions) {
   const visitedAt = new Map<string, number>();
   /** The latest pause before a crashed app was started again, by version. */
   const pauses = new Map<string, number>();
-  /** The new versions that are about to replace a live one, by the ID of the live one. */
+  /** The new versions that are about to replace a live one, by the ID of the version that they replace. */
   const successors = new Map<string, Successor>();
   let isClosed = false;
 
@@ -201,8 +201,8 @@ export function createAppRunner({ store, start, onEnded }: LiveSiteOptions) {
       const deployment = store.deployedAt(label);
       const successor = deployment && successors.get(deployment.id);
       if (!successor) return deployment;
-      // Doesn't use the former version if it was stopped. It may fail to start again, because the new version already
-      // uses its port or database.
+      // A former version that was stopped isn't used any more. It may fail to start again, because the new version
+      // already uses its port or database.
       const isUp = !successor.hasFormerEnded && (await succeeds(siteOf(deployment).site));
       if (store.deployedAt(label)?.id !== deployment.id) continue;
       if (isUp && !successor.hasFormerEnded) return deployment;
@@ -234,8 +234,9 @@ export function createAppRunner({ store, start, onEnded }: LiveSiteOptions) {
       (await sites.get(id)?.site.catch(() => null)) ?? null,
 
     /**
-     * Replaces a version by the one that `startSuccessor` starts. If both can't run at the same time, `startSuccessor`
-     * calls `endFormerVersion`, and requests wait. If the new version then fails, the former one starts again.
+     * Replaces a version with the one that `startSuccessor` starts. If both can't run at the same time,
+     * `startSuccessor` first calls `endFormerVersion`, and requests wait. If the new version then fails, the former one
+     * starts again.
      */
     async replaceLiveVersion(
       former: Deployment,

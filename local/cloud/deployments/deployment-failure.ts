@@ -50,7 +50,7 @@ function findErrorOfLastCommand(folder: string, log: string): string | null {
   return reason && endSentence(reason.replaceAll(`${folder}/`, ''));
 }
 
-/** If a message only refers to the log, replaces the reference by the error in the log. */
+/** If a message only refers to the log, replaces the reference with the error in the log. */
 function includeErrorFromLog(message: string, folder: string, log: string): string {
   if (!message.endsWith(REASON_IN_LOG)) return message;
   const reason = findErrorOfLastCommand(folder, log);

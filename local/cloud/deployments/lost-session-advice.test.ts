@@ -11,7 +11,7 @@ it.each([
   ['sess.cookie.secure = true', true],
   ["cookie: { secure: 'auto' }", false],
   ['cookie: { secure: false }', false],
-])('for the cookie setting “%s”, warns that sessions are lost: %s', async (code, isLost) => {
+])('for the cookie setting “%s”, returns a warning about lost sessions: %s', async (code, isLost) => {
   const folder = mkdtempSync(join(tmpdir(), 'sessions-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   writeFileSync(join(folder, 'app.js'), `const session = require('express-session');\n${code}`);

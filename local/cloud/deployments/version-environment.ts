@@ -1,8 +1,8 @@
 import { getNodeOptionsThatRefuseOtherUsers } from '../../../base/node/visitor-guard';
 
 /**
- * Variables that apps inherit from Vostrel: the language, and what is needed to install packages and run programs. The
- * user's other variables may contain secrets.
+ * Variables that apps inherit from Vostrel, because they need them to install packages and run programs. All others are
+ * left out, because they may contain secrets.
  */
 const INHERITED =
   /^(PATH|HOME|USER|LOGNAME|SHELL|TMPDIR|TZ|LANG|LANGUAGE|LC_\w+|(HTTPS?|NO|ALL)_PROXY|NPM_CONFIG_(REGISTRY|USERCONFIG|GLOBALCONFIG|CACHE|CA|CAFILE|STRICT_SSL|\w*PROXY|[@/].+)|COREPACK_.+|PNPM_HOME|PIP_.+|UV_(INDEX|DEFAULT_INDEX|CACHE).*|NODE_EXTRA_CA_CERTS|SSL_CERT_(FILE|DIR)|REQUESTS_CA_BUNDLE)$/i;

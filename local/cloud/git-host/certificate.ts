@@ -47,10 +47,7 @@ function parse(text: string | null, now: number): HostCertificate | null {
   }
 }
 
-/**
- * Returns the stored certificate. If it is missing, damaged or invalid, creates a new one, which applications then
- * fetch from the service.
- */
+/** Returns the stored certificate. If it is missing, damaged or invalid, creates a new one. */
 export async function loadOrCreateCertificate(
   folder: string,
   now: number,

@@ -30,8 +30,8 @@ const machineSchema = z.looseObject({
 export type MachineState = z.output<typeof machineSchema>;
 
 /**
- * Which model providers the user has credentials for on this computer. The desktop application sends this with each
- * request, in headers that web pages can't set. The credentials themselves are never sent.
+ * Says for which model providers the user has credentials on this computer. The desktop application sends this with
+ * each request, in headers that web pages can't set. It never sends the credentials themselves.
  */
 export interface DesktopCredentials {
   providers: z.output<typeof providerStates>;

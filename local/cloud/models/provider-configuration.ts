@@ -104,8 +104,8 @@ function codingSource(credentials: DesktopCredentials): string {
 }
 
 /**
- * Returns whether the user can start chatting. This requires an API key or a connected ChatGPT subscription. The
- * sign-in of another coding agent on this computer can't be used.
+ * Returns the state of the user's credentials, and whether the user can start chatting. This requires an API key or a
+ * connected ChatGPT subscription. Being signed in to another coding agent on this computer isn't enough.
  */
 export function getCredentialReadiness(credentials: DesktopCredentials) {
   const subscription = credentials.machine.codex.subscription_connected === true;

@@ -44,7 +44,8 @@ const deviceBody = z.object({
 });
 
 /**
- * Updates the repository of a project from the checkout of its owner. A folder without a repository changes nothing.
+ * Updates a project's repository to that of the owner's folder. Does nothing if the folder has no repository, or if
+ * another member has sent the request.
  */
 export function updateProjectRepository(
   projects: ProjectStore,
