@@ -21,6 +21,7 @@ const SENDERS = 32;
 const median = (values: number[]): number =>
   values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] ?? Number.NaN;
 
+/** Starts the built service, and waits until it prints its address. */
 async function startService(folder: string) {
   const program = join('dist', 'release', 'local', 'cloud.js');
   const child = spawn(process.execPath, [program, '--data', folder, '--mode', 'test'], {
@@ -42,6 +43,7 @@ async function startService(folder: string) {
   };
 }
 
+/** Signs in as the host. Returns a session that can send requests to the service. */
 async function signIn(address: string) {
   const request = async <Answer>(
     method: string,
@@ -153,6 +155,7 @@ async function connectRuntime(session: Session) {
   return runtime;
 }
 
+/** Measures how long it takes to read the projection of a long conversation. */
 async function measureProjection(
   session: Session,
   runtime: Awaited<ReturnType<typeof connectRuntime>>,
@@ -241,6 +244,7 @@ async function measureAnswer(
   return { time: median(times), megabytes: receivedBytes / 1e6 };
 }
 
+/** Measures how many commands per second the service accepts from concurrent clients. */
 async function measureCommands(session: Session): Promise<number> {
   const conversationId = await newConversation(session);
   let sent = 0;
@@ -331,6 +335,7 @@ async function measureSearch(
 const print = (name: string, value: number, unit: string) =>
   console.log([name, value.toFixed(1), unit].join('\t'));
 
+/** Measures the migration and the search of a database with many chats. */
 async function benchSearch(): Promise<void> {
   const folder = await mkdtemp(join(tmpdir(), 'vostrel-bench-'));
   try {

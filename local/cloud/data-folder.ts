@@ -55,6 +55,7 @@ export async function createProofOfSameUser(folder: string): Promise<string | nu
   return Buffer.from(deriveKey(Buffer.from(text, 'base64url'), 'owner')).toString('base64url');
 }
 
+/** Reads the key from which all other keys of this installation are derived. Creates it at the first start. */
 async function readKey(folder: string): Promise<Buffer> {
   const path = getKeyFilePath(folder);
   let text = await readFileIfPresent(path);
@@ -71,6 +72,7 @@ async function readKey(folder: string): Promise<Buffer> {
   return key;
 }
 
+/** Opens the service's data folder with its key and database. Throws `DataFolderInUse` if another process uses it. */
 export async function openDataFolder(folder: string): Promise<DataFolder> {
   await ensurePrivateDirectory(folder);
   const lock = lockFolder(folder);

@@ -45,6 +45,7 @@ const PORT_RELEASE_MS = 4000;
 const defaultFolder = () =>
   join(process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share'), 'vostrel-cloud');
 
+/** Reads the command-line options. Returns null if the user has asked for help. */
 function readOptions() {
   const { values } = parseArgs({
     options: {

@@ -39,6 +39,8 @@ async function waitForPeerOwner(
   let pauseMs = LOOK_EVERY_MS;
   for (;;) {
     const owner = await findPeerOwner(socket);
+    // “nobody” means that no program has accepted the connection yet, and “away” that the operating system doesn't list
+    // it.
     const isOwnerKnown = owner !== 'nobody' && owner !== 'away';
     if (isOwnerKnown) return owner;
 

@@ -256,21 +256,24 @@ describe('conversation actor', () => {
         orders: ['start b'],
       },
     ];
-    it.each(cases)('$behavior when the runtime connects again', ({ alive, reported, state, orders: expected }) => {
-      const actor = conversation();
-      actor.command('a');
-      actor.command('b');
-      if (reported) actor.report('a', 'streaming', 1, 'half');
-      const running = new Map(alive ? [['a', []]] : []);
-      expect(orders(actor.on({ type: 'host-available', running }))).toEqual(expected);
-      expect(actor.record('a').state).toBe(state);
-      if (state === 'failed') {
-        expect(actor.record('a').snapshot?.units).toEqual([
-          { type: 'text', data: { text: 'half' } },
-          { type: 'error', data: expect.objectContaining({ code: 'actor_owner_lost' }) },
-        ]);
-      }
-    });
+    it.each(cases)(
+      '$behavior when the runtime connects again',
+      ({ alive, reported, state, orders: expected }) => {
+        const actor = conversation();
+        actor.command('a');
+        actor.command('b');
+        if (reported) actor.report('a', 'streaming', 1, 'half');
+        const running = new Map(alive ? [['a', []]] : []);
+        expect(orders(actor.on({ type: 'host-available', running }))).toEqual(expected);
+        expect(actor.record('a').state).toBe(state);
+        if (state === 'failed') {
+          expect(actor.record('a').snapshot?.units).toEqual([
+            { type: 'text', data: { text: 'half' } },
+            { type: 'error', data: expect.objectContaining({ code: 'actor_owner_lost' }) },
+          ]);
+        }
+      },
+    );
 
     it('does not repeat a steering message if the last report says that the agent has read it', () => {
       const actor = conversation();

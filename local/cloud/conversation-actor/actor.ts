@@ -359,6 +359,10 @@ class Step {
 
 type CommandEvent = Extract<ActorEvent, { type: 'command' }>;
 
+/**
+ * Creates the record of a new command. Control commands, such as cancellations, are complete immediately and have no
+ * messages.
+ */
 function createCommandRecord(event: CommandEvent, sequence: number): CommandRecord {
   const { command } = event;
   const isControl = isControlCommand(command);
@@ -469,6 +473,7 @@ function createSnapshot(step: Step, record: CommandRecord, report: TurnReport): 
   };
 }
 
+/** Updates a turn after a report from its runtime. Ignores repeated and outdated reports. */
 function applyReport(step: Step, event: Extract<ActorEvent, { type: 'report' }>): void {
   const { report, finished } = event;
   const runningTurn = step.active?.command.command_id === report.command_id ? step.active : null;
@@ -542,6 +547,10 @@ function resumeWithHost(step: Step, running: ReadonlyMap<string, readonly string
   }
 }
 
+/**
+ * Cancels the waiting prompts of an author who has lost access, and the running turn if it must not continue. If
+ * `authorId` is null, cancels everything.
+ */
 function cancelWithdrawn(step: Step, authorId: string | null): void {
   const isEverythingWithdrawn = authorId === null;
   const isAffected = (record: CommandRecord) =>
@@ -569,6 +578,9 @@ function cancelWithdrawn(step: Step, authorId: string | null): void {
   step.endAbandonedTurn('canceled');
 }
 
+/**
+ * Computes the next step of a conversation actor: the new state, the records to store, and the orders for the runtime.
+ */
 export function applyActorEvent(
   state: ActorState,
   event: ActorEvent,

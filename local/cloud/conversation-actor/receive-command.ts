@@ -16,13 +16,13 @@ export interface CommandReceipt {
  */
 function decideCommand(
   command: ConversationCommand,
-  known: CommandRecord | null,
+  knownRecord: CommandRecord | null,
   target: CommandRecord | null,
-  alongside?: () => void,
+  storeConversation?: () => void,
 ): JobDecision {
-  if (!known) {
+  if (!knownRecord) {
     return {
-      alongside,
+      alongside: storeConversation,
       event: {
         type: 'command',
         command,
@@ -32,14 +32,17 @@ function decideCommand(
       },
     };
   }
-  if (known.command.kind !== command.kind || known.command.content !== command.content) {
+  if (
+    knownRecord.command.kind !== command.kind ||
+    knownRecord.command.content !== command.content
+  ) {
     throw new CloudError(
       409,
       'actor_command_conflict',
       'This message could not be sent. Send it again.',
     );
   }
-  return { known };
+  return { known: knownRecord };
 }
 
 /**

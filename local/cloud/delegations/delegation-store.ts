@@ -61,6 +61,10 @@ const FROM = `delegations d JOIN conversation_commands c
  */
 export const getResultCommandId = (delegationId: string) => `delegation:${delegationId}`;
 
+/**
+ * Stores which conversations have started which subagents. The state of a subagent comes from the prompt in its own
+ * conversation.
+ */
 export function createDelegationStore(database: Database.Database) {
   const { one, all, run } = createSqlStatementFactory(database);
   const insert = run('INSERT INTO delegations VALUES (?, ?, ?, ?, ?, ?, ?, ?)');

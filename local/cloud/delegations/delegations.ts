@@ -57,6 +57,7 @@ const firstLine = (text: string | null) =>
     ?.trim()
     .slice(0, PREVIEW_LENGTH) ?? null;
 
+/** Returns the record of a subagent as clients receive it. */
 function recordOf(delegation: Delegation) {
   const model = delegation.model_selection && JSON.parse(delegation.model_selection);
   return {

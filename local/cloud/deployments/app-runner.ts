@@ -7,7 +7,7 @@ import { createServicePageHeaders, renderServicePage } from '../service-page';
 import type { Deployment, DeploymentStore } from './deployment-store';
 import type { Site } from './site';
 
-interface LiveSiteOptions {
+interface AppRunnerOptions {
   store: Pick<DeploymentStore, 'read' | 'deployedAt' | 'deployedByVisit' | 'noteVisit'>;
   /** Starts a version that has already been built. */
   start(deployment: Deployment, signal: AbortSignal): Promise<Site>;
@@ -57,6 +57,7 @@ export const REPLACED_VERSION_TIMEOUT_MS = 5 * 60_000;
 const isEventStream = ({ method, headers }: IncomingMessage) =>
   method === 'GET' && headers.accept?.includes('text/event-stream') === true;
 
+/** Sends an error page to the visitor. If the response has already begun, closes the connection instead. */
 async function sendErrorPage(
   response: ServerResponse,
   status: number,
@@ -73,7 +74,7 @@ async function sendErrorPage(
 }
 
 /** Manages the published apps. Most of their programs run only while they are being used. */
-export function createAppRunner({ store, start, onEnded }: LiveSiteOptions) {
+export function createAppRunner({ store, start, onEnded }: AppRunnerOptions) {
   const sites = new Map<string, LiveSite>();
   /** When the latest visit was recorded, by project. */
   const visitedAt = new Map<string, number>();

@@ -57,6 +57,7 @@ function includeErrorFromLog(message: string, folder: string, log: string): stri
   return reason ? message.replace(REASON_IN_LOG, () => reason) : message;
 }
 
+/** Returns advice on how to fix a failed deployment, or null if the cause is unknown. */
 async function findAdvice(
   message: string,
   endOfLog: string,

@@ -9,16 +9,16 @@ const INHERITED =
 
 /** Creates the environment in which the programs of a published version run. */
 export const createVersionEnvironment = (
-  ownVariables: NodeJS.ProcessEnv,
-  inherited: NodeJS.ProcessEnv = process.env,
+  versionVariables: NodeJS.ProcessEnv,
+  parentVariables: NodeJS.ProcessEnv = process.env,
 ): NodeJS.ProcessEnv => ({
-  ...Object.fromEntries(Object.entries(inherited).filter(([name]) => INHERITED.test(name))),
+  ...Object.fromEntries(Object.entries(parentVariables).filter(([name]) => INHERITED.test(name))),
   // Logs are shown as plain text.
   NO_COLOR: '1',
-  ...ownVariables,
+  ...versionVariables,
   // If “localhost” has an IPv4 and an IPv6 address, the app listens on the IPv4 address, where Vostrel expects it.
   NODE_OPTIONS: getNodeOptionsThatRefuseOtherUsers(
     '--dns-result-order=ipv4first',
-    ownVariables.NODE_OPTIONS,
+    versionVariables.NODE_OPTIONS,
   ),
 });

@@ -15,6 +15,7 @@ export interface HostCertificate {
   key: string;
 }
 
+/** Creates a self-signed certificate for the address 127.0.0.1. */
 async function createCertificate(): Promise<HostCertificate> {
   // Loads the package only when a certificate has to be created, because loading takes long.
   const { generate } = await import('selfsigned');

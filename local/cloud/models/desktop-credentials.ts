@@ -58,6 +58,7 @@ const EMPTY_MACHINE: MachineState = {
   checked_at: null,
 };
 
+/** Decodes a request header that contains JSON in base64. Returns null if it is missing or invalid. */
 function readHeader<Schema extends z.ZodType>(
   c: Context,
   name: string,

@@ -63,6 +63,7 @@ export function updateProjectRepository(
   });
 }
 
+/** Links a folder on the user's computer to a project. Throws an error if the folder belongs to another project. */
 function linkFolder(
   projects: ProjectStore,
   userId: string,
