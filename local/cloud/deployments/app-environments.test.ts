@@ -11,7 +11,7 @@ afterAll(close);
 
 /**
  * Returns the files of an app that shows its environment variables and how often it was started. Its build prints the
- * key.
+ * value of GREETING_KEY.
  */
 const createGreeter = (example = 'GREETING_KEY=\nWORDS=Hello\n') => ({
   '.env.example': example,
@@ -91,7 +91,8 @@ it('a live app keeps running with a placeholder value, but the next deployment a
     'live',
   );
   const placeholder = 'GREETING_KEY=your-key-here\n';
-  // Simulates an app that an older release of the service has published with the placeholder.
+  // Simulates an app that an older version of the service has published although GREETING_KEY had only a placeholder
+  // value.
   writeFileSync(join(service.dataFolder, 'deployments', id, '.env.example'), placeholder);
   await service.restart();
   expect((await requestLikeBrowser(String(cloud_run_uri))).text).toBe('your-key-here  2');
@@ -105,7 +106,7 @@ it.each([
   ['@angular/ssr', 'NG_ALLOWED_HOSTS', /^[\w-]+\.localhost$/],
   ['hugo', 'HUGO_BASEURL', /^http:.*localhost:\d+$/],
 ])(
-  'an app that uses %s gets its own address without asking the user',
+  'an app that uses %s receives its own address in a variable, without asking the user',
   async (name, variable, form) => {
     const shop = await open('Kit');
     const root = {
@@ -129,7 +130,7 @@ it.each([
   },
 );
 
-it('default values get the live address in place of the development address, and keep other addresses', async () => {
+it('in default values, the address of the development server is replaced with the live address', async () => {
   const shop = await open('Signed in');
   const defaults = {
     APP_URL: 'http://localhost:3000/auth/callback?from=mail',
@@ -156,7 +157,7 @@ it('default values get the live address in place of the development address, and
   });
 });
 
-it('changed environment variables apply after a successful deployment, and one of two simultaneous changes is rejected', async () => {
+it('changed environment variables apply only after a successful deployment, and one of two simultaneous changes is refused', async () => {
   const shop = await open('Values');
   const run = await shop.publish(shop.commit(createGreeter()));
   await waiting(shop, run);
@@ -211,7 +212,7 @@ it('changed environment variables apply after a successful deployment, and one o
   await eventually(() => expect(existsSync(appData)).toBe(false));
 });
 
-it('after a value is added, the newest version is published again if it had failed without this value, otherwise the live version', async () => {
+it('adding a value publishes the newest version if that failed without the value, and otherwise the live version', async () => {
   const shop = await open('Added values');
   const needs = (words: string, ...names: string[]) => ({
     'package.json': JSON.stringify({ scripts: { start: 'node server.js' } }),
@@ -271,7 +272,7 @@ it('saved values apply to the next version if the deployment that they started f
   expect((await requestLikeBrowser(url)).text).toBe('kept kept');
 });
 
-it('values can be sent again if the response was lost', async () => {
+it('a client can repeat a request with the same values, but cannot send others until the deployment has ended', async () => {
   const shop = await open('Lost');
   const run = await shop.publish(shop.commit(createGreeter()));
   await waiting(shop, run);
@@ -303,7 +304,7 @@ it('values can be sent again if the response was lost', async () => {
   await shop.until({ id: first }, 'live');
 });
 
-it('a new version drops the values of variables that it no longer declares, and fails if it would have more variables than allowed', async () => {
+it('a new version keeps only the values of variables that it declares, and fails if there are too many variables', async () => {
   const shop = await open('Keys');
   const many = (sign: string) =>
     Array.from({ length: 60 }, (_, place) => `${sign}KEY_${place}=\n`).join('');
@@ -361,7 +362,7 @@ it('project members see the address of an app, but only the owner can publish or
   expect((await requestLikeBrowser(String(live.cloud_run_uri))).text).toBe('Own');
 });
 
-it('agents can add names of environment variables, and a new deployment cancels an older one that still waits for their values', async () => {
+it('a deployment that waits for values is canceled by a newer one, and agents can add names of variables', async () => {
   const shop = await open('Agent');
   const run = await shop.publish(shop.commit(createGreeter()));
   await waiting(shop, run);

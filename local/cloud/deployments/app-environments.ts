@@ -40,8 +40,8 @@ interface EnvironmentOptions {
 }
 
 /**
- * Returns the variables that a version declared. They are stored, because its files may have been deleted. Older
- * entries consist only of names.
+ * Returns the environment variables that a version declared. Reads them from the database, because the version's files
+ * may have been deleted. Older database entries contain only the names.
  */
 const getDeclaredVariables = (run: Deployment): DeclaredVariable[] =>
   JSON.parse(run.declared_names ?? '[]').map((one: string | DeclaredVariable) =>
@@ -129,8 +129,8 @@ export function createAppEnvironmentManager(options: EnvironmentOptions) {
     },
 
     /**
-     * Stores new values for a deployment that hasn't been built yet. Adds them to the values of `earlier`, which is the
-     * deployment itself by default.
+     * Stores new values for a deployment that hasn't been built yet, together with the existing values of `earlier`. By
+     * default, `earlier` is the same deployment.
      */
     give(runId: string, given: AppValues, earlier = store.read(runId)): Deployment | null {
       const environment = seal(runId, { ...decryptValues(earlier), ...given });
@@ -151,9 +151,9 @@ export function createAppEnvironmentManager(options: EnvironmentOptions) {
     },
 
     /**
-     * Combines the values of a deployment with those of the version that went live last. Returns null if a required
-     * value is missing. The deployment then waits for the user. Throws an error with a text for the user if there are
-     * too many values.
+     * Determines the environment of a deployment from its own values and those of the version that went live last.
+     * Returns null if a required value is missing, and the deployment then waits for the user. If there are too many
+     * values, throws an error that is shown to the user.
      */
     async settle(runId: string): Promise<AppEnvironment | null> {
       const declared = await readDeclaredVariables(join(versions, runId));

@@ -91,8 +91,8 @@ export function addEnvironmentRoutes(
   /** Returns the newest version if it failed and its error names one of the variables, otherwise the live one. */
   function versionToPublish(live: Deployment, given: AppValues): Deployment {
     const runs = store.shown(live.project_id);
-    // Skips deployments of the live commit, which may be newer than the failed version if the live commit was published
-    // again.
+    // Ignores deployments of the live commit. If that commit was published again, one of them may be newer than the
+    // failed version.
     const isLive = ({ commit_sha }: Deployment) => commit_sha === live.commit_sha;
     const newerRuns = runs.slice(0, runs.findLastIndex(isLive));
     const newest = newerRuns.find((run) => !isLive(run)) ?? live;

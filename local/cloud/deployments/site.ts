@@ -32,7 +32,7 @@ export interface Site {
   end(): Promise<void>;
 }
 
-interface SiteStart {
+interface VersionStartOptions {
   folder: string;
   variables: Record<string, string>;
   startCommand: StartCommand;
@@ -51,7 +51,11 @@ const START_MS = 10 * 60_000;
 const PATIENCE_MS = 60_000;
 const CHECK_INTERVAL_MS = 50;
 
-async function startApp(script: string, built: ProjectFiles, options: SiteStart): Promise<Site> {
+async function startApp(
+  script: string,
+  built: ProjectFiles,
+  options: VersionStartOptions,
+): Promise<Site> {
   const { folder, startCommand, signal, onOutput, lostAfterMs = PATIENCE_MS } = options;
   const port = await findFreePort();
   let start: FailedStartDetector | null = null;
@@ -127,9 +131,10 @@ async function hasNextBuild(folder: string): Promise<boolean> {
 }
 
 /** Starts the server of a built version, or serves its static pages. */
-export async function startVersion(options: SiteStart): Promise<Site> {
+export async function startVersion(options: VersionStartOptions): Promise<Site> {
   const files = getProjectFiles(options.folder);
   const built = await getFilesOfBuild(options.folder);
+  // Pages that were already live stay online, even if a new version with the same files would be refused.
   const livePages = options.wasLive && (await files.has('index.html')) ? { pages: '' } : null;
   // Some live versions were started with `next dev` and have no build. They are started in the same way again.
   const keepNextDev = options.wasLive && !(await hasNextBuild(options.folder));
