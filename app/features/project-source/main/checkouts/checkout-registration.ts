@@ -87,7 +87,7 @@ async function readGit(folder: string) {
         maxOutputBytes: MAX_OUTPUT_BYTES,
       });
     } catch (error) {
-      // A timeout must not be treated like a missing remote or repository.
+      // After a timeout, it is unknown whether the repository or its remote exists, so the error is passed on.
       if (error instanceof ToolFailure && error.isTimeout) throw error;
       return '';
     }
@@ -160,7 +160,7 @@ async function findRepository(
   return repository;
 }
 
-/** Describes a folder for the cloud service. `isSameCheckout` compares two descriptions of the same folder. */
+/** Returns the data by which the cloud service recognizes a folder and connects it with a project. */
 export async function resolveProjectCheckoutRegistration(
   folder: string,
   options: CheckoutRegistrationOptions,

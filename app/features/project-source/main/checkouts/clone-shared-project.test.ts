@@ -166,7 +166,7 @@ describe('checking the access to a repository', () => {
     expect(await check(name)).toMatchObject({ success: false, code });
   });
 
-  it('removes tokens from the output of `gh`, and fails without `gh`', async () => {
+  it("removes tokens from the error output of `gh`, and reports if `gh` isn't installed", async () => {
     const token = `github_pat_${'a1'.repeat(20)}`;
     github.onGh = ([command]) =>
       command === 'api'

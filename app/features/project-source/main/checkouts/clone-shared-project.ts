@@ -80,7 +80,8 @@ async function beginDownload(
     }
   }
 
-  // An earlier download was interrupted. It is started again if it hasn't created any files.
+  // The marker already exists because an earlier download was interrupted. If that download hasn't created any files, a
+  // new one can start.
   try {
     if (await readFileStatus(destination)) {
       return destinationOccupied(

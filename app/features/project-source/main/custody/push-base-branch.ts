@@ -15,9 +15,9 @@ import { fetchPinnedGitBranch } from './pinned-fetch';
 import { managedGit } from './pinned-remote';
 
 /**
- * Pushes the user's own commits on the base branch of a pull request. Otherwise, they would seem to belong to the pull
- * request, and the project folder couldn't be updated after the merge. Never overwrites commits on the host. Returns
- * false if both sides have commits that the other one lacks.
+ * Pushes the base branch of a pull request, including the user's own commits on it. Otherwise, these commits would seem
+ * to belong to the pull request, and the project folder couldn't be updated after the merge. Never overwrites commits
+ * on the host. Returns false if the branch has diverged from the host's.
  */
 export async function pushBaseBranch(
   { root, remote }: Pick<ManagedCheckout, 'root' | 'remote'>,

@@ -67,7 +67,7 @@ esac
 `;
 
 /**
- * The name of a remote that only exists during this push. For a named remote, git records which commits the host has
+ * A remote that is only defined during this push. Git needs a named remote to record which commits the host has
  * accepted.
  */
 const HOST = 'vostrel-backup-host';
@@ -105,9 +105,9 @@ function forgePushEnvironment(
 type StoreGit = (args: readonly string[], options?: CheckpointGitOptions) => Promise<CommandResult>;
 
 /**
- * Creates a commit that follows both the new checkpoint and the host's latest one. It is needed if this computer has
- * lost earlier checkpoints, or if another computer has sent some. Returns null if the host's checkpoint can't be
- * fetched.
+ * Creates a commit whose parents are the new checkpoint and the host's latest one, so that the host accepts it. This is
+ * needed if this computer has lost earlier checkpoints, or if another computer has sent some. Returns null if the
+ * host's checkpoint can't be fetched.
  */
 async function createSuccessor(
   git: StoreGit,

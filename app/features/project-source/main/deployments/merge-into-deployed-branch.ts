@@ -31,7 +31,10 @@ export interface DeploymentMerge {
   commit: string;
   /** The branch from which the project is deployed. */
   branch: string;
-  /** The last commit of the published branch that a pull request has already merged into the deployed branch. */
+  /**
+   * The last commit of the published branch that has already reached the deployed branch through a pull request, or
+   * null.
+   */
   mergedHead: string | null;
   remote: PinnedRemote;
   /** The name of the remote in messages to the user. */

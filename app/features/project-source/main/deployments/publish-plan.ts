@@ -30,7 +30,7 @@ import {
 } from '../workspace/own-work/user-consent';
 import { findUserFiles } from '../workspace/own-work/user-files';
 
-/** The maximum number of changed files that are named if they stay on this computer. */
+/** The maximum number of changed files that the plan names if they stay on this computer. */
 const MAX_NAMED_LOCAL_FILES = 8;
 
 /** Returns the files of a folder, without those that git ignores. */
@@ -68,8 +68,8 @@ interface AppFiles {
 }
 
 /**
- * Finds the app in the folder, or in the main branch, with which the folder's commits will be merged. Prefers a version
- * whose files show that it is an app.
+ * Finds the app in the folder, or in the main branch, into which the folder's commits will be merged. Prefers the one
+ * whose files already show that it is an app, without a build.
  */
 async function findAppFiles(workspace: string): Promise<AppFiles> {
   const files = filesOfWorkspace(workspace);
@@ -217,7 +217,8 @@ function combineCommits(
   const subjectsOf = (some: SentCommits['commits']) => some.map(({ subject }) => subject);
   const chatCommits = subjectsOf(commits.filter(({ files }) => files));
   const userCommits = subjectsOf(commits.filter(({ files }) => !files));
-  // `takenAlong` includes all user commits, because the host's main branch lacks every commit that was never pushed.
+  // `takenAlong` normally contains these commits already, because the host's main branch lacks every commit that was
+  // never pushed.
   const includesUserCommits = takenAlong !== null && takenAlong.count >= userCommits.length;
   const others = includesUserCommits
     ? takenAlong

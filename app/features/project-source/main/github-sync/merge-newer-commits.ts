@@ -32,8 +32,8 @@ export async function mergeNewerCommits(
   const refspec = `+refs/heads/${branch}:${trackingRef}`;
   const flags = ['--quiet', '--no-tags', '--no-recurse-submodules'];
   await runGit(['fetch', ...flags, '--', remoteUrl, refspec], root, { ...run, env: network });
-  // Throws if the merge would overwrite uncommitted files. Returning false would suggest `git merge` to the user, which
-  // would overwrite them, too.
+  // Throws if the merge would overwrite uncommitted files. After a result of false, the user would be told to run `git
+  // merge`, which would overwrite them as well.
   await assertNoUncommittedWorkWouldBeLost(root, trackingRef);
 
   const identity = (await getOptionsForMissingIdentity(root, { ...committer, gitPath })) ?? [];

@@ -65,7 +65,10 @@ interface SyncedRepository {
   branch: string;
   commit: string;
   createdCommit: boolean;
-  /** Submodules with uncommitted changes, which can only be committed inside them. */
+  /**
+   * Submodules with uncommitted changes. This commit doesn't contain them, because they have to be committed inside the
+   * submodule.
+   */
   leftBehind: string[];
   /** Other information for the user. */
   notice?: string;
@@ -130,7 +133,8 @@ async function assertUserCommitsMayBeSent(
 }
 
 /**
- * Throws an error with a question unless the user has confirmed all changes in the project folder, which are their own.
+ * Throws unless the user has confirmed all changes in the project folder, because all of them are the user's own. The
+ * error contains the question for the user.
  */
 async function assertFolderWasConfirmed(root: string, options: GitHubSyncOptions): Promise<void> {
   const { gitPath, ownFiles: answer, sendsOwnCommits } = options;
@@ -172,7 +176,7 @@ async function assertUsersWorkMayBeSent(
     if (question) throw new MissingConsentError({ ...question, isProjectFolder: false });
     return note ?? '';
   }
-  // Asks about files and commits together. Otherwise, the next check would ask about the commits alone.
+  // This check asks about files and commits together, so it comes before the one that only asks about commits.
   await assertFolderWasConfirmed(root, options);
   await assertUserCommitsMayBeSent(root, options);
   return '';
@@ -234,8 +238,8 @@ const REFUSALS: CommitErrors = {
 };
 
 /**
- * Pushes the project's main branch to an empty repository before a chat's branch. GitHub makes the first branch that it
- * gets the default one.
+ * Pushes the project's main branch to an empty repository before a chat's branch, because GitHub makes the first branch
+ * the default one.
  */
 async function pushMainBranchFirst(
   root: string,

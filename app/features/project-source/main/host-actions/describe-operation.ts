@@ -142,7 +142,7 @@ async function describeSideEffects(change: Change): Promise<Partial<Description>
     );
     diffs.push(instructionsDiff);
   }
-  // A collaborator's own worktree contains no files that have to be hidden.
+  // A collaborator's own worktree contains no hidden files, so changed ignore rules can't reveal any.
   const isForGuest = await isCollaboratorWorktree(change.folder);
   const ignoreRulesDiff = isForGuest ? '' : await getDiffOf(IGNORE_FILES, change);
   if (ignoreRulesDiff) {

@@ -209,7 +209,8 @@ export class HostOperationRouter {
       folders.bind(conversationId, validation.projectPath);
       return validation.projectPath;
     }
-    // Some operations can restore a missing worktree, or don't need it.
+    // Returns the path of a missing worktree as well, because some operations can restore the worktree or don't need
+    // it.
     if (validation.code === 'WORKTREE_MISSING') return git.resolved_project_path;
     // If git refuses to work in the project, this call throws an error that tells the user what to do.
     if (isTrusted) await hasImportableGitRepository(projectFolder);

@@ -174,8 +174,8 @@ async function switchToMain(git: Git, head: string): Promise<boolean> {
 }
 
 /**
- * Copies the checkpoint's commit, but not its files, if the repository already has the files from a chat's first
- * commit. This makes the following fetch much faster.
+ * If the repository already has the checkpoint's files from a chat's first commit, copies only the checkpoint's commit.
+ * The following fetch is then much faster.
  */
 async function copyCheckpointCommit(git: Git, head: string, store: string, checkpoint: string) {
   const read = ['--git-dir', store, 'cat-file', 'commit', checkpoint];

@@ -42,7 +42,8 @@ export const isInSubmodule = async (root: string, path: string): Promise<boolean
 /** Lists paths that are newly staged as links to another repository's commit, and not as files. */
 async function listNewGitlinks(root: string, run: GitRunOptions): Promise<string[]> {
   const list = ['diff', '--cached', '--raw', '--no-renames', '--diff-filter=AT', '-z'];
-  // Each path follows a field with the file's modes. 160000 is the mode of such a link.
+  // Git lists the modes of each path before the path itself. The mode 160000 stands for a link to another repository's
+  // commit.
   const fields = await runGitListCommand(list, root, run);
   return fields.filter((_field, index) => {
     const isPath = index % 2 === 1;
@@ -70,8 +71,8 @@ const MAX_DEPTH = 2;
 const isSearched = (name: string) => !name.startsWith('.') && name !== 'node_modules';
 
 /**
- * Lists the nested repositories in a folder, except for submodules and worktrees. Their files are missing in new
- * worktrees of the project.
+ * Lists the nested repositories in a folder, except for submodules and worktrees. New worktrees of the project don't
+ * contain the files of these repositories.
  */
 export async function listNestedRepositories(root: string): Promise<string[]> {
   const submodules = await listSubmodules(root);

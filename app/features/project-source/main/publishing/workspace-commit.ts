@@ -105,7 +105,7 @@ export class WorkspaceCommit {
     await runGit(add, this.checkout, { ...this.patient, input });
   }
 
-  /** Commits what is staged, and returns these files. Returns null if there are none. */
+  /** Commits the staged files, and returns their names. Returns null if there are none. */
   private async commitStaged(): Promise<string[] | null> {
     const staged = await this.listStaged();
     if (!staged.some(isPrivateEnvFile)) return this.commitThese(staged);
