@@ -78,6 +78,7 @@ function primaryWorktreePath(listing: string): string | null {
   return mainCheckout && !mainCheckout.isBare ? mainCheckout.path : null;
 }
 
+/** Reads a folder's repository, origin and main checkout from git. Values that git can't provide are empty. */
 async function readGit(folder: string) {
   const runGit = async (...args: string[]): Promise<string> => {
     try {
@@ -136,6 +137,10 @@ async function findCheckout(
     : { path: mainPath, checkout_kind: 'primary' };
 }
 
+/**
+ * Looks the origin's repository up on GitHub. Returns null if it can't be identified, or throws if
+ * `requireGithubIdentity` is set.
+ */
 async function findRepository(
   folder: string,
   fullName: string,

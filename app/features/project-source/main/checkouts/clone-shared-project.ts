@@ -103,6 +103,7 @@ async function beginDownload(
   );
 }
 
+/** Clones the repository into the destination. Returns a failure, or null if it succeeds. */
 async function download(
   { fullName }: RepositoryName,
   destination: string,

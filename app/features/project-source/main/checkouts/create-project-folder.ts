@@ -80,6 +80,7 @@ async function claimFolder(folder: string): Promise<{ isNew: boolean }> {
   }
 }
 
+/** Creates a project folder with an empty git repository, or completes one from an interrupted attempt. */
 async function createEmptyProject(
   folder: string,
   generation: number,

@@ -22,22 +22,22 @@ import { managedGit } from './pinned-remote';
 export async function pushBaseBranch(
   { root, remote }: Pick<ManagedCheckout, 'root' | 'remote'>,
   baseBranch: string,
-  isSecondTry = false,
+  isRetry = false,
 ): Promise<boolean> {
   const ref = `refs/heads/${baseBranch}`;
-  const ask = (args: readonly string[]) => managedGit(root, args);
-  const readLocalCommit = ask(['rev-parse', '--verify', '--quiet', ref]);
+  const runManagedGit = (args: readonly string[]) => managedGit(root, args);
+  const readLocalCommit = runManagedGit(['rev-parse', '--verify', '--quiet', ref]);
   const localCommit = await readLocalCommit.catch(returnOnGitError(''));
   if (!localCommit) return true;
-  await setUpstreamIfMissing(ask, remote.name, baseBranch);
-  const remoteCommit = await readRemoteHead(ask, remote.url, baseBranch);
+  await setUpstreamIfMissing(runManagedGit, remote.name, baseBranch);
+  const remoteCommit = await readRemoteHead(runManagedGit, remote.url, baseBranch);
   if (remoteCommit === localCommit) return true;
   if (remoteCommit) {
     const fetchedCommit = await fetchPinnedGitBranch(root, remote, baseBranch, {
       returnCommit: true,
     });
     const contains = (commit: string, ancestor: string) =>
-      hasGitCommandSucceeded(ask(['merge-base', '--is-ancestor', ancestor, commit]));
+      hasGitCommandSucceeded(runManagedGit(['merge-base', '--is-ancestor', ancestor, commit]));
     if (await contains(fetchedCommit, localCommit)) return true;
     if (!(await contains(localCommit, fetchedCommit))) return false;
   }
@@ -53,7 +53,7 @@ export async function pushBaseBranch(
     return true;
   } catch (error) {
     // Tries again if another push, such as one for a deployment, has changed the branch in the meantime.
-    if (isSecondTry || !HAS_NEWER_COMMITS.test(messageOf(error))) throw error;
+    if (isRetry || !HAS_NEWER_COMMITS.test(messageOf(error))) throw error;
     return pushBaseBranch({ root, remote }, baseBranch, true);
   }
 }

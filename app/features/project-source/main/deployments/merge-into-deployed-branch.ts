@@ -95,6 +95,10 @@ async function readRemoteBranch({ root, remote, branch, env, signal }: Deploymen
   return output.split(/\s/)[0] ?? NO_COMMIT;
 }
 
+/**
+ * Fetches the deployed branch into its remote-tracking branch, and returns its commit. Empty if the remote doesn't have
+ * the branch yet.
+ */
 async function fetchBranch(promotion: DeploymentMerge): Promise<string> {
   const { root, remote, branch, host, env, signal } = promotion;
   const failed = (message: string) => () => {
@@ -156,6 +160,7 @@ async function assertNoUnpushedCommits(
   }
 }
 
+/** Pushes the merge to the deployed branch, and updates the remote-tracking branch. */
 async function push(promotion: DeploymentMerge, mergeCommit: string): Promise<void> {
   const { root, remote, branch, env, signal } = promotion;
   const flags = ['--quiet', '--no-follow-tags', '--recurse-submodules=no'];

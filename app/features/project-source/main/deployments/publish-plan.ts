@@ -45,6 +45,7 @@ function filesOfWorkspace(folder: string): ProjectFiles {
   };
 }
 
+/** Returns the files of a branch, which git can read without checking the branch out. */
 function filesOfBranch(folder: string, branch: string): ProjectFiles {
   const nameOf = (path: string) => `refs/heads/${branch}:${path}`;
   return {
@@ -63,7 +64,7 @@ function filesOfBranch(folder: string, branch: string): ProjectFiles {
 
 interface AppFiles {
   files: ProjectFiles;
-  /** Null if these files contain no app. */
+  /** “files” if these files show that they are an app, “build” if only the build can show it, or null without an app. */
   kind: Awaited<ReturnType<typeof findEvidenceOfPublishability>>;
 }
 
@@ -233,20 +234,21 @@ function combineCommits(
 export async function readPublishPlan(
   workspace: string,
   baseBranch: string | null,
-  isSent: CanReachExternalHost,
+  canReachExternalHost: CanReachExternalHost,
 ): Promise<PublishPlan> {
-  // Calls `isSent` only once, because several functions need its result.
-  const isSentElsewhere = isSent(workspace);
+  // Runs the check only once, because several functions need its result.
+  const hostCheck = canReachExternalHost(workspace);
+  const getCheckResult = () => hostCheck;
   const [isApp, changedFiles, mergeOutlook, sentCommits] = await Promise.all([
     checkForPublishableApp(workspace),
     listUncommittedChanges(workspace),
     readMergeOutlook(workspace, baseBranch),
-    findSentCommits(workspace, () => isSentElsewhere),
-    isSentElsewhere,
+    findSentCommits(workspace, getCheckResult),
+    hostCheck,
   ]);
   const changes =
-    changedFiles && (await sortOwnFilesFirst(workspace, changedFiles, () => isSentElsewhere));
-  const areFilesSent = await isSentElsewhere;
+    changedFiles && (await sortOwnFilesFirst(workspace, changedFiles, getCheckResult));
+  const areFilesSent = await hostCheck;
   const maxNames = areFilesSent ? MAX_NAMES_IN_QUESTION : MAX_NAMED_LOCAL_FILES;
   return {
     isApp,

@@ -137,15 +137,16 @@ async function assertUserCommitsMayBeSent(
  * error contains the question for the user.
  */
 async function assertFolderWasConfirmed(root: string, options: GitHubSyncOptions): Promise<void> {
-  const { gitPath, ownFiles: answer, sendsOwnCommits } = options;
+  const { gitPath, ownFiles: confirmation, sendsOwnCommits } = options;
   // Makes git ignore nested worktrees of this repository. Any other nested repository prevents the commit.
   const nestedRepositoryError = await findNestedRepositoryError(root, { gitPath });
   if (nestedRepositoryError) throw new GitHubSyncError('COMMIT_REFUSED', nestedRepositoryError);
 
   const { changedFiles } = await readStateForCommit(root, { gitPath, withoutSubmoduleFiles: true });
-  const confirmedFiles = new Set(answer?.names);
+  const confirmedFiles = new Set(confirmation?.names);
   const areFilesConfirmed = changedFiles.every((name) => confirmedFiles.has(name));
   const { branch, commits, wasAsked } = await findUserCommitsNeedingConsent(root, isSent);
+  // The user's consent only counts for commits that a question has named.
   const areCommitsConfirmed = commits.length === 0 || (sendsOwnCommits && wasAsked);
   if (areFilesConfirmed && areCommitsConfirmed) return;
 
@@ -170,6 +171,7 @@ async function assertUsersWorkMayBeSent(
     await assertUserCommitsMayBeSent(root, options);
     return '';
   }
+  // In a chat's worktree, only some of the changes belong to the user.
   if (isChatWorktree(root)) {
     await assertUserCommitsMayBeSent(root, options);
     const { question, note } = await prepareUserFilesForCommit(root, options.ownFiles, { isSent });
@@ -248,8 +250,8 @@ async function pushMainBranchFirst(
   gitPath?: string,
 ): Promise<void> {
   if (TRUNKS.includes(localBranch)) return;
-  const run = { env, gitPath, timeoutMs: GIT_HOOK_TIMEOUT_MS };
-  const git = (...args: string[]) => runGit(args, root, run);
+  const runOptions = { env, gitPath, timeoutMs: GIT_HOOK_TIMEOUT_MS };
+  const git = (...args: string[]) => runGit(args, root, runOptions);
   for (const mainBranch of TRUNKS) {
     const ref = `refs/heads/${mainBranch}`;
     const readCommit = git('rev-parse', '--verify', '--quiet', ref);

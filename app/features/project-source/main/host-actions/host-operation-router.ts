@@ -43,6 +43,7 @@ export type HostOperationServices = GitActionServices &
     backUp?: (conversationId: string) => Promise<void>;
   };
 
+/** Creates the response for a failed operation. Only a pull request read that has timed out is marked as retryable. */
 function createErrorResponse(request: HostActionRequest, error: unknown): HostActionResponse {
   const { DEADLINE_EXCEEDED, INTERNAL, UNSUPPORTED_ACTION } = HostActionErrorCode;
   if (error instanceof HostOperationError) {

@@ -26,10 +26,10 @@ const HOOK_MESSAGE = 'Apply changes made by Git hooks';
 /** Returns git's option for adding files outside a sparse checkout, if the checkout is sparse. */
 export const getSparseAddOption = async (
   checkout: string,
-  run: GitRunOptions = {},
+  gitOptions: GitRunOptions = {},
 ): Promise<string[]> => {
   const setting = ['config', '--bool', 'core.sparseCheckout'];
-  const isSparse = await runGit(setting, checkout, run).catch(returnOnGitError(''));
+  const isSparse = await runGit(setting, checkout, gitOptions).catch(returnOnGitError(''));
   return isSparse === 'true' ? ['--sparse'] : [];
 };
 

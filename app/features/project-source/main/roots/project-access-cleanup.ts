@@ -276,6 +276,7 @@ export class ProjectAccessCleanup {
   }
 }
 
+/** Handles the channel by which the window removes a project. */
 export function setupProjectAccessCleanupIpc(
   channels: ChannelRegistry,
   cleanup: ProjectAccessCleanup,
