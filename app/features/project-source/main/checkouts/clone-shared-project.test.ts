@@ -20,7 +20,7 @@ const clone = (options: Partial<CloneOptions> = {}) =>
     deviceId: 'd',
     originRuntimeId: null,
     parentPath: parent,
-    mayLookInto: async () => true,
+    mayRunGitIn: async () => true,
     ...options,
   });
 const destination = () => join(parent, 'Shop');
