@@ -29,9 +29,10 @@ export async function recordCarriedChanges(
   copiedSubmodule: string,
 ): Promise<void> {
   const gitFolder = findGitFolder(sourceSubmodule) ?? sourceSubmodule;
-  // If the source is another chat's submodule, only the changes that are recorded there belong to the user.
   const commonGitFolder = await resolveCommonGitFolder(gitFolder);
-  if (commonGitFolder !== gitFolder) {
+  const isFromOtherChat = commonGitFolder !== gitFolder;
+  if (isFromOtherChat) {
+    // The other chat has changed files itself, so only the changes that are recorded there belong to the user.
     await copyFile(getNotePath(sourceSubmodule), getNotePath(copiedSubmodule)).catch(() => {});
     return;
   }
@@ -41,14 +42,14 @@ export async function recordCarriedChanges(
 }
 
 /** Returns whether a submodule has no uncommitted changes except the user's, which were copied into it. */
-async function hasOnlyCarried(submodule: string, run: GitRunOptions): Promise<boolean> {
+async function hasOnlyCarried(submodule: string, gitOptions: GitRunOptions): Promise<boolean> {
   const note = await readFile(getNotePath(submodule), 'utf8').catch(() => null);
   if (!note) return false;
   const copiedChanges = new Map<string, string>(JSON.parse(note));
   const uncommitted = await listUncommittedFileVersions(submodule);
   const areAllCarried = uncommitted.every(([name, version]) => copiedChanges.get(name) === version);
   if (!areAllCarried) return false;
-  const nestedSubmodule = await findOpenSubmodule(submodule, run);
+  const nestedSubmodule = await findOpenSubmodule(submodule, gitOptions);
   return nestedSubmodule === null;
 }
 
@@ -56,7 +57,7 @@ async function hasOnlyCarried(submodule: string, run: GitRunOptions): Promise<bo
 export async function listSubmodulesWithCarriedChanges(
   root: string,
   gitStatus: string,
-  run: GitRunOptions,
+  gitOptions: GitRunOptions,
 ): Promise<string[]> {
   // Most projects have no changed submodules, so this avoids splitting the whole text for them.
   const mayHaveSubmodules = / S.(?:M.|.U) /.test(gitStatus);
@@ -66,19 +67,19 @@ export async function listSubmodulesWithCarriedChanges(
     const { codes, commit, path = '' } = CHANGED_SUBMODULE.exec(record)?.groups ?? {};
     const hasSameCommit = codes === '.M' && commit === '.';
     if (!hasSameCommit) continue;
-    const hasNoOwnChanges = await hasOnlyCarried(join(root, path), run);
+    const hasNoOwnChanges = await hasOnlyCarried(join(root, path), gitOptions);
     if (hasNoOwnChanges) submodules.push(path);
   }
   return submodules;
 }
 
 /** Returns the path of a submodule with uncommitted changes that weren't copied into it, or null if there is none. */
-async function findOpenSubmodule(root: string, run: GitRunOptions): Promise<string | null> {
+async function findOpenSubmodule(root: string, gitOptions: GitRunOptions): Promise<string | null> {
   const status = ['--no-optional-locks', 'status', '--porcelain=v2', '--no-renames', '-z'];
-  for (const record of await runGitListCommand(status, root, run)) {
+  for (const record of await runGitListCommand(status, root, gitOptions)) {
     const path = CHANGED_SUBMODULE.exec(record)?.groups?.path;
     if (!path) continue;
-    const hasNoOwnChanges = await hasOnlyCarried(join(root, path), run);
+    const hasNoOwnChanges = await hasOnlyCarried(join(root, path), gitOptions);
     if (!hasNoOwnChanges) return path;
   }
   return null;

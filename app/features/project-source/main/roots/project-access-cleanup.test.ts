@@ -97,7 +97,7 @@ it.each<[string, () => void]>([
   expect(trusted()).toEqual([lost, kept]);
 });
 
-it('a cleanup checks the projects again if a new request comes during the check', async () => {
+it('a cleanup checks the projects again if another request arrives in the meantime', async () => {
   projects = [...projects, { id: 'lost', path: lost }];
   let again: Promise<unknown> | undefined;
   duringList = () => {

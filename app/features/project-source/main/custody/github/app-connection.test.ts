@@ -111,7 +111,7 @@ it.each<[string, Answer | Answer[], string]>([
   },
 );
 
-it('a device code is withdrawn for the account that requested it, even if another one has signed in', async () => {
+it('a device code is withdrawn by the account that requested it, even if another account has signed in', async () => {
   onWait = () => {
     account = 'bob';
   };

@@ -91,7 +91,7 @@ it('projectForCheckout finds a worktree’s project on a case-sensitive macOS di
   expect(await open().projectForCheckout(worktree)).toBe(projects[0]);
 });
 
-it('a credential is reused until it expires, or the connection or runtime changes', async () => {
+it('a credential is reused until it expires, or until the connection or the agent runtime changes', async () => {
   const credentials = open();
   const ask = (generation = 1) =>
     credentials.credential({ repository: 'ada/shop' }, ADA, generation);
