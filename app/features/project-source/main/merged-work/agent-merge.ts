@@ -70,8 +70,8 @@ async function findMergedPullRequest(
 }
 
 /**
- * Runs an agent's command. If it has merged a pull request, updates the project folder, and adds any problem or
- * replaced files to the command's error output for the agent.
+ * Runs an agent's command. If the command has merged a pull request, also updates the project folder. Tells the agent
+ * in the command's error output if this has failed or has replaced files of the user.
  */
 export async function runCommandAndUpdateProjectFolder(
   root: string,

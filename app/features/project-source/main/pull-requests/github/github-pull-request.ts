@@ -21,7 +21,9 @@ export function parseGitHubPullRequest(response: unknown): GitHubPullRequest | n
   const owner = within(headRepositoryOwner, 'login');
   const name = within(headRepository, 'name');
   const fullName = within(headRepository, 'nameWithOwner');
-  /** Returns an object with this property, or nothing if the value is empty. */
+  /**
+   * Returns an object with only this property. If the value is empty, returns nothing, so that the property is omitted.
+   */
   const text = (key: string, value: unknown) => {
     const nonEmptyValue = nonEmptyText(value);
     return nonEmptyValue && { [key]: nonEmptyValue };

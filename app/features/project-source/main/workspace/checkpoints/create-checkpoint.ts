@@ -84,7 +84,7 @@ const identityEnvironment = ({ name, email }: GitIdentity) => ({
 async function removeLeftovers(repository: string, ref: string): Promise<void> {
   const names = await readdir(repository);
   const leftovers = names.filter((name) => name.startsWith(WORK_PREFIX));
-  // An index can be deleted at any time. If the chat is used again, its next checkpoint only has to read all files.
+  // A chat's index can be deleted safely. If the chat is used again, its next checkpoint only has to read all files.
   for (const name of names.filter((name) => name.startsWith(INDEX_OF_CHAT))) {
     const { mtimeMs } = await stat(join(repository, name));
     if (Date.now() - mtimeMs > MAX_UNUSED_INDEX_AGE_MS) leftovers.push(name);

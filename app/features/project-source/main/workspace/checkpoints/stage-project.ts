@@ -240,7 +240,8 @@ export async function stageProject(
     staleEntries.filter((path) => !trackedPaths.has(path)),
   );
 
-  // Stages all other files. Ignored files that the user has added to git need the option `-f`.
+  // Stages all other files. Ignored files that the user has added to git follow separately, because they need the
+  // option `-f`.
   const settings = newPaths.some(isCompressedFile) ? WITHOUT_COMPRESSION : [];
   const base = latestCheckpoint ?? (await writeEmptyTree(staging));
   const exceptions = excluded.map(({ path }) => `:(exclude,literal)${path}`);

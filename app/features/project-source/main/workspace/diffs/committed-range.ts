@@ -30,7 +30,10 @@ async function hasBranchesOfChatsAlone(git: GitReader): Promise<boolean> {
 
 const noBase = () => new Error('The branch comparison base is unavailable.');
 
-/** Lists refs of possible base branches, the best first. `hasFixedBase` is true if a setting allows no other branch. */
+/**
+ * Lists the refs that may be the base of the checked-out branch, the most likely first. `hasFixedBase` is true if a git
+ * setting names the base.
+ */
 async function listPossibleBases(
   readOrNothing: GitReader,
 ): Promise<{ refs: string[]; hasFixedBase: boolean }> {

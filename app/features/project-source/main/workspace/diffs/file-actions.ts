@@ -68,7 +68,7 @@ export async function stageProjectFile(
   const result = await runOnFile(root, ['add', ...sparseOption], path);
   if (!result.success || !isRepository(root, path)) return result;
 
-  // Checks for remaining changes, because staging a submodule only records its current commit.
+  // Staging a submodule only records its current commit, so uncommitted changes in the submodule have to be reported.
   const listChanges = ['diff', '--name-only', '--ignore-submodules=none'];
   const remainingChanges = await runOnFile(root, listChanges, path);
   if (remainingChanges.success && !remainingChanges.stdout) return result;

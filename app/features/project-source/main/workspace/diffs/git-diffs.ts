@@ -108,7 +108,10 @@ export async function readGitDiffList(
   return withAllowedProject(root, trustedRoots, (project) => readChangeList(project, checkedMode));
 }
 
-/** Returns whether git doesn't track the file yet. Also false for a folder with new files. */
+/**
+ * Returns whether the path is a new file that git doesn't track yet. Returns false for a folder, even if it contains
+ * new files.
+ */
 async function isUntracked(git: GitReader, path: string): Promise<boolean> {
   const list = ['ls-files', '--others', '--exclude-standard', '-z', '--', path];
   const untrackedPaths = splitAtNul(await git(...list));

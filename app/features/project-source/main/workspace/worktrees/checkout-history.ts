@@ -13,8 +13,8 @@ const isSamePullRequest = (one: PullRequestMetadata, other: PullRequestMetadata)
   one.number === other.number && one.url === other.url;
 
 /**
- * Returns a conversation's list of former checkouts, with the current one added. Returns null if the current one has no
- * pull request.
+ * Adds the current checkout to the conversation's list of former checkouts, and returns the new list. Returns null if
+ * the current checkout has no pull request.
  */
 export function rememberLeftCheckout({
   metadata,

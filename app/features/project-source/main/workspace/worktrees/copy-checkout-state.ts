@@ -45,7 +45,7 @@ export async function readHead(folder: string): Promise<CheckoutHead> {
   const output = await run('git', command, folder).catch(returnOnGitError(''));
   const [commit, ref] = output.split('\n');
   if (commit && ref) return { commit, branch: ref === 'HEAD' ? null : getBranchName(ref) };
-  // There is no commit yet, or another ref is also called HEAD.
+  // Git prints no commit before the first one, and no branch if another ref is also called HEAD.
   return { commit: commit || null, branch: await readCheckedOutBranch(folder) };
 }
 

@@ -94,7 +94,7 @@ interface WorktreeRequest {
   /** Doesn't copy the uncommitted changes. */
   noCopy?: boolean;
   /**
-   * A branch whose worktree folder no longer exists. If the branch itself was deleted as well, a new one is created.
+   * The branch of a worktree whose folder no longer exists. If this branch was deleted as well, a new one is created.
    */
   requestedBranch?: string;
   createBranch: boolean;
@@ -208,7 +208,10 @@ async function addWithNewBranch(
   throw new Error('Failed to create a unique Vostrel worktree branch after multiple attempts.');
 }
 
-/** Adds a worktree for an existing branch. If the branch has a worktree whose folder is missing, replaces that. */
+/**
+ * Adds a worktree for an existing branch. If the branch already has a worktree whose folder is missing, removes git's
+ * record of that worktree.
+ */
 async function addForBranch(
   folder: string,
   git: Git,
@@ -425,7 +428,7 @@ async function addWithFiles(
     if (made.hasCreatedBranch) await saveChatStartCommit(made.path, head.commit, request.carryFrom);
     return { base, repoRoot, hooks, head };
   } finally {
-    // Waits even after a failure, because the branch must not be deleted in the meantime.
+    // Waits until the base is stored, even after a failure. Otherwise, the branch might be deleted at the same time.
     await storingBase;
   }
 }

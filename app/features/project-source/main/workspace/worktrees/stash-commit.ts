@@ -6,7 +6,7 @@ const STASH_REFS = 'refs/vostrel/put-aside';
 
 interface State {
   head: string;
-  /** The ID of a tree with the uncommitted files. `staged` is the ID of the index's tree. */
+  /** The ID of a tree with the uncommitted files. */
   files: string;
   staged: string;
 }
