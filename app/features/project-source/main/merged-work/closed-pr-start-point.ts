@@ -86,6 +86,7 @@ async function readLinkedPullRequest(
   throw new Error(unverified);
 }
 
+/** Throws if the pull request doesn't belong to the repository to which the remote leads. */
 function assertRepository({ repository = '' }: PullRequestInfo, remote: MergeRemote): void {
   const expected = remote.managedRepository ?? parseGitHubRepositoryFullName(remote.url);
   if (expected && isSameRepositoryName(expected, repository)) return;
@@ -174,6 +175,7 @@ async function fetchReplacementBranch(
   return startPoint;
 }
 
+/** Fetches the base branch of a closed pull request. If it was deleted, fetches the branch that has replaced it. */
 async function fetchBase(
   checkout: Checkout,
   remote: MergeRemote,

@@ -106,14 +106,14 @@ async function findBlockingFiles(
 ): Promise<string[]> {
   const readStatus = (name: string) => lstat(joinGitPath(folder, name)).catch(() => null);
 
-  const findInPlaceOfFolder = async (name: string): Promise<string[]> => {
+  const listFilesBlockingFolder = async (name: string): Promise<string[]> => {
     const status = await readStatus(name);
     if (!status) return [];
     const isRepository = hasGitEntry(join(folder, decodeGitPath(name)));
     return isRepository || !status.isDirectory() ? [name] : [];
   };
 
-  const findInPlaceOfFile = async (name: string): Promise<string[]> => {
+  const listFilesBlockingFile = async (name: string): Promise<string[]> => {
     const status = await readStatus(name);
     if (!status?.isDirectory()) return [];
     const list = ['--literal-pathspecs', 'ls-files', '--cached', '--others', '-z', '--'];
@@ -128,8 +128,8 @@ async function findBlockingFiles(
     (name) => !mergedVersions.has(name),
   );
   const pathsInTheWay = await Promise.all([
-    ...folders.map(findInPlaceOfFolder),
-    ...files.map(findInPlaceOfFile),
+    ...folders.map(listFilesBlockingFolder),
+    ...files.map(listFilesBlockingFile),
   ]);
   return pathsInTheWay.flat();
 }

@@ -123,6 +123,7 @@ async function listIgnoredFolders(
   root: string,
   folders: readonly string[],
 ): Promise<Set<string>> {
+  // Git doesn't apply ignore rules to its own folder, so there is nothing to list in it.
   const isOnlyGitFolder = folders.every((folder) => folder.split(sep)[0] === '.git');
   if (isOnlyGitFolder) return new Set();
   // If there are too many folders for a command line, searches the whole checkout.

@@ -67,6 +67,7 @@ export function withKnownRepositoryName(
     url: pr.url.replace(currentName, knownRepository),
     urlAliases: [pr.url],
   };
+  // The new name doesn't affect a fork, which has an owner of its own.
   const isFromFork = !isSameRepositoryName(pr.repository ?? currentName, currentName);
   if (isFromFork) return renamedPr;
   const [headOwner] = knownRepository.split('/');

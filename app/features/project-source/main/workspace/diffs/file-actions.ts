@@ -56,6 +56,7 @@ async function hasConflictMarks(root: string, path: string): Promise<boolean> {
   return check.stdout.includes('leftover conflict marker');
 }
 
+/** Stages a file. Fails if the file still has conflicts, or if it is a submodule with uncommitted changes. */
 export async function stageProjectFile(
   root: string,
   filePath: string,
@@ -96,6 +97,10 @@ async function isIntentToAdd(root: string, path: string): Promise<boolean> {
   return result.stdout !== '';
 }
 
+/**
+ * Reverts a file's staged or unstaged changes, or deletes an untracked file. Keeps the staged changes when only the
+ * unstaged ones are reverted.
+ */
 export async function revertProjectFile(
   root: string,
   filePath: string,

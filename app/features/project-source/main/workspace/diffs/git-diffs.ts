@@ -118,6 +118,7 @@ async function isUntracked(git: GitReader, path: string): Promise<boolean> {
   return untrackedPaths.length === 1 && untrackedPaths[0] === path;
 }
 
+/** Returns the diff of a single file. It is empty if the file must be hidden, for example from a collaborator. */
 export async function readGitDiffFile(
   root: string,
   filePath: string,
@@ -154,6 +155,10 @@ export async function readGitDiffFile(
   });
 }
 
+/**
+ * Returns whether a file has changed, and how. Reads its staged changes in the mode “staged”, and the unstaged ones
+ * otherwise.
+ */
 export async function readGitDiffStatus(
   root: string,
   filePath: string,

@@ -28,8 +28,8 @@ export interface CreatePullRequest extends SuppliedText {
   /** Fails if there is anything to commit or push. */
   requireAlreadyPushed?: boolean;
   /**
-   * The project's ID, which is needed to store its code on Vostrel Git before the first pull request. Null if the code
-   * is already stored there.
+   * The ID of the project, whose code is first stored on Vostrel Git if necessary. If it is null, the code must already
+   * be stored there.
    */
   projectId: string | null;
   conversationId: string | null;

@@ -8,6 +8,7 @@ import { WORKTREE_BRANCH_PREFIX } from '../worktrees/worktree-names';
 /** A short time limit, because the panel waits for the result. */
 const TIMEOUT_MS = 4000;
 
+/** Counts the commits of the local base branch that the remote lacks. Returns null if there are none. */
 async function compareBase(checkout: string, base: string): Promise<UnpushedBase | null> {
   const git = (args: readonly string[]) => runGit(args, checkout, { timeoutMs: TIMEOUT_MS });
   const localRef = `refs/heads/${base}`;

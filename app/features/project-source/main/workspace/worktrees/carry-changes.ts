@@ -340,6 +340,7 @@ async function copySubmodule(
   const source = getSubmoduleFolder(sourceCheckout, entry);
   const target = getSubmoduleFolder(worktree, entry);
   if (!hasGitEntry(source)) return;
+  // The worktree gets the commit that the project refers to, rather than the outdated one.
   if (await isOnlyOutdated(sourceCheckout, entry, source)) {
     const isAdded = await addSubmodule(source, target, entry.commit);
     if (isAdded) await addSubmodulesToWorktree(source, target);

@@ -19,6 +19,7 @@ export interface ProjectHooks {
   mayFollowCheckout: boolean;
 }
 
+/** Finds the folder with the project's hooks, and whether one of them may run after a checkout. */
 export async function findProjectHooks(project: string): Promise<ProjectHooks> {
   const settings = parseGitSettings(await run('git', ['config', '--list', '--null'], project));
   // Ignores the value that the application itself sets to disable hooks.

@@ -14,7 +14,7 @@ import { stageProject } from '../checkpoints/stage-project';
  */
 export async function makeFirstCommit(project: string): Promise<void> {
   const git = (args: readonly string[], options = {}) =>
-    runCheckpointGit(args, project, { ...options, ignoresAsUser: true });
+    runCheckpointGit(args, project, { ...options, appliesUserIgnoreRules: true });
   const read = async (...args: string[]) => (await getGitOutput(git(args))).trim();
   const currentCommit = await git(['rev-parse', '--verify', '--quiet', 'HEAD']);
   if (currentCommit.code === 0) return;
