@@ -37,7 +37,7 @@ const beginChat = async () => {
   const chat = join(outside, `chat-${chats}`);
   await git('worktree', 'add', '-q', '--no-checkout', '-b', `chat-${chats}`, chat);
   await copyCheckoutState(folder, chat);
-  // The chat discards a carried change that it doesn't need.
+  // The chat discards one of the user's changes that were copied to it.
   await runGit(['checkout', '-q', '--', 'other'], chat);
   return chat;
 };
@@ -121,7 +121,7 @@ it('replaceCarriedFiles can be called again after git was killed, no matter duri
   const chat = await beginChat();
   const merged = await merge(chat, { page: 'done', 'new ü': 'done' });
   const left = join(outside, 'left');
-  // After this number of git commands, all further ones fail.
+  // The file `left` contains the number of git commands that may still run. All later ones fail.
   const withWrapped = await wrapGit(`read -r left < '${left}'; [ "$left" -gt 0 ] || exit 137
 echo $((left - 1)) > '${left}'`);
 

@@ -91,7 +91,7 @@ describe('GitContextService', () => {
     expect(looks()).toBe(2);
   });
 
-  it('finds commits to push until the base branch or any branch of origin has them', async () => {
+  it('finds commits to push until they are on the base branch or on any branch of origin', async () => {
     const git = (...args: string[]) => runGit(args, project);
     await git('clone', '-q', '--bare', project, join(folder, 'origin.git'));
     await git('remote', 'add', 'origin', join(folder, 'origin.git'));
