@@ -86,7 +86,7 @@ it('every change to the profile, the login methods and the preferences is saved'
   expect(await findSeriousAccessibilityProblems(later)).toEqual([]);
 });
 
-it('the billing settings show the included usage, and only what the cloud service sells', async () => {
+it('the billing settings show the included usage, and offer credits and plans only if the cloud service sells them', async () => {
   const page = await signIn(application, cloud);
   await openSettings(page);
   await openSection(page, 'Billing');

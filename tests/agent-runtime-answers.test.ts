@@ -11,7 +11,7 @@ afterEach(() => agent.stop());
 
 const looks: ModelStep = { calls: [{ name: 'list_files', arguments: {} }] };
 
-describe.each(['anthropic', 'openai', 'openrouter'])('an agent with a model of %s', (provider) => {
+describe.each(['anthropic', 'openai', 'openrouter'])('an agent with provider %s', (provider) => {
   it('ignores events of an unknown type', async () => {
     const fault = 'unknown-events';
     agent = await AgentAtWork.start([
@@ -31,7 +31,7 @@ describe.each(['anthropic', 'openai', 'openrouter'])('an agent with a model of %
     expect(agent.providers.requests).toHaveLength(2);
   });
 
-  it('removes only reasoning without an answer from the history', async () => {
+  it('removes reasoning from the history only if no answer or tool call followed it', async () => {
     agent = await AgentAtWork.start([
       { thoughts: 'I had better look.', ...looks },
       { thoughts: 'So much to think of', fault: 'length' },
@@ -46,7 +46,7 @@ describe.each(['anthropic', 'openai', 'openrouter'])('an agent with a model of %
   });
 
   it.each(['', 'I had better'])(
-    'continues without a prompt or a file that the provider has refused (beginning of the answer: “%s”)',
+    'leaves a prompt or file out of the history after the provider has refused it (partial answer: “%s”)',
     async (text) => {
       const refused = { text, fault: 'refusal' as const };
       agent = await AgentAtWork.start([
@@ -132,7 +132,7 @@ it('a model that calls an unknown tool is told the names of the available ones',
   );
 });
 
-it('an agent can set its work aside without using the shared git stash, and an interruption loses nothing', async () => {
+it("an agent's changes are stashed separately from the user's, and restored if the agent forgets to do it", async () => {
   const run = (command: string) => ({ calls: [{ name: 'project_shell', arguments: { command } }] });
   let setAside = '';
   let bringBack = '';

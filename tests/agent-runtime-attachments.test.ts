@@ -34,8 +34,8 @@ const reads: Script = ({ body }) => {
     : { text: 'I have seen it.' };
 };
 
-describe.each(['anthropic', 'openai', 'openrouter'])('an agent with a model of %s', (provider) => {
-  it('answers prompts with any kind of attachment, and the prompt after them', async () => {
+describe.each(['anthropic', 'openai', 'openrouter'])('an agent with provider %s', (provider) => {
+  it('answers prompts with all kinds of attachments, and a later prompt without one', async () => {
     agent = await AgentAtWork.start(reads);
     const photo = await picture(1_900, 1_700);
     expect(photo.length).toBeGreaterThan(8 * MB);
@@ -91,7 +91,7 @@ describe.each(['anthropic', 'openai', 'openrouter'])('an agent with a model of %
   });
 });
 
-it('the rehearsal model only follows what the user typed, but the next model also reads attachments and quotes', async () => {
+it('the rehearsal model ignores attachments and quotes, but other models in the same chat receive them', async () => {
   agent = await AgentAtWork.start(() => ({ text: 'Good day.' }));
   const attachment = {
     attachment_id: 'a1',

@@ -176,7 +176,7 @@ async function ended(conversationId: string, state: 'processed' | 'failed' = 'pr
   });
 }
 
-it('an agent works in the folder that the cloud service names, and its turn is stored there', async () => {
+it('a prompt that is submitted twice runs once in the project folder, and the cloud service stores the turn', async () => {
   const id = await newConversation();
   const submit = () =>
     runtime.submit(id, 'm1', 'write a.txt: from the runtime\nrun echo x >> n.txt');
@@ -325,28 +325,10 @@ describe('a chat without a project', () => {
   });
 
   it.each([
-    [
-      'requests the default model from its provider',
-      undefined,
-      undefined,
-      'Good day.',
-      ['gpt-6.1-sol'],
-    ],
-    [
-      'answers with the included model without calling a provider',
-      REHEARSAL_MODEL_ID,
-      undefined,
-      'I am the built-in',
-      [],
-    ],
-    [
-      'fails for an unknown model without calling a provider',
-      'gone',
-      'failed',
-      'does not support the model “gone”',
-      [],
-    ],
-  ] as const)('with an API key, it %s', async (_, modelId, state, words, asked) => {
+    ['default model', undefined, undefined, 'Good day.', ['gpt-6.1-sol']],
+    ['included model', REHEARSAL_MODEL_ID, undefined, 'I am the built-in', []],
+    ['unknown model', 'gone', 'failed', 'does not support the model “gone”', []],
+  ] as const)('uses an API key only if necessary: %s', async (_, modelId, state, words, asked) => {
     await configure({ openai: 'sk-some-key' });
     expect(await greet(modelId, state)).toEqual({ shown: expect.stringContaining(words), asked });
   });

@@ -128,7 +128,7 @@ it("a turn needs the host's permission for commands as soon as a collaborator ha
   expect(made('stolen')).toBe(false);
 });
 
-it("a collaborator's request for permission is canceled when they leave, unless the host continues their work", async () => {
+it('when a collaborator leaves, their permission requests are canceled, but the host can still run their prompts', async () => {
   promptOfGuest('g1', 'run touch one\nrun touch two');
   await question(1);
   service.participants = [];

@@ -87,7 +87,7 @@ async function linkWithKey(env: Record<string, string>): Promise<void> {
   await connected();
 }
 
-it('the desktop waits for an agent runtime that takes long to listen', async () => {
+it('the desktop waits for an agent runtime that starts slowly', async () => {
   await link({ Listen: { late_ms: 1500 } });
   await connected();
   expect(heard).toEqual([]);
@@ -260,7 +260,7 @@ it('shutting down ends the agent runtime, rejects new host actions, and waits fo
   expect(execute).toHaveBeenCalledTimes(1);
 });
 
-it('prompts tell the agent the branch and the uncommitted changes, but only once if nothing has changed', async () => {
+it('a prompt tells the agent the branch and the uncommitted changes only if they have changed since the last prompt', async () => {
   const providers = new SimulatedProviders([{ text: 'Good.' }]);
   const environment = await providers.start();
   onTestFinished(() => providers.stop());

@@ -10,7 +10,7 @@ let agent: AgentAtWork;
 afterEach(() => agent.stop());
 
 it.each(['anthropic', 'openai', 'openrouter'])(
-  'a long chat with %s follows the rules of the API, and uses the prompt cache even after breaks',
+  'a long chat is mostly read from the prompt cache of %s, even half an hour after the last prompt',
   async (provider) => {
     const prompt = ['Read the files, all of them.', 'Thanks', 'What does this say?'];
     agent = await AgentAtWork.start((_, n) =>

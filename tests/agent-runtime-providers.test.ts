@@ -188,7 +188,7 @@ it('the model receives the attachments and quotes of a prompt', async () => {
   expect(providers.requests.at(-1)?.body).toContain(picture.toString('base64'));
 });
 
-it('commit messages are drafted by the selected model, or from the list of changed files without one', async () => {
+it('a commit message is drafted by the selected model, or from the names of the changed files if none is selected', async () => {
   await runtime.configure(service, { paths: [project], providerSecrets: { openai: KEY } });
   const changes = { changedFiles: ['src/a.ts', 'b.ts'], diff: '-a\n+b' };
   const draft = (modelId: string, provider = 'openai') =>

@@ -124,7 +124,7 @@ describe('an agent that continues after an interruption knows its earlier steps'
 });
 
 describe('quitting the application', () => {
-  it('counts a turn as completed if only the list of its changes was missing', async () => {
+  it("marks a turn as completed if only its list of changed files wasn't ready yet", async () => {
     const text = () => Array.from({ length: 1500 }, () => Math.random()).join('\n');
     const files = Array.from({ length: 12 }, (_, place) => `${place}.txt`);
     await Promise.all(files.map((name) => writeFile(join(project, name), text())));
@@ -168,7 +168,7 @@ describe('quitting the application', () => {
     expect(service.reports.filter(({ command_id }) => command_id === 'm2')).toEqual([]);
   });
 
-  it('counts a turn as canceled if the user had canceled it before', async () => {
+  it('marks a turn as canceled if the user had already canceled it', async () => {
     await start([runs(`trap '' TERM; touch begun; while :; do sleep 0.1; done`)]);
     await ask('m1', 'Wait.');
     await eventually(() => access(join(project, 'begun')));
@@ -178,7 +178,7 @@ describe('quitting the application', () => {
   });
 });
 
-describe.each(['anthropic', 'openai', 'openrouter'])('a turn with %s', (provider) => {
+describe.each(['anthropic', 'openai', 'openrouter'])('a turn with provider %s', (provider) => {
   it('retries after each kind of failed response, without repeating any step', async () => {
     const faults: StepFault[] = [
       'cut',

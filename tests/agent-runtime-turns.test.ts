@@ -108,7 +108,7 @@ describe('a turn', () => {
     expect(runtime.events.filter(({ type }) => type === 'answer.delta')).toEqual([]);
   });
 
-  it('hands over a document only once, and sends an event when the turn is done', async () => {
+  it('shows a document once even if the agent hands it over twice, and includes it in the completion event', async () => {
     const handOver = (path: string) => `use hand_over_document {"file_path": "${path}"}`;
     const prompt = [
       'write docs/plan.md: # Plan',
@@ -440,7 +440,7 @@ describe('the first change of a chat', () => {
   const errors = (report: TurnReport) =>
     calls(report).flatMap(({ raw_error_excerpt }) => raw_error_excerpt ?? []);
 
-  it('is made in the worktree that the desktop assigns, without reading the files again', async () => {
+  it("is made in the worktree that the desktop assigns, and the agent doesn't have to read the files again", async () => {
     const worktree = join(project, 'worktree');
     await mkdir(worktree);
     for (const folder of [project, worktree]) await writeFile(join(folder, 'a.txt'), 'one\n');
@@ -454,7 +454,7 @@ describe('the first change of a chat', () => {
     expect(blocks(report).at(-1)).toMatchObject({ kind: 'diff' });
   });
 
-  it('waits until the desktop can name a folder, and fails if the desktop refuses', async () => {
+  it('waits until the desktop can assign a folder, and fails if the desktop refuses to', async () => {
     const refusals = [
       { message: 'Host runtime is recovering.', retryable: true },
       { message: 'Conversation checkout binding could not be confirmed.', retryable: false },
@@ -511,7 +511,7 @@ it('background tasks keep running after the turn, and their output can be follow
   );
 });
 
-it('wireframes of an agent can be displayed by the desktop', async () => {
+it('the desktop can display wireframes that an agent has created', async () => {
   await runtime.submit('c1', 'm1', 'wireframe Sign in: <p>Welcome</p>');
   const ref = blocks(await service.waitForTurnEnd('m1')).find(
     ({ kind }) => kind === 'wireframe_artifact',
@@ -572,7 +572,7 @@ it('only the user can access the socket of the agent runtime', () => {
   expect(socket).toBe('700');
 });
 
-it("the agent runtime starts if Node.js isn't on the PATH", async () => {
+it("the agent runtime starts even if Node.js isn't on the PATH", async () => {
   const other = await StartedRuntime.start({ PATH: '/nowhere' });
   await other.stop();
 });

@@ -117,7 +117,7 @@ it('a second start passes its link on, and the application can be restarted with
   expect(await application.end()).toBe(0);
 });
 
-it('another program can control the application in development, and shut it down', async () => {
+it('in development mode, another program can control the application and shut it down', async () => {
   const application = await start(['--dev'], { env: { VOSTREL_HEADLESS_OUTAGE_CONTROL: '1' } });
   await application.debuggingPort();
   const { stdin, stdout } = application.child;
@@ -165,7 +165,7 @@ it('the application keeps running after its output was closed and its start scri
   await driver.close();
 });
 
-it('the cloud service is restarted until its port is free, and the application names the reason', async () => {
+it("the application reports that the cloud service's port is in use, and restarts the service once the port is free", async () => {
   const application = await start();
   const { driver, page } = await drive(application);
   await page.getByRole('main').waitFor();

@@ -3,7 +3,7 @@ import { authReturnPage, resolveAuthReturnUrl } from '../app/main/sign-in/auth-r
 import { openBrowser } from './browser';
 import { eventually } from './eventually';
 
-it('the page that is shown after signing in returns to the application only if the user is still on the page', async () => {
+it('after signing in, the browser returns to the application only if the sign-in page still has the focus', async () => {
   const browser = await openBrowser();
   onTestFinished(() => browser.close());
   const html = authReturnPage({ title: 'Signed in', message: 'Done.', autoOpen: true });

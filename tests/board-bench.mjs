@@ -33,7 +33,7 @@ async function moveFirst(from, to) {
 
 afterAll(() => window.close());
 
-it('opening a board and moving a task', async () => {
+it('measures how long the window is blocked while a board opens and a task is moved', async () => {
   const chat = await window.createProjectChat('runtime');
   const [project] = await call('GET', '/projects');
   for (let number = 1; number <= TASKS; number++) {

@@ -132,7 +132,7 @@ afterAll(async () => {
 describe('the browser tools', () => {
   beforeEach(() => open('/form'));
 
-  it('return locators in a snapshot that other tools can use', async () => {
+  it('return a snapshot with locators that other tools accept', async () => {
     const page = await eventually(async () => {
       const found = await read();
       expect(found).toMatchObject({ title: 'Order', loading: false, truncated: false });
@@ -256,7 +256,7 @@ describe('the browser tools on a page with unsaved input and blocked features', 
     });
   });
 
-  it('keep the page if the user has typed in it, but reload it if only the agent has', async () => {
+  it("don't reload a page if the user has typed in it, but do so if only the agent has", async () => {
     const refresh = async (isUsed: boolean) => {
       await call('browser_fill', { ...field('text'), value: 'Ann' });
       return run<string>(`
@@ -289,7 +289,7 @@ describe('the browser tools on a page with unsaved input and blocked features', 
   });
 });
 
-it('a click never reaches a page that has replaced the one it was meant for', async () => {
+it('a click that is meant for one page never hits the page that replaces it', async () => {
   await open('/leaving');
   const { error } = await call('browser_click', button('Pay'));
   expect(error.code).toMatch(/document_changed|interaction_failed/);

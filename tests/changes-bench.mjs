@@ -67,7 +67,7 @@ function watchNextDiff() {
 
 afterAll(() => changes.close());
 
-it('displaying long diffs and many files', async () => {
+it('measures how fast long diffs and many changed files are displayed', async () => {
   const long = await open('long');
   for (const view of ['unified', 'split']) {
     const frames = await inRounds(() =>

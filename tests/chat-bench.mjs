@@ -75,7 +75,7 @@ function watchFinding() {
 
 afterAll(() => window.close());
 
-it('opening, searching, scrolling and continuing a long chat', async () => {
+it('measures how fast a long chat can be opened, searched, scrolled and continued', async () => {
   const chat = await window.createProjectChat(DESK);
   const runtime = await window.linkRuntime(DESK);
   const nextTurn = async () => (await runtime.next('turn.start')).command.command_id;

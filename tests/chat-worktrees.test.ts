@@ -53,7 +53,7 @@ async function ownState() {
   };
 }
 
-it("agents can't use the user's stashes, but the user's git hooks run for their commits", async () => {
+it("agents can't access the user's git stashes, and their commits run the user's git hooks", async () => {
   await writeFile(join(project, 'readme.md'), 'For later');
   await git('stash', 'push', '-qm', 'mine');
   await writeFile(join(project, 'readme.md'), 'Half done');

@@ -42,7 +42,7 @@ const prompts = (page: Page) => textsOf(page, PROMPT);
 const transcript = async (page: Page) =>
   (await textsOf(page, `${PROMPT}, .answer-stream`)).join(' ');
 
-it('sending a prompt scrolls to it, and the queue stays visible when the user scrolls up', async () => {
+it('sending a prompt scrolls to it, and queued prompts stay visible when the user scrolls up', async () => {
   const { page } = working;
   const latest = page.getByRole('button', { name: 'Scroll to bottom' });
   const readHigherUp = async () => {
@@ -138,7 +138,7 @@ it('a prompt that arrives after it was canceled is rejected, and the next one is
 });
 
 // This must be the last test, because it ends the cloud service.
-it('the user sends, allows, queues, steers and stops prompts, and finds the chat unchanged after a restart', async () => {
+it('the user queues, steers and stops prompts, allows commands, and finds the chat unchanged after a restart', async () => {
   const { page } = working;
   await sendPrompt(page, 'run sleep 2345');
   await press(page, 'Allow once');

@@ -93,7 +93,7 @@ describe('the cloud service', () => {
     expect(await start()).toMatchObject({ address, already_running: true });
   });
 
-  it('is replaced by one that is configured for the GitHub App, once no application uses it', async () => {
+  it('is restarted to apply a new GitHub App configuration, once no application uses it', async () => {
     const { child, address } = await start();
     const lease = get(`${address}/lease`, { agent: false }).on('error', () => {});
     const [answer] = await once(lease, 'response');

@@ -76,7 +76,7 @@ it("the host has to allow the commands of a collaborator, but not the host's own
   await eventually(() => expect(existsSync(join(folder, 'own'))).toBe(true));
 });
 
-it("a collaborator's prompt that the host edits contains only text that the host can see", async () => {
+it("when the host edits a collaborator's prompt, quotes that the host can't see are removed from it", async () => {
   const host = await WorkingApplication.start(makeRepository);
   onTestFinished(() => host.stop());
   const { page } = host;
@@ -101,7 +101,7 @@ it("a collaborator's prompt that the host edits contains only text that the host
   expect(sent).toMatchObject({ content: 'Good day', metadata: { context_pills: [] } });
 });
 
-it('direct requests of a collaborator need the same permissions as those of their agent', async () => {
+it("a collaborator can't bypass permissions by sending requests directly to the cloud service", async () => {
   const host = await WorkingApplication.start(async (folder) => {
     await makeRepository(folder);
     await commitFile(folder, '.gitignore', '*.local\n');

@@ -45,7 +45,7 @@ function watchDraft(begin) {
 
 afterAll(() => window.close());
 
-it('typing and switching drafts in a long chat', async () => {
+it('measures the delay when typing and switching drafts in a long chat', async () => {
   const chat = await window.createProjectChat(DESK);
   const runtime = await window.linkRuntime(DESK);
   await addTurns(call, runtime, chat, { count: TURNS - 1, answer: ANSWER });

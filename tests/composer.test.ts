@@ -70,7 +70,7 @@ it("an empty prompt isn't sent", async () => {
   await page.context().close();
 });
 
-it('prompts can be queued, steer the running turn, or be taken back', async () => {
+it('the user can take back a queued prompt, steer the running turn, and stop it', async () => {
   const page = await openState('Running');
   const field = fieldOf(page);
   await field.click();
@@ -154,7 +154,7 @@ it('text that is typed before the editor has loaded is kept', async () => {
   await page.context().close();
 });
 
-it('text is added to the end of a draft, also before the editor has loaded', async () => {
+it('typed text is added to the end of a draft, both before and after the editor has loaded', async () => {
   const { page, load } = await openBeforeEditor('Blocked');
   await fieldOf(page).focus();
   await page.keyboard.type(', but');
@@ -217,7 +217,7 @@ it('Markdown syntax is sent unchanged, whether or not the editor supports it', a
   await page.context().close();
 });
 
-it('several lines are copied in the form in which they are sent', async () => {
+it('copying several lines of a draft produces the same Markdown as sending them', async () => {
   const page = await openState('Empty');
   await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
   await fieldOf(page).click();

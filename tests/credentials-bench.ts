@@ -17,7 +17,7 @@ const UPLOAD_BYTES = 10 * 1024 * 1024;
 const print = (name: string, value: number) =>
   process.stdout.write(`${name}\t${value.toFixed(2)}\tx\n`);
 
-it('sending requests from the window', async () => {
+it('measures the delay that the main process adds to requests from the window', async () => {
   const cloud = await TestCloud.start();
   onTestFinished(() => cloud.stop());
   const unwatched = cloud.address.replace('127.0.0.1', 'localhost');

@@ -11,7 +11,7 @@ import { WorkingApplication } from './working-application';
 
 const ROUNDS = 9;
 
-it('sending the first prompt of a new chat', async () => {
+it('measures how long it takes to send the first prompt of a new chat', async () => {
   const { environment, arrivals } = await recordPromptArrivals();
   const working = await WorkingApplication.start(makeRepository, environment);
   onTestFinished(() => working.stop());

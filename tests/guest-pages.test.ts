@@ -341,7 +341,7 @@ describe('a guest page in the window', () => {
     await eventually(async () => expect(await ask(program, 'document.title')).toBe('true'));
   });
 
-  it('stays open if it asks before it is left or closed, and the user declines', async () => {
+  it('stays open if the user cancels the dialog that asks whether to leave the page', async () => {
     await program.runCommand({ script: `guests[0].onLeave(() => 'ask-user')` });
     // Clicks until the page notices it: clicks are lost before the page is drawn, and `beforeunload` dialogs require an
     // interaction.
@@ -381,7 +381,7 @@ describe('a guest page in the window', () => {
     await program.runCommand({ script: `await guests[0].load('${site.origin}/')` });
   });
 
-  it("doesn't take the focus when it opens a dialog, which disappears when the page is left", async () => {
+  it("doesn't take the focus when it opens a dialog, and the dialog closes when the page is left", async () => {
     const inWindow = (script: string) =>
       program.runCommand({ script: `return contents.evaluate(${JSON.stringify(script)})` });
     await inWindow(
@@ -575,7 +575,7 @@ describe('a guest page in the window', () => {
   it.each([
     ['of the same site', 'localhost'],
     ['of another site', '127.0.0.1'],
-  ])('gives a frame %s the same abilities as itself', async (_, host) => {
+  ])('supports the same features in a frame %s as outside of it', async (_, host) => {
     const address = `${site.origin.replace('localhost', host)}/framed`;
     await program.runCommand({
       script: `
@@ -832,7 +832,7 @@ describe('the main process', () => {
     expect(await ask(program, 'button.textContent')).toBe('true');
   });
 
-  it('lets the workers of a page and of its frames start', async () => {
+  it('allows a page and its frames to start web workers', async () => {
     const other = site.origin.replace('localhost', '127.0.0.1');
     await run(`await guests[0].load('${site.origin}/next')`);
     expect(await ask(program, WORK)).toBe('worker,shared');
@@ -972,7 +972,7 @@ describe('the main process', () => {
     expect(await run('return guests.at(-1).evaluate("1 + 1")')).toBe(2);
   });
 
-  it('displays a view over the window that can only load the addresses it allows', async () => {
+  it('can display a view over the window, and restrict the addresses that the view can load', async () => {
     const refused = await run(`
       const session = sessions.fromPartition('preview');
       session.handleScheme('test-preview', ({ url }) => ({

@@ -60,7 +60,7 @@ it('every control that the Tab key reaches has a visible focus outline', async (
   await page.context().close();
 });
 
-it('marks without text stay visible in high-contrast mode', async () => {
+it('indicators without text stay visible in high-contrast mode', async () => {
   const page = await kit.open({ reducedMotion: 'reduce' });
   const visibleMarks = () =>
     page.evaluate<string[]>(`(() => {

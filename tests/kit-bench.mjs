@@ -39,7 +39,7 @@ async function longestTask(page, act) {
 const kit = await serveKitPage();
 afterAll(() => kit.close());
 
-it('dragging a tab and opening a dialog', async () => {
+it('measures how long the window is blocked while a tab is dragged and a dialog opens', async () => {
   const page = await kit.browser.newPage({ viewport: { width: 1200, height: 800 } });
   await page.goto(kit.address);
   await page.getByRole('tablist', { name: 'Open projects' }).scrollIntoViewIfNeeded();

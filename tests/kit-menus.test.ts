@@ -113,7 +113,7 @@ it('a click outside a menu only closes the menu', async () => {
   expect(await text.evaluate((element) => element.matches(':focus'))).toBe(true);
 });
 
-it("a picker doesn't handle arrow keys in sliders and text, and passes letters to its search field", async () => {
+it('a picker leaves the arrow keys to its sliders and text fields, and passes letters to its search field', async () => {
   await button('Effort').click();
   const effort = page.getByRole('slider', { name: 'Effort' });
   await effort.focus();
@@ -191,7 +191,7 @@ it('a stretched button keeps its width and can be focused while it is disabled w
   await page.getByRole('tooltip', { name: 'Commit or discard your changes first.' }).waitFor();
 });
 
-it('a tooltip appears on the given side, and one with the full text appears only if the text is cut off', async () => {
+it('a tooltip appears on the specified side, and a label has one only if its text is cut off', async () => {
   const trigger = button('New chat').nth(3);
   await toCentre(trigger);
   await trigger.hover();
@@ -214,7 +214,7 @@ it('a tooltip appears on the given side, and one with the full text appears only
   await tooltip.waitFor();
 });
 
-it('the highlight of a glide menu follows the pointer and the focus, and skips disabled items', async () => {
+it('the highlight in a menu follows the pointer and the focus, and skips disabled items', async () => {
   const highlight = page.locator('.u-glide-menu__highlight');
   const isBehind = async (name: string) => {
     const [mark, row] = [await highlight.boundingBox(), await button(name).boundingBox()];

@@ -32,7 +32,7 @@ async function drag(name: string, distance: number) {
   await page.mouse.move(x + distance, y, { steps: 8 });
 }
 
-it('a short movement selects a tab, and a longer one moves it', async () => {
+it('dragging a tab by a few pixels only selects it, and dragging it further moves it', async () => {
   await drag('Marketing site', 4);
   await page.mouse.up();
   await expect.poll(selected).toBe('Marketing site');
@@ -87,7 +87,7 @@ it('the tabs scroll while one of them is held at the edge', async () => {
   expect((row?.x ?? 0) + (row?.width ?? 0)).toBeCloseTo(box.x + box.width, 0);
 });
 
-it('the selected tab is scrolled to the middle, and the scroll buttons are only enabled if there are more tabs', async () => {
+it('the Delete key closes tabs, and a scroll button is disabled or hidden if there are no more tabs on its side', async () => {
   const left = page.getByRole('button', { name: 'Scroll tabs left' });
   const right = page.getByRole('button', { name: 'Scroll tabs right' });
   const areDisabled = async () => [await left.isDisabled(), await right.isDisabled()];
@@ -129,7 +129,7 @@ it('the selected tab stays visible when the row becomes narrower, unless the use
   expect(await isShown()).toBe(false);
 });
 
-it('the line below the active tab follows the tab and the width of its label', async () => {
+it('the line below the active tab has the same position and width as the tab', async () => {
   const trigger = (name: string) => page.getByRole('tab', { name });
   const line = page.locator('[data-slot="tab-indicator"]');
   const isUnder = async (name: string) => {

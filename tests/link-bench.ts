@@ -40,7 +40,7 @@ const STARTS = 7;
 const print = (name: string, value: number) =>
   process.stdout.write(`${name}\t${value.toFixed(2)}\tx\n`);
 
-it('submitting prompts', async () => {
+it('measures how long submitting a prompt takes', async () => {
   const { environment, arrivals } = await recordPromptArrivals();
   const working = await WorkingApplication.start(undefined, environment);
   onTestFinished(() => working.stop());
@@ -96,7 +96,7 @@ it('submitting prompts', async () => {
   print('submit-ratio', median(throughWindow) / median(straight));
 });
 
-it('preparing chats for their first changes', async () => {
+it('measures how long it takes to prepare a chat for its first change', async () => {
   let changed: string[] = [];
   const working = await WorkingApplication.start(async (project) => {
     await makeProject(project);
@@ -137,7 +137,7 @@ it('preparing chats for their first changes', async () => {
   print('next-change-ratio', median(next ?? []) / median(tenCommands ?? []));
 });
 
-it('starting and restarting the agent runtime', async () => {
+it('measures how long starting and restarting the agent runtime takes', async () => {
   for (const level of ['info', 'warn', 'error'] as const) {
     vi.spyOn(console, level).mockImplementation(() => {});
   }

@@ -47,7 +47,7 @@ async function runWithStore(script: string): Promise<unknown> {
   })()`);
 }
 
-it('the offline store returns the items of a list that were written last', async () => {
+it('the offline store returns the last saved version of a list', async () => {
   const read = await runWithStore(`
     const found = [];
     const write = async (...items) => {
@@ -85,7 +85,7 @@ it('the offline store writes a value even if the database takes long to open', a
   expect(read).toEqual([null, 'new']);
 });
 
-it('the offline store returns nothing instead of an empty list if the disk is too slow', async () => {
+it('the offline store returns undefined instead of an empty list if the disk is too slow', async () => {
   const read = await runWithStore(`
     await cache.writeList('chat', ['a', 'b']);
     let isTooLate = () => {};
@@ -103,7 +103,7 @@ it('the offline store returns nothing instead of an empty list if the disk is to
   expect(read).toEqual([null, 'a,b']);
 });
 
-it('the offline store writes a complete list after the disk was full', async () => {
+it("the offline store saves a complete list after an earlier one didn't fit on the disk", async () => {
   const read = await runWithStore(`
     await setQuota(1_000_000);
     await cache.writeList('chat', ['a', 'b']);

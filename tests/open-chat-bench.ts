@@ -53,7 +53,7 @@ async function makeChats(working: WorkingApplication, originRuntimeId: string) {
   return chats;
 }
 
-it('opening a long chat next to many changed files', async () => {
+it('measures how long the window is blocked while a long chat opens next to many changed files', async () => {
   const working = await WorkingApplication.start(changeManyFiles);
   onTestFinished(() => working.stop());
   const identity = await working.call<{ origin_runtime_id: string }>('getDeviceIdentity');

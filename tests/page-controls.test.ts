@@ -747,7 +747,7 @@ it('browser_click finds an element of the last snapshot although the element bef
 });
 
 it.each(['same', 'moved', 'anew', 'sorted', 'loaded', 'routed'])(
-  'browser_click finds the right row after the list has been rendered again, without a new snapshot: %s',
+  'browser_click finds the right row without a new snapshot after the page has rendered its list again: %s',
   async (way) => {
     await open(`/${way}`);
     const { elements } = await read();
@@ -799,7 +799,7 @@ it('browser_click still accepts locators of an earlier snapshot after a later on
   );
 });
 
-it('browser_click accepts locators of the previous page until the next page has been read, but only for the same elements', async () => {
+it('browser_click accepts locators of the previous page as long as the new page contains the same elements', async () => {
   await open('/same');
   const { elements } = await read();
   const press = async (name: string) => {
@@ -819,7 +819,7 @@ it('browser_click accepts locators of the previous page until the next page has 
   expect(JSON.stringify(await read())).not.toContain(':not(');
 });
 
-it('browser_click finds buttons without a row by their order, until the text around them changes', async () => {
+it('browser_click finds one of several identical buttons, but refuses it if the text around it has changed', async () => {
   await open('/loose');
   const { elements } = await read();
   await browser.program.runCommand({
@@ -840,7 +840,7 @@ it('browser_click finds buttons without a row by their order, until the text aro
   await hears('Two Bob phone');
 });
 
-it('browser_click finds one of two fields in a row by their order, also after the list was sorted', async () => {
+it('browser_click finds the right one of two identical fields in a row, even after the list was sorted', async () => {
   await open('/alike');
   const { elements } = await read();
   const press = async (tag: string, at: number) => {
@@ -924,7 +924,7 @@ it.each([
   },
 );
 
-it('browser_click refuses a day of a closed date picker while another one displays the same month', async () => {
+it('browser_click refuses a day of a closed date picker even if another one shows the same month', async () => {
   await open('/jquery-ui');
   const { elements } = await read('#popup');
   const press = (name: string) => {
@@ -938,14 +938,14 @@ it('browser_click refuses a day of a closed date picker while another one displa
 
 it.each([
   [
-    'the arrows of a range picker after each turn',
+    'the arrows of a range picker after the month has changed',
     '/range-picker',
     ['Next month', 'Next month', 'Previous month'],
     'January February January',
   ],
   ['several options that have no role', '/select', ['Red', 'Blue'], 'Red Blue'],
   ['a table header after sorting by another column', '/ag-grid', ['City', 'Name'], 'City Name'],
-])('browser_click finds %s, without a new snapshot', async (_, path, clicks, result) => {
+])('browser_click works in common UI components: %s', async (_, path, clicks, result) => {
   await open(path);
   const { elements } = await read();
   for (const name of clicks) {
@@ -955,7 +955,7 @@ it.each([
   await hears(result);
 });
 
-it('browser_click finds the button above the same calendar of a range picker after the months have changed', async () => {
+it('browser_click tells the two calendars of a range picker apart after their months have changed', async () => {
   await open('/range-picker');
   const { elements } = await read();
   const press = (name: string, row?: string) => {
@@ -970,7 +970,7 @@ it('browser_click finds the button above the same calendar of a range picker aft
   await hears('January right left');
 });
 
-it('browser_click refuses a button above the calendar of a person who has been removed', async () => {
+it("browser_click refuses a button that now belongs to another person's calendar", async () => {
   await open('/availability');
   const { elements } = await read();
   const remove = elements.find((each: Record<string, string>) => each.description === 'Remove');
@@ -979,7 +979,7 @@ it('browser_click refuses a button above the calendar of a person who has been r
   await hears('Ann');
 });
 
-it('browser_click refuses a button of a removed part of a form, although other parts look the same', async () => {
+it('browser_click refuses a button of a removed form section even if the other sections look the same', async () => {
   await open('/guests');
   const { elements } = await read();
   const press = (name: string) => {
@@ -992,7 +992,7 @@ it('browser_click refuses a button of a removed part of a form, although other p
   await hears('Ann');
 });
 
-it('browser_click finds elements that have stayed in place while all others around them were replaced', async () => {
+it('browser_click finds elements that have stayed in place while everything around them was replaced', async () => {
   await open('/refilled');
   const { elements } = await read();
   const presses = ['More', 'More', 'More', 'Add', 'Call', 'Call', 'Ann', 'Bob', 'Cid', '5', '9'];
@@ -1018,7 +1018,7 @@ it('browser_click finds a button after a count in its row has changed, but not a
   await hears('Bob Ann');
 });
 
-it('browser_snapshot never names an element after another card or row', async () => {
+it('browser_snapshot never assigns an element to the wrong card or row', async () => {
   await open('/board');
   const { elements } = await read();
   const rows = elements.map(({ row = 'none' }: Record<string, string>) => row);
@@ -1039,7 +1039,7 @@ it('browser_click finds a button after the count in its text has changed', async
 });
 
 it.each(['/primereact-rows', '/vuetify-rows'])(
-  'browser_click refuses a button in the closed details of a table row while another row is open: %s',
+  'browser_click refuses a button in collapsed row details even if another row shows the same button: %s',
   async (path) => {
     await open(path);
     const press = async (name: string, { elements }: Awaited<ReturnType<typeof read>>) => {
@@ -1125,7 +1125,7 @@ it('browser_click refuses a button whose text has changed', async () => {
   await hears('More Next Follow AddChair gone 2');
 });
 
-it("browser_click leaves the current field if a button is disabled, or explains why it can't click it", async () => {
+it('browser_click leaves the current field if that enables the button, and explains why other clicks fail', async () => {
   await open('/checked');
   await call('browser_fill', { ...css('input'), value: 'ann@example.com' });
   expect(await call('browser_click', css('#send'))).toMatchObject({ clicked: true });
@@ -1159,7 +1159,7 @@ it('browser_snapshot lists open menus and dialogs before the elements they cover
   expect(await first(10)).toContain('Rome');
 });
 
-it('browser_click works with fields that libraries display themselves', async () => {
+it('browser_click works with custom checkboxes and select boxes that hide the native field', async () => {
   await open('/drawn');
   const { elements } = await read();
   const found = elements.map(({ tag, labels }: { tag: string; labels: string[] }) =>
@@ -1185,7 +1185,7 @@ it('browser_click works with fields that libraries display themselves', async ()
   });
 });
 
-it('browser_click selects a choice only once, and clicks a card or a label next to the controls inside it', async () => {
+it("browser_click presses a disappearing button only once, and doesn't hit the controls inside a card or label", async () => {
   await open('/nested');
   for (const selector of ['#choice', '#card', '#card button', '#terms', '#terms a']) {
     expect(await call('browser_click', css(selector))).toMatchObject({ clicked: true });
@@ -1247,7 +1247,7 @@ it('browser_fill reports if a field has changed the text, and can write into cod
   expect(around.error.message).toMatch(/It does not accept text/);
 });
 
-it('browser_click has no effect while the user annotates the page, even if no more annotations are possible', async () => {
+it('browser_click has no effect while the user annotates the page, even after the annotation limit is reached', async () => {
   await open('/sliding');
   const { x, y } = { x: 350, y: 40 };
   const start = { sessionId: 'marking', theme: 'dark', maxTargets: 0, targets: [], comments: {} };

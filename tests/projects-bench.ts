@@ -41,7 +41,7 @@ async function longestBlock(file: string, from: number, to: number): Promise<num
   return Math.max(...blocks.map(([at = 0, length = 0]) => (at >= from && at <= to ? length : 0)));
 }
 
-it('creating projects from a starter', async () => {
+it('measures how long creating a project from a starter takes', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'projects-bench-'));
   const file = join(folder, 'blocks');
   const working = await WorkingApplication.start(async () => {}, {
@@ -62,7 +62,7 @@ it('creating projects from a starter', async () => {
   await rm(folder, { recursive: true });
 });
 
-it('creating empty projects', async () => {
+it('measures how long creating an empty project takes', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'projects-bench-'));
   const working = await WorkingApplication.start();
   const [byHand, created]: [number[], number[]] = [[], []];

@@ -32,7 +32,7 @@ const type = (text: string) => typeLines(working.page, text);
 it.each([
   ['pasted', PASTED_TEXTS, paste],
   ['typed', TYPED_TEXTS, type],
-] as const)('an agent receives %s texts unchanged', async (_, texts, put) => {
+] as const)('an agent receives text exactly as it was entered: %s', async (_, texts, put) => {
   await openChat();
   for (const text of Object.values(texts)) {
     await put(text);

@@ -165,7 +165,7 @@ it('agents use Google Drive, and the user has to allow each call', async () => {
 });
 
 // This must be the last test, because it signs in another user.
-it("an account whose connection was interrupted by signing out isn't connected for the next user", async () => {
+it("signing out while an account is being connected doesn't connect it for the next user", async () => {
   const connected = working.call('credentials.codexOAuth.connect').catch(String);
   const address = await working.application.openedAddress();
   await working.call('auth.logout');

@@ -56,7 +56,7 @@ async function connect(name: string): Promise<void> {
   await row.getByText('Vostrel is connected to').waitFor(WAIT);
 }
 
-it('the next prompt uses the API key that was saved or the account that was connected last', async () => {
+it('a prompt uses the API key or account that was added last', async () => {
   await expectAnswer('Before', 'Rehearsal (no AI)', 'I am the built-in rehearsal model.');
   await openKeys();
   const field = keyField();
@@ -101,7 +101,7 @@ it('the next prompt uses the API key that was saved or the account that was conn
   }
 });
 
-it("the settings show nothing of the previous user's keys and accounts to the next user", async () => {
+it("the settings don't show the previous user's keys and accounts to the next user", async () => {
   await openKeys();
   await connect('ChatGPT');
   await keyField().fill(KEY);

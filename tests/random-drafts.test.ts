@@ -72,7 +72,7 @@ function randomFrom(seed: number) {
   };
 }
 
-it('random edits in the message field have the same result as in a simple list of characters', async () => {
+it('random edits always produce the expected text in the message field', async () => {
   const { working, field, heard } = hearing;
   const { page } = working;
   const { keyboard } = page;

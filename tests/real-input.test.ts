@@ -108,7 +108,7 @@ describe.skipIf(process.platform !== 'linux')('the application with real input',
     await page.waitForReport('file: from the disk');
   });
 
-  it('displays a highlighted diff, and keeps the text that was typed into the page', async () => {
+  it('displays a highlighted diff without losing text that was typed into a page', async () => {
     await person.press('F6', 'ctrl+shift+l');
     await person.type(`write moon.ts: const moon = 'full';`);
     await person.press('Return');

@@ -28,7 +28,7 @@ async function accept(): Promise<void> {
   await window.page.getByRole('heading', { name: /build on Shop/ }).waitFor();
 }
 
-it('a collaborator who was removed from a project while offline is told so afterwards', async () => {
+it('a collaborator who was removed from a project while offline is informed after reconnecting', async () => {
   const { page, call } = window;
   /** The page's open connections. The test closes them to simulate that the computer is asleep. */
   const sockets = new Set<WebSocketRoute>();

@@ -73,7 +73,7 @@ async function measureBoth(programs: Record<string, number[]>): Promise<void> {
   }
 }
 
-it('idling with an open chat', async () => {
+it('measures processor time and memory while a chat is open and the user does nothing', async () => {
   const others = new Set(await findProcesses(PLAYWRIGHT_PROFILE));
   const browser = await openBrowser();
   onTestFinished(() => browser.close());

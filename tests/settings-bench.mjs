@@ -91,7 +91,7 @@ async function bringAllBack() {
 
 afterAll(() => window.close());
 
-it('opening the settings and many archived chats', async () => {
+it('measures how fast the settings open and many archived chats are displayed', async () => {
   const chat = await createLongChat();
   const opened = [];
   for (let round = 0; round < ROUNDS; round++) opened.push(await measureOpening(chat));

@@ -26,7 +26,7 @@ afterAll(async () => {
   await removeFolderWithRetries(folder);
 });
 
-it('the window ignores the keyboard shortcuts of browsers, but not those that applications need', async () => {
+it('the window disables the keyboard shortcuts of browsers, except for those that applications need', async () => {
   /**
    * Returns whether the window prevents the browser's reaction to a shortcut. `letter` is the Latin letter on the key
    * if the keyboard layout has another alphabet.
@@ -63,7 +63,7 @@ it('the window ignores the keyboard shortcuts of browsers, but not those that ap
   for (const keys of application) expect([keys, await isPrevented(keys)]).toEqual([keys, false]);
 });
 
-it("the page receives the shortcuts that the window ignores, and can't be zoomed with the wheel", async () => {
+it("the page still receives the disabled browser shortcuts, and can't be zoomed with the wheel", async () => {
   await page.evaluate(`
     addEventListener('keydown', ({ key }) => document.body.setAttribute('data-key', key));
     addEventListener('wheel', (event) => {
@@ -162,7 +162,7 @@ it('the window keeps the size that the user gives it, down to the minimum size',
   await expect.poll(width).toBe(800);
 });
 
-it('the keyboard shortcut reloads the window, even if a frame with its own process has the focus', async () => {
+it('Ctrl-R reloads the window even if a frame with its own process has the focus', async () => {
   await page.evaluate(`document.body.insertAdjacentHTML('beforeend',
     '<iframe sandbox="allow-scripts" src="/frame.html"></iframe>')`);
   const frame = page.frameLocator('iframe').last();

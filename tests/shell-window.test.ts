@@ -198,7 +198,7 @@ describe("the shell's window and the main process", () => {
     expect(await program.evaluate(`DesktopBridge.ask('test:add', 6, 6)`)).toBe(12);
   });
 
-  it('continue after a reload, and can display a dialog without a bridge', async () => {
+  it('can communicate after a reload, and display a dialog that has no access to the bridge', async () => {
     await program.evaluate('setTimeout(() => location.reload()); window.isOld = true');
     await showsNewDocument(program);
     expect(await program.evaluate(`DesktopBridge.ask('test:add', 3, 4)`)).toBe(7);

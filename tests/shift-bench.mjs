@@ -66,7 +66,7 @@ await page.addInitScript(() => {
 const runtime = await window.linkRuntime(RUNTIME);
 afterAll(() => window.close());
 
-it('opening chats and the window', async () => {
+it('measures how much the page shifts while chats and the window open', async () => {
   await window.createProjectChat(RUNTIME);
   const [project] = await call('GET', '/projects');
   await call('POST', '/projects', { name: 'Garden' });

@@ -71,7 +71,7 @@ afterEach(async () => {
   closeDisplay();
 });
 
-it('the user opens pages next to the chat, and they are open again after a restart', async () => {
+it('pages that the user opens next to the chat are open again after a restart', async () => {
   const { application } = working;
   const address = `localhost:${(site.address() as AddressInfo).port}`;
   const file = join(application.home, 'list.txt');
@@ -138,7 +138,7 @@ it('the user opens pages next to the chat, and they are open again after a resta
   await tab('Map for Ada').waitFor(WAIT);
 });
 
-it("typed text goes to the next chat, even if the user clicks on the previous chat's page while the next chat loads", async () => {
+it("text typed while the next chat loads goes to that chat, even if the user clicks on the previous chat's page", async () => {
   const { page } = working;
   const next = await working.newChat();
   await working.ask('PATCH', `/chat/conversations/${next}`, { title: 'Next chat' });

@@ -235,7 +235,7 @@ describe('without the cloud service, the application', () => {
     await expectUser(page, 'host');
   });
 
-  it('displays what this computer has saved, and can only sign out later', async () => {
+  it("displays the data saved on this computer, but can't sign the user out", async () => {
     const page = await signIn('host');
     await loadClient(page);
     const chat = await ask<{ id: string }>(page, '/chat/conversations', {

@@ -14,7 +14,7 @@ import { WorkingApplication } from './working-application';
 const ROUNDS = 5;
 const LINE = 'GET /articles/a-long-way-home.html 200 in 12 ms';
 
-it('displaying a log that grows quickly', async () => {
+it('measures how long the window is blocked while it displays a log that grows quickly', async () => {
   const working = await WorkingApplication.start();
   onTestFinished(() => working.stop());
   const { page } = working;

@@ -111,7 +111,7 @@ describe.each([1, 2])('a transcript at scale factor %i', (scale) => {
     ).toBeLessThanOrEqual(1);
   });
 
-  it('opens at the last reading position, or at the end if that row was removed', async () => {
+  it('opens at the last reading position, or at the end if the message there was removed', async () => {
     await readUp(page);
     const [moved, distance] = await evaluated<number[]>(
       page,
@@ -160,7 +160,7 @@ describe('a long transcript', () => {
     expect(distance).toBeLessThanOrEqual(1);
   });
 
-  it('scrolls to details that the user opens at the end, and follows the end again when they are closed', async () => {
+  it('scrolls to details that the user opens at the end, and back to the end when they are closed', async () => {
     const details = page.getByRole('button', { name: 'Details of' }).last();
     const unfolded = page.getByText('More', { exact: true });
     // Simulates the elements that cover the end of a chat.
@@ -189,7 +189,7 @@ describe('a long transcript', () => {
     await atEnd();
   });
 
-  it('keeps a button in place while it is pressed, and then follows the end again', async () => {
+  it("doesn't move a button while the user presses it, and then scrolls to the end again", async () => {
     // Without `aria-expanded`, a click changes nothing in the transcript.
     const top = await evaluated<number>(
       page,
@@ -265,7 +265,7 @@ describe('a long transcript', () => {
     expect(await evaluated(page, 'document.activeElement.textContent')).toMatch(/^Details of/);
   });
 
-  it('keeps the field for editing an earlier prompt in place, even if the transcript followed its end', async () => {
+  it("doesn't move an earlier prompt when the user starts to edit it, even if the transcript was at the end", async () => {
     const strayed = await evaluated(
       page,
       `(() => {

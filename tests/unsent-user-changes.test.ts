@@ -80,7 +80,7 @@ async function openChanges(): Promise<void> {
 }
 
 it.runIf(isGhInstalled)(
-  'three chats only send changes that the user has agreed to send',
+  "chats send the user's own changes to GitHub only if the user has agreed to it",
   async () => {
     const before = await git('status', '--porcelain');
 
@@ -137,7 +137,7 @@ it.runIf(isGhInstalled)(
 );
 
 it.runIf(isGhInstalled)(
-  'a chat can continue without a commit that the user has amended in the meantime',
+  "a chat's pull request can leave out a commit that the user has amended in the meantime",
   async () => {
     const key = join(working.project, 'key.txt');
     await writeFile(key, 'secret-key\n');

@@ -67,7 +67,7 @@ it('backups on Vostrel Git contain all states of a project without its secret fi
   expect(names).not.toContain('.env');
 });
 
-it('backups work if the user has configured a proxy and other certificates', async () => {
+it('backups work even if a proxy and custom certificates are configured for git', async () => {
   const own = join(home, 'own.pem');
   await writeFile(own, 'Certificates of a company');
   vi.stubEnv('https_proxy', 'http://127.0.0.1:9');
@@ -78,7 +78,7 @@ it('backups work if the user has configured a proxy and other certificates', asy
   await git('fetch', 'origin');
 });
 
-it('backups continue after this computer has lost its data about earlier ones', async () => {
+it('backups continue the existing history after this computer has lost its backup data', async () => {
   const chat = join(home, 'chat');
   await git('worktree', 'add', '--quiet', '-b', 'chat', chat);
   await writeFile(join(chat, 'a.txt'), 'work of the chat');
@@ -104,7 +104,7 @@ it('backups continue after this computer has lost its data about earlier ones', 
   expect(await git('show', 'FETCH_HEAD:a.txt')).toBe('two');
 });
 
-it('only git receives credentials for Vostrel Git, and only for its own project', async () => {
+it('credentials for Vostrel Git are only given to git, and only for the project that it works on', async () => {
   await backUp();
   const other = await backups.newProject(join(home, 'other'));
   const url = new URL(await git('remote', 'get-url', 'origin'));

@@ -92,7 +92,7 @@ it('an interrupted upload can be repeated, and only the last copy is kept', asyn
   }
 });
 
-it('the file of a failed prompt stays attached, and moves to the chat in which it is sent again', async () => {
+it('an attachment of a failed prompt is kept, and moves to the chat in which the prompt is sent again', async () => {
   const id = await stage(true);
   const send = (conversation: string) =>
     run(`(async () => {

@@ -146,7 +146,7 @@ async function takeBurst() {
 
 afterAll(() => window.close());
 
-it('displaying many chats', async () => {
+it('measures how fast the window displays and updates many chats', async () => {
   for (let number = 0; number < PROJECTS; number++) {
     const name = `Project ${number}`;
     const { id: project_id } = await call('POST', '/projects', { name });

@@ -25,7 +25,7 @@ afterAll(async () => {
   await window.close();
 });
 
-it('a draft keeps its last word if the page is reloaded or the chat is changed immediately afterwards', async () => {
+it('a draft keeps its last word if the page is reloaded or another chat is opened immediately after typing', async () => {
   const { page } = window;
   await page.locator('.prompt-markdown-editor').waitFor();
   await field().click();
@@ -48,7 +48,7 @@ it.each([
   ['a new chat', '', 'For the new chat'],
   ['another chat', 'Begun. ', 'Begun. For the new chat'],
 ])(
-  'text that is typed after a click on %s belongs to it, even if it is rendered late',
+  'text that is typed after opening %s goes into that chat, even if it is still being rendered',
   async (name, draft, kept) => {
     const { page } = window;
     // Uses chats without a draft, because the page may move the caret while `fill` replaces one.

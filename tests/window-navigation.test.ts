@@ -174,7 +174,7 @@ it('a title in a right-to-left language begins on the right', async () => {
   }
 });
 
-it('the old title returns with an error message if the new one is rejected', async () => {
+it("a chat's old title returns with an error message if the new one is rejected", async () => {
   const body = { error: { message: 'The title is taken.' } };
   await cause({
     kind: 'status',
@@ -247,7 +247,7 @@ it('the window only leaves a chat if the user has lost access to that chat', asy
   expect(new URL(page.url()).pathname).toBe('/');
 });
 
-it('the active tab shows the project of the current chat when the user opens an address or goes back', async () => {
+it("opening a chat by its address or going back selects the tab of the chat's project", async () => {
   const active = (name: string) => page.getByRole('tab', { name, selected: true }).waitFor();
   await openProjectTab(page, 'Website');
   await active('Website');
@@ -286,7 +286,7 @@ it('tabs are restored even if the cloud service fails while the window opens', a
   await eventually(async () => expect(await names()).toEqual(['Checkout', 'Website']));
 });
 
-it("the title doesn't move when the side panel opens or closes, and the chat moves directly to its new position", async () => {
+it("opening or closing the side panel doesn't move the title, and moves the chat without overshooting", async () => {
   await page.emulateMedia({ reducedMotion: 'no-preference' });
   await page.getByRole('button', { name: 'Open side panel' }).waitFor();
   for (const [name, end] of [

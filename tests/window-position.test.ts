@@ -15,7 +15,7 @@ async function startScreen(size: string): Promise<string> {
   return `:${String(number).trim()}`;
 }
 
-it('the window opens with its last position and size, or is fitted into the screen that is still connected', async () => {
+it('the window reopens with its last position and size, or is made smaller if the screen is now too small', async () => {
   const cloud = await TestCloud.start();
   const env = { DISPLAY: await startScreen('2560x1440') };
   const application = await TestApplication.start(cloud.address, env);

@@ -105,7 +105,7 @@ describe('the realtime connection of a chat', () => {
     await expectToHear(renamed('Renamed for both'));
   });
 
-  it('can be opened again after the cloud service has closed it permanently', async () => {
+  it('can be opened again even if the cloud service has told it not to reconnect', async () => {
     for (const socket of sockets) await socket.close({ code: 3500, reason: 'disconnect' });
     await expectToHear(['disconnect', undefined]);
     await follow();
