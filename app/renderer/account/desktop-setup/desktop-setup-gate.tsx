@@ -36,7 +36,9 @@ function useStatus(): DesktopSetupStatus | null {
 /** Returns false only if the account certainly has no projects or chats. */
 async function mayHaveContent(): Promise<boolean> {
   const rejectIfAny = (count: number) => {
-    if (count > 0) throw new Error('The account has projects or chats.');
+    if (count > 0) {
+      throw new Error('The account has projects or chats, so the application can be shown.');
+    }
   };
   const checkProjects = async () => {
     const projects = await cloudApi.listProjects();
