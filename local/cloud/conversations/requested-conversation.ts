@@ -10,7 +10,7 @@ export function createRequestedConversationFinder(
 ) {
   function conversationOf(c: Context<CloudEnvironment>, id?: string): ConversationRow {
     const row = conversations.conversation(requireParticipant(context, c, id).id);
-    if (!row) throw new Error('A conversation has a role but no record.');
+    if (!row) throw new Error('The database has no record of this conversation.');
     return row;
   }
 
