@@ -373,9 +373,9 @@ function findPackageFault(file, address) {
   const mayUse = (folder) => isInAny(name, MAY_USE[folder] ?? []);
   if (mayUse(findEntry(file, MAY_USE))) return;
   const allowedFolders = Object.keys(MAY_USE).filter(mayUse);
-  let advice = 'To allow it, add it to MAY_USE in scripts/check-imports.mjs.';
+  let advice = 'To allow this import, add the package to MAY_USE in scripts/check-imports.mjs.';
   if (allowedFolders.length > 0) {
-    advice = `Only these may: ${allowedFolders.join(', ')}. Use what they export instead.`;
+    advice = `Only these files and folders may use it: ${allowedFolders.join(', ')}. Use their exports instead.`;
   }
   return `may not use ${address}. ${RIGHT_WAYS[name] ?? advice}`;
 }

@@ -20,6 +20,7 @@ const AUTHOR = {
   EMAIL: 'starters@vostrel.invalid',
   DATE: '2026-01-01T00:00:00Z',
 };
+const MESSAGE = 'Add the project template';
 
 /** Returns the environment for git. It contains the author, and none of the user's own git settings. */
 function createGitEnvironment() {
@@ -57,8 +58,7 @@ async function packRepository(git, folder, repository) {
   try {
     await runGit(inRepository, '-C', folder, 'add', '-A');
     const tree = await runGit(inRepository, 'write-tree');
-    const message = 'Begin with a page that runs';
-    const commit = await runGit(inRepository, 'commit-tree', tree, '-m', message);
+    const commit = await runGit(inRepository, 'commit-tree', tree, '-m', MESSAGE);
     await runGit(inRepository, 'update-ref', 'refs/heads/main', commit);
     return commit;
   } finally {
@@ -83,7 +83,7 @@ async function readTexts(folder) {
  * which would be slower.
  */
 async function packChanged(git, folder, repository) {
-  const content = JSON.stringify([AUTHOR, await readTexts(folder)]);
+  const content = JSON.stringify([AUTHOR, MESSAGE, await readTexts(folder)]);
   const digest = createHash('sha256').update(content).digest('hex');
   const stampFile = join(repository, 'made-from');
   const stamp = await readFile(stampFile, 'utf8').catch(() => '');

@@ -50,18 +50,18 @@ it("the model is told once about new commits of the main branch that the chat's 
   const toldNext = async () => {
     await agent.ask('Change the title in index.html');
     const told = agent.providers.requests.at(-1)?.body ?? '';
-    return told.match(/main has \d+ newer commits?, which (is|are) missing here/g) ?? [];
+    return told.match(/main has \d+ newer commits? that this worktree lacks/g) ?? [];
   };
   expect(await toldNext()).toEqual([]);
   await commitFile(project, 'index.html', 'of another chat');
   await commitFile(project, 'style.css', 'of another chat');
-  const news = ['main has 2 newer commits, which are missing here'];
+  const news = ['main has 2 newer commits that this worktree lacks'];
   expect(await toldNext()).toEqual(news);
   expect(await toldNext()).toEqual(news);
   await runGit(['merge', 'main'], worktree);
   expect(await toldNext()).toEqual(news);
   await commitFile(project, 'index.html', 'once more');
-  news.push('main has 1 newer commit, which is missing here');
+  news.push('main has 1 newer commit that this worktree lacks');
   expect(await toldNext()).toEqual(news);
   // The chat's own commits aren't reported as new, even after they were squash-merged into the main branch.
   await runGit(['merge', 'main'], worktree);

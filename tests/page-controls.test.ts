@@ -1132,9 +1132,9 @@ it('browser_click leaves the current field if that enables the button, and expla
   await hears('sent');
   const refusal = async (locator: object) =>
     (await call('browser_click', { ...locator, timeout_ms: 1000 })).error.message;
-  expect(await refusal(css('#pay'))).toMatch(/It is disabled/);
-  expect(await refusal(css('#gone'))).toMatch(/It matches no element/);
-  expect(await refusal({ ...css('button'), index: 2 })).toMatch(/No element matches at this index/);
+  expect(await refusal(css('#pay'))).toMatch(/The element is disabled/);
+  expect(await refusal(css('#gone'))).toMatch(/The locator matches nothing/);
+  expect(await refusal({ ...css('button'), index: 2 })).toMatch(/The index is too high/);
 });
 
 it('browser_snapshot lists open menus and dialogs before the elements they cover, and all others in page order', async () => {
@@ -1244,7 +1244,7 @@ it('browser_fill reports if a field has changed the text, and can write into cod
     }),
   ).toBe('if new:');
   const around = await call('browser_fill', { ...css('#drawn'), value: 'new', timeout_ms: 1000 });
-  expect(around.error.message).toMatch(/It does not accept text/);
+  expect(around.error.message).toMatch(/The element is not editable/);
 });
 
 it('browser_click has no effect while the user annotates the page, even after the annotation limit is reached', async () => {

@@ -125,7 +125,11 @@ export async function startCloudService(options: CloudServiceOptions) {
   app.post('/make-way', endForReplacement);
   app.post('/make-way/unless-used', (c) => {
     if (!leases.areHeld()) return endForReplacement(c);
-    throw new CloudError(409, 'in_use', 'An application is using this service.');
+    throw new CloudError(
+      409,
+      'in_use',
+      'The service was not stopped, because an application is using it.',
+    );
   });
   leases.routes(app);
   app.use(delayWritesWhileLocked(data.database));

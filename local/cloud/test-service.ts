@@ -97,7 +97,9 @@ export async function startTestService(
     async restart() {
       await running.close();
       running = await start();
-      if (running.address !== address) throw new Error('The address changed.');
+      if (running.address !== address) {
+        throw new Error('The restarted service has a different address.');
+      }
     },
     async close() {
       await running.close();

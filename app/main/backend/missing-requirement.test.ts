@@ -42,7 +42,7 @@ it.each<
 });
 
 it.each([
-  ['spawn /usr/bin/runtime ENOENT', 'The program is missing. Reinstall Vostrel.'],
+  ['spawn /usr/bin/runtime ENOENT', 'A program file is missing. Reinstall Vostrel.'],
   ['spawn ELOOP', 'The operating system reported the error ELOOP.'],
   [`${SIDECAR_EXITED_PREFIX} 1: Traceback\n\nNo module\n`, 'No module'],
   [`${SIDECAR_EXITED_PREFIX} 1: No room`, 'No room'],

@@ -15,9 +15,9 @@ const MAX_MESSAGE_LENGTH = 200;
 export function describeRuntimeProcessFailure(lastError: string): string {
   if (reportsFullLocalDisk(lastError)) return DISK_FULL;
   const startError = /^spawn .*?\b(E[A-Z]+)$/.exec(lastError)?.[1];
-  if (startError === 'ENOENT') return 'The program is missing. Reinstall Vostrel.';
+  if (startError === 'ENOENT') return 'A program file is missing. Reinstall Vostrel.';
   if (startError) return `The operating system reported the error ${startError}.`;
-  if (lastError.startsWith(TIMED_OUT_PREFIX)) return 'The program did not respond in time.';
+  if (lastError.startsWith(TIMED_OUT_PREFIX)) return 'The start took too long.';
   const hasExited = lastError.startsWith(SIDECAR_EXITED_PREFIX);
   const exitDetails = hasExited ? lastError.slice(SIDECAR_EXITED_PREFIX.length) : '';
   const exit = /^ (?<code>\w+):?(?<output>.*)$/s.exec(exitDetails)?.groups;

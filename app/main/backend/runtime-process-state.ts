@@ -93,7 +93,7 @@ export class RuntimeProcessState {
         if (this.epoch === epoch) {
           this.failure = toIpcFailure(
             error,
-            'Vostrel could not send the project folders to the program that runs your agents.',
+            'Vostrel could not prepare the program that runs your agents.',
           ).error;
           this.retry.schedule(() => this.prepare().catch(() => {}));
           this.options.onChange(false);

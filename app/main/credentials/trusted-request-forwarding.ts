@@ -66,7 +66,8 @@ export function createCredentialHeaderReplacer(
     const saved = () => sources.readMachineDetectionState(accountId);
     const detected = () => sources.currentMachineDetectionState(accountId, isRouting);
     if (isPatient) return Promise.all([checked(), detected()]);
-    const timeoutMessage = 'Checking for sign-ins to Claude Code and Codex took too long.';
+    const timeoutMessage =
+      'Checking for sign-ins to Claude Code and Codex took too long, so an earlier result is used.';
     return Promise.all([
       withDeadline(checked, DETECTION_TIMEOUT_MS, timeoutMessage).catch(getCachedSnapshot),
       withDeadline(detected, DETECTION_TIMEOUT_MS, timeoutMessage).catch(saved),

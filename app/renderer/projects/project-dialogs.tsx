@@ -52,7 +52,7 @@ export function ProjectDialogs({ adding, desktopSetupPending }: ProjectDialogsPr
         open={question?.kind === 'moved'}
         intent="primary"
         title={`Was ${movedQuestion?.project.name} moved here?`}
-        description={`The folder ${movedQuestion?.folder.formerPlace} no longer exists, and the folder you have chosen seems to be the same one. You can continue ${movedQuestion?.project.name} and its chats in this folder.`}
+        description={`The folder ${movedQuestion?.folder.formerPlace} seems to have been moved to the folder that you chose. You can continue ${movedQuestion?.project.name} and its chats there.`}
         secondaryActionLabel="Add as a new project"
         onSecondaryAction={() => void adding.addMovedAsNew()}
         confirmLabel={`Open ${movedQuestion?.project.name}`}

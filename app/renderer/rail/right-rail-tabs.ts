@@ -79,7 +79,7 @@ export const rightRailTabRegistry: readonly RightRailTabDefinition[] = [
       default: (await import('./files/files-tab-body')).FilesTabBody,
     })),
     relevant: ({ status, hasFileTabs }) => status !== 'projectless' || hasFileTabs,
-    description: 'Read the files and documents that you open from the chat.',
+    description: 'View files and documents that you open from the chat.',
   },
   {
     id: 'changes',

@@ -85,7 +85,7 @@ export async function explainServerSetup(
   hasBuiltPages = false,
 ): Promise<string> {
   if (language === 'function') {
-    return `This project has serverless functions for another host, such as ${file}. To publish it, add a server that runs these functions and serves the pages on the port in the variable PORT, and a "start" script to package.json that starts this server.`;
+    return `Vostrel can’t run serverless functions such as ${file}. To publish this project, add a server that runs these functions and serves the pages on the port in the variable PORT, and a "start" script to package.json that starts this server.`;
   }
   const [manifest, hasPage] = await Promise.all([
     readPackageManifest(files),

@@ -25,7 +25,7 @@ export function createMissingApiKeyError(provider: string, detectedSignIns: Fiel
       signedInAgent
         ? `Vostrel’s agent cannot use your sign-in to ${signedInAgent} on this computer.`
         : '',
-      'To add one, open Settings, then Billing, and choose “Connect your AI”. To try Vostrel without a key, choose the model “Rehearsal (no AI)”.',
+      'To add a key, open Settings, then Billing, and choose “Connect your AI”. To try Vostrel without a key, choose the model “Rehearsal (no AI)”.',
     ]
       .filter(Boolean)
       .join(' '),

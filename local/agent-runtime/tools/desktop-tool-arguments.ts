@@ -50,7 +50,7 @@ function resolvePreviewPaths({ cwd = '.', command }: Arguments, folder: string):
   const program = findProgramAvailableToCommands(name);
   if (program) return { cwd: workingFolder, command: program };
   throw new ToolRefusal(
-    `The program “${name}” was not found. Put its arguments into “args”. For a program of the project, give the path, such as "node_modules/.bin/vite".`,
+    `The program “${name}” was not found. Arguments belong in “args”. For a program of the project, give the path, such as "node_modules/.bin/vite".`,
   );
 }
 

@@ -96,8 +96,7 @@ export const createPublishTool = (
           .array(publishedRun)
           .parse(runs)
           .find(({ id }) => id === runId);
-        if (!run)
-          return answerWithUnknownProgress('The cloud service no longer lists this deployment.');
+        if (!run) return answerWithUnknownProgress('This attempt to publish is no longer listed.');
         const outcome = outcomeOf(run);
         if (outcome) return outcome;
         progress(run.status.replace(/^./, (letter) => letter.toUpperCase()));

@@ -38,7 +38,7 @@ export function createDelegateTaskTool(
     description:
       'Delegate independent work, such as a review or a search through many files, to another agent. It works in the same folder while you continue. It doesn’t know this chat, so include everything that it needs to know. Don’t wait for its answer: you will get it later in a new message.',
     input: z.object({
-      title: z.string().trim().min(1).max(120).describe('A few words for the task.'),
+      title: z.string().trim().min(1).max(120).describe('Short title of the task.'),
       role: z.string().trim().max(60).default('').describe('The agent’s role, such as "Reviewer".'),
       task: z.string().trim().min(1).max(100_000),
     }),

@@ -32,9 +32,9 @@ export async function describeNewerCommitsOnMainBranch(
     const [newestBranch] = branches.sort((a, b) => b.count - a.count);
     if (!newestBranch?.count) return {};
     const { name, commit, count } = newestBranch;
-    const commits = count === 1 ? '1 newer commit, which is' : `${count} newer commits, which are`;
+    const commits = count === 1 ? '1 newer commit' : `${count} newer commits`;
     return {
-      'Newer work': `${name} has ${commits} missing here, up to ${commit}. If the task needs them, or a file that is missing here, first run git merge ${name}, which keeps uncommitted changes`,
+      'Newer work': `${name} has ${commits} that this worktree lacks, up to ${commit}. If the task needs them or a missing file, first run git merge ${name}, which keeps uncommitted changes`,
     };
   } catch {
     // Without this information, the turn can still run.

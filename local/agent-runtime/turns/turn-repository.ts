@@ -76,8 +76,8 @@ const input = z.object({
 
 /** The texts in permission requests that explain where a command runs, and with whose account. */
 const ABOUT = {
-  github: 'Runs on GitHub with your account, through your GitHub App.',
-  managed: 'Runs on Vostrel Git with your account.',
+  github: 'This command uses your GitHub account, through your GitHub App.',
+  managed: 'This command uses your account on Vostrel Git.',
 };
 
 const quoteIfNeeded = (word: string) =>

@@ -233,7 +233,7 @@ export class WorkingFolder {
   ): Promise<string> {
     const folder = await this.paths.find(binding.folder);
     if (!folder)
-      throw new ToolRefusal('Nothing was changed, because agents may not use this chat’s folder.');
+      throw new ToolRefusal('Nothing was changed: agents can’t access this chat’s folder.');
     const previousFolder = this.folder;
     const hadWorktree = this.isOwn && previousFolder !== this.project;
     const isWorktreeLost = hadWorktree && findCheckoutProblem(previousFolder, true);

@@ -79,6 +79,8 @@ export async function storeReceivedCommand(
     return decideCommand(command, knownRecord, target, storeConversation);
   });
   if ('known' in result) return { duplicate: true, record: result.known };
-  if (!result.step.accepted) throw new Error('The chat did not accept the message.');
+  if (!result.step.accepted) {
+    throw new Error('The conversation actor did not accept a new command.');
+  }
   return { duplicate: false, record: result.step.accepted };
 }

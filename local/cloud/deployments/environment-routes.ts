@@ -194,7 +194,7 @@ export function addEnvironmentRoutes(
       throw new CloudError(
         409,
         'no_input_awaited',
-        'Vostrel is no longer waiting for these values.',
+        'These values were not saved, because this attempt to publish no longer waits for them.',
       );
     }
     const missingName = awaited.find((name) => !(name in given));

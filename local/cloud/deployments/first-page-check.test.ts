@@ -88,7 +88,7 @@ describe('The check of the first page', { timeout: 60_000 }, () => {
     [
       'requests a data file that the build left out',
       { '/index.html': page(`${draw} fetch("/data/sales.csv")`) },
-      'can’t load /data/sales.csv. If visitors may see these files, move them to the folder “public”, for example to public/data/sales.csv.',
+      'can’t load /data/sales.csv. If visitors should see these files, move them to the folder “public”, for example to public/data/sales.csv.',
     ],
     [
       'has an image for which the app sends its first page',

@@ -87,12 +87,12 @@ export async function prepareFirstPageCheck(host: string, profileFolder: string)
         file && `The first page can’t load ${[file, ...others.slice(0, 2)].join(', ')}.`,
         file &&
           ((await files.has(file.slice(1)))
-            ? `If visitors may see these files, move them to the folder “public”, for example to public${file}.`
+            ? `If visitors should see these files, move them to the folder “public”, for example to public${file}.`
             : 'Check these paths. If the build has added a folder to them, set the build’s base path to “/”.'),
         visit.errors.some((error) => UNBUILT.test(error)) &&
           'The page must be built first. Add a "build" script to package.json that writes the finished pages to the folder "dist".',
         origin &&
-          `The first page sends requests to ${origin}. If this is the app’s own server, use only the path in the code, such as “/api”.`,
+          `The first page sends requests to ${origin}. If this is the app’s own server, replace its URLs with paths such as “/api”.`,
       ];
       const text = remarks.filter(Boolean).join(' ');
       if (visit.isEmpty) throw new Error(`${EMPTY_PAGE} ${text || visit.errors[0] || ''}`.trim());

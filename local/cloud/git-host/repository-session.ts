@@ -124,7 +124,7 @@ export function createRepositorySessionIssuer(services: RepositorySessionService
         throw new CloudError(
           403,
           'AUTHENTICATION_REQUIRED',
-          'The agents on this computer are not connected. Try again in a moment.',
+          'The program that runs your agents is not connected to the cloud service. Try again in a moment.',
         );
       }
       const projectId =

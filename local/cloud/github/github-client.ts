@@ -117,7 +117,7 @@ export function createGitHubClient({ clientId, loginUrl, apiUrl }: GitHubApp, no
           'Your GitHub App does not allow device flow. Enable it in the App’s settings on GitHub.',
         );
       }
-      throw unavailable(`${reason}; is the App's client id right?`);
+      throw unavailable(`${reason}. Check the client ID of the GitHub App.`);
     },
 
     async askDevice(code: string): Promise<DeviceAnswer> {

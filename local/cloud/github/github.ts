@@ -104,7 +104,7 @@ function connectionRoutes(
     throw new CloudError(
       403,
       'AUTHENTICATION_REQUIRED',
-      'The agents on this computer are not connected. Try again in a moment.',
+      'The program that runs your agents is not connected to the cloud service. Try again in a moment.',
     );
   };
 

@@ -190,7 +190,11 @@ export function createHostActionModule(
           c.json({ error: { code, message, retryable: true } }, status);
         const session = actors.runtimeSession(c.get('caller').userId, runtime_id);
         if (session?.generation !== generation) {
-          return refuse(409, 'runtime_session_stale', 'This agent runtime is not connected.');
+          return refuse(
+            409,
+            'runtime_session_stale',
+            'The program that runs your agents is not connected to the cloud service.',
+          );
         }
         try {
           const server = await messages.running();

@@ -25,7 +25,7 @@ const NOTHING_ELIGIBLE = 'Auto has no eligible model. Check model access in Sett
 const NO_PROVIDER = 'To use Auto, connect a model provider in Settings.';
 
 const OLD_SUBSCRIPTION_CHECK =
-  'Your ChatGPT plan was not checked recently. Check it again, then resend your prompt.';
+  'Vostrel could not check your ChatGPT plan. Send your prompt again, or choose a model instead of Auto.';
 
 export interface ModelServices {
   enabledModels(accountId: string): string[];
@@ -87,7 +87,11 @@ export function createModelModule({
       app.post('/config/model-routing/local-choice', (c) => {
         const body = readBody(c, choiceBody);
         if (body.classifier && body.classifier !== CLASSIFIER) {
-          throw new CloudError(422, 'unknown_classifier', 'This model classifier is unknown.');
+          throw new CloudError(
+            422,
+            'unknown_classifier',
+            'The classifier for choosing a model is unknown.',
+          );
         }
         const { userId } = c.get('caller');
         const credentials = readRoutingCredentials(c);

@@ -76,7 +76,7 @@ export const BUILT_IN_PERSONAS: Record<string, PersonaForm> = {
       'Go through the main flow as a new user, then without any data, and then with an error at each step.',
     example_feedback: [
       {
-        issue: 'The document describes the list only with entries in it.',
+        issue: 'The document does not say what an empty list looks like.',
         suggestion: 'Describe what the empty list shows, and what users can do there first.',
       },
     ],

@@ -114,7 +114,7 @@ function hydrateBrowserWorkspaceRecord(saved: unknown): BrowserWorkspaceRecord {
 function parseStore(content: string): BrowserWorkspaceStore {
   const store: unknown = JSON.parse(content);
   if (!isRecord(store) || store.version !== VERSION || !Array.isArray(store.workspaces)) {
-    throw new Error('This version of Vostrel does not support the format of this file.');
+    throw new Error('The file has an unknown format or version.');
   }
   return {
     workspaces: store.workspaces.map(hydrateBrowserWorkspaceRecord),

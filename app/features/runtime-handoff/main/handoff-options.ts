@@ -49,4 +49,4 @@ export interface RuntimeHandoffIpcOptions extends AccountOptions {
 }
 
 export const NOT_REGISTERED =
-  'This folder is not registered with the desktop application. Open its project and try again.';
+  'This folder is not registered as a project in Vostrel. Open it as a project, then try again.';

@@ -18,7 +18,7 @@ export async function wakeSandbox(
   const control = async (method: 'GET' | 'POST', route: string): Promise<CloudActivity> => {
     const path = `${getHandoffApiPath(conversationId)}/${route}`;
     const { ok, status, body } = await callHandoffService(apiBaseUrl, path, {
-      operation: 'Cloud workspace wake',
+      operation: 'Starting the cloud workspace',
       accessToken: await account.token('Authentication is required for the cloud workspace.'),
       method,
       redirect: 'error',

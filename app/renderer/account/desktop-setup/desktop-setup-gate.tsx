@@ -38,7 +38,9 @@ function useStatus(): DesktopSetupStatus | null {
 async function mayHaveContent(): Promise<boolean> {
   // The checks run at the same time, and reject if they find something, so that neither has to wait for the other.
   const rejectIfAny = (count: number) => {
-    if (count > 0) throw new Error('The account has projects or chats.');
+    if (count > 0) {
+      throw new Error('The account has projects or chats, so the application can be shown.');
+    }
   };
   const checkProjects = async () => {
     const projects = await cloudApi.listProjects();

@@ -59,6 +59,6 @@ it('explains why a backup failed, and whether it will be retried', () => {
   );
   const blocked = { ...failed, reason: 'checkpoint', willRetry: false } as const;
   expect(custodyStatusView(blocked, now, null).tooltip).toContain(
-    "couldn't save a local snapshot. Finish the merge in the project folder",
+    "couldn't save a local snapshot. A merge is in progress in the project folder",
   );
 });

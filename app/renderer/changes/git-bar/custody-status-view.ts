@@ -25,7 +25,8 @@ const REASONS: Record<CustodyFailureReason, string> = {
 };
 
 /** Tells the user how to continue if an unfinished merge prevents a snapshot of the project. */
-const BLOCKED_SNAPSHOT = 'Finish the merge in the project folder or in one of its chats first.';
+const BLOCKED_SNAPSHOT =
+  'A merge is in progress in the project folder or in one of its chats. Finish it first.';
 
 function describeFailure(failure: Failure, now: number, nextRetryAt: number | null): string {
   const { reason, willRetry, lastBackedUpAt } = failure;

@@ -24,7 +24,7 @@ function listNames(names: readonly string[]): string {
 
 /** Describes the files that the user has changed in the project folder, and their unpushed commits. */
 function describeFolder({ ownFiles, ownCommits }: AskedFiles): string {
-  const files = `This chat has no changes yet. Syncing commits and pushes the changes in your project folder: ${listNames(ownFiles)}.`;
+  const files = `This chat has no changes yet. If you sync now, Vostrel commits and pushes the changes in your project folder: ${listNames(ownFiles)}.`;
   if (!ownCommits) return files;
   const { branch, subjects } = ownCommits;
   const commitNames = listNames(subjects.map((subject) => `“${subject}”`));

@@ -22,7 +22,8 @@ import { usePullRequestDetails } from './use-pull-request';
 import { PullRequestHeader } from './view/pull-request-header';
 import { PullRequestDetailView } from './view/pull-request-view';
 
-const NOT_FOUND = 'Vostrel can’t load this pull request. Open it on your code host’s website.';
+const NOT_FOUND =
+  'Vostrel can’t load this pull request. Open it on the website that hosts this repository.';
 
 /** The prompt for the agent if the pull request has conflicts with its base branch. */
 const SYNC_PROMPT =

@@ -34,7 +34,7 @@ function findMissingPushes(view: GitActionView): MissingPush[] {
     missing.push({
       operation: 'push',
       tone: 'info',
-      title: 'Create the pull request on your code host’s website',
+      title: 'Create the pull request on the website that hosts this repository',
       description: 'Push this chat’s branch first.',
       button: view.publishState?.hasChanges ? 'Commit and push' : 'Push branch',
     });

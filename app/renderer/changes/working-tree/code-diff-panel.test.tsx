@@ -130,6 +130,6 @@ it('says that a file is not shown because there are too many new ones, instead o
   const notes = [...document.querySelectorAll('.diff-card__note')].map((note) => note.textContent);
   expect(notes).toEqual([
     'No textual changes.',
-    'Too many new files to show here. Open this file in Changes.',
+    'There are too many new files to show this one. Open it in “Changes”.',
   ]);
 });

@@ -72,7 +72,7 @@ function explainMissingLines({ isBinary, status, rawDiff }: WorkingTreeDiffFile)
   // A missing "+++" line means that the diff was left out, because there are too many new files. Even an empty file
   // has this line.
   return status === 'untracked' && !rawDiff.includes('\n+++ ')
-    ? 'Too many new files to show here. Open this file in Changes.'
+    ? 'There are too many new files to show this one. Open it in “Changes”.'
     : 'No textual changes.';
 }
 

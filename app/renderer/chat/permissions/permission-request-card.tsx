@@ -97,8 +97,9 @@ export function PermissionRequestCard({
       )}
       {delegatedTitle && (
         <p className="permission-request-card__asker">
-          Needed by the background agent{' '}
-          <code className="permission-request-card__name">{delegatedTitle}</code>.
+          The background agent{' '}
+          <code className="permission-request-card__name">{delegatedTitle}</code> asks for this
+          permission.
         </p>
       )}
       <div className="permission-request-card__label">{label}</div>

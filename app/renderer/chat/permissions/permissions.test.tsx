@@ -100,7 +100,9 @@ describe('the permission card', () => {
       choices: [choice(), { ...lasting, pattern: 'Changes to files of this project' }],
     });
     expect(container.textContent).toContain('Colin⟨U+202E⟩ (colin@example.com) asked for this, or');
-    expect(container.textContent).toContain('Needed by the background agent Find zebras.');
+    expect(container.textContent).toContain(
+      'The background agent Find zebras asks for this permission.',
+    );
     const change = screen.getByRole('group', { name: 'Changes of a.sh' });
     expect(change.textContent).toBe('1ls1ls⟨U+00A0⟩# rm x');
     expect(container.textContent?.match(/Changes to files of this project/g)).toHaveLength(1);

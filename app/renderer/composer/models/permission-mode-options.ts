@@ -13,7 +13,7 @@ export const permissionModeOptions: readonly PermissionModeOption[] = [
   {
     value: 'ask_first',
     label: 'Ask first',
-    help: 'Read any file. Ask before every change.',
+    help: 'Read anywhere. Change files only after asking you.',
     icon: Hand,
   },
   {

@@ -57,5 +57,5 @@ export const probeSubmissionOutcome = (
   withDeadline(
     (signal) => readSubmissionOutcome(conversationId, commandId, signal),
     TIMEOUT_MS,
-    'Timed out while checking whether the prompt arrived',
+    'Checking whether the prompt has arrived took too long, so the result is unknown.',
   ).catch(() => INCONCLUSIVE);

@@ -18,6 +18,8 @@ export function ProjectInvitationsProvider({
 
 export function useProjectInvitationsContext(): ProjectInvitations {
   const invitations = useContext(InvitationsContext);
-  if (!invitations) throw new Error('Project invitations are not available here.');
+  if (!invitations) {
+    throw new Error('This component must be inside a ProjectInvitationsProvider.');
+  }
   return invitations;
 }

@@ -56,7 +56,11 @@ it('creates a project link only if other computers can open the page’s address
 });
 
 it.each([
-  ['http://127.0.0.1:8000', /^Only people with an account on this computer can join\./, false],
+  [
+    'http://127.0.0.1:8000',
+    /^Only people with a Vostrel account on this computer can join\./,
+    false,
+  ],
   ['https://api.example.com', /^Invitees receive an email/, true],
 ])('explains who can accept an invitation from the service at %s', (address, hint, hasLink) => {
   const hints = getProjectShareHints(address);

@@ -115,7 +115,7 @@ export function BlankPage({
     return (
       <EmptyState
         {...blank}
-        description="This chat’s preview runs on the same computer as the chat. If you are using that computer, type the preview’s URL in the address bar."
+        description="You can see this chat’s preview only on the computer where the chat runs. There, type its URL in the address bar."
       />
     );
   }

@@ -15,8 +15,8 @@ function BindingConflict() {
   return (
     <EmptyState
       kind="browser"
-      title="This chat’s browser belongs to another folder"
-      description={`The browser’s tabs belong to ${boundProjectPath}. This chat works in ${requestedProjectPath}.`}
+      title="This chat’s browser tabs are from another folder"
+      description={`The tabs were opened for ${boundProjectPath}, but this chat works in ${requestedProjectPath}.`}
       actions={
         canRebind && (
           <Button size="sm" onClick={() => void browser.rebindToCurrentProject()}>

@@ -6,7 +6,8 @@ import type { RunHandlers } from './publish-history';
 import { getUnpublishDisabledReason, type PublishingActivity } from './run-texts';
 
 const PREPARED = 'The published URL is still being prepared.';
-const NO_PREVIEW = 'Your address is being prepared. Preview will be available when it is ready.';
+const NO_PREVIEW =
+  'Your app’s address is being prepared. Preview will be available when it is ready.';
 
 /** The address of the published app. During the first publish, it says that the address is being prepared. */
 export function PublishedAddress({
@@ -31,7 +32,7 @@ export function PublishedAddress({
             </button>
           </span>
         ) : (
-          <span>Preparing your address…</span>
+          <span>Preparing your app’s address…</span>
         )}
         {url ? (
           <CopyButton
@@ -62,8 +63,8 @@ export function PublishedAddress({
         )}
       </div>
       <p className="publish-panel__note">
-        This address works on this computer while Vostrel is running. All apps except the five
-        visited last are paused after 15 minutes, and start again on the next visit.
+        This address works while Vostrel is running on this computer. Apps pause after 15 minutes
+        without visits, except the five visited last. They start again on the next visit.
       </p>
     </section>
   );

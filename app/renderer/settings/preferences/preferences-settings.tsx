@@ -36,7 +36,9 @@ function usePreferenceDraft(providers: ProviderAvailability) {
     const save = async (defaults: ChatDefaults) => {
       // The settings also close when another user signs in. The previous user's choice must not be saved for the new
       // user.
-      if (!isSameAccount()) throw new Error('The account has changed.');
+      if (!isSameAccount()) {
+        throw new Error('Your changes were not saved, because another user has signed in.');
+      }
       const saved = await savePreferences(defaults);
       return saved.preferences;
     };

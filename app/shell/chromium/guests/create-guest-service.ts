@@ -138,7 +138,7 @@ export function createGuestService(options: GuestServiceOptions): GuestService {
       const state = hosts.get(host.contents);
       if (!state || !(session instanceof GuestSession)) {
         throw new Error(
-          'Only pages of guest sessions can be shown on top of a window, and only if it allows guest pages.',
+          'Views can be added only for guest sessions, and only to windows that allow guest pages.',
         );
       }
       const scripts = readScripts(options, undefined);

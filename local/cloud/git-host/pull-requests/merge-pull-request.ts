@@ -162,7 +162,10 @@ export function createPullRequestMerger({
     async result(caller: Caller, { pullRequest, commits }: CurrentPullRequest) {
       const { project_id, state, merge_commit, merged_by } = pullRequest;
       if (state !== 'merged' || !merge_commit || !merged_by) {
-        throw createConflictError('not_merged', 'This pull request was not merged by Vostrel Git.');
+        throw createConflictError(
+          'not_merged',
+          'This pull request is not merged, or was merged outside Vostrel Git.',
+        );
       }
       const parents = await repositories.git(project_id, ['rev-parse', `${merge_commit}^@`]);
       return {

@@ -135,9 +135,9 @@ export function findClickPoint(element: Element, visibility: Visibility): ClickP
     }
   }
   const [middle] = places;
-  if (!middle || !isInView(middle)) return 'It is outside the visible area.';
+  if (!middle || !isInView(middle)) return 'The element is off-screen.';
   const above = elementAt(middle);
   return above
     ? `${getEngine().previewNode(above)} covers it.`
-    : 'Nothing is displayed at its position.';
+    : 'A click would not hit any element.';
 }

@@ -98,7 +98,7 @@ export async function probeLocator(request: ProbeRequest): Promise<LocatorProbe>
     element.scrollIntoView({ behavior: 'instant', block: 'center', inline: 'center' });
   }
   if (request.watchesPlace && (await isMoving(element))) {
-    return { ...probe, selected: { ...describe(element), obstacle: 'It is still moving.' } };
+    return { ...probe, selected: { ...describe(element), obstacle: 'The element is moving.' } };
   }
   return { ...probe, selected: describe(element, request) };
 }

@@ -31,7 +31,7 @@ const ANSWER_MS = 5000;
 export const PAGE_ASKS_TO_STAY: BrowserError = {
   code: 'page_asks_to_stay',
   message:
-    'The page asks for confirmation before it is left, because entered data may not be saved. To leave it anyway, repeat the call.',
+    'The page asks for confirmation, because leaving it may discard entered data. To leave anyway, repeat the call.',
 };
 
 /** Keeps track of who uses each page, and decides whether the page may be left if it asks for confirmation. */

@@ -60,7 +60,7 @@ export class PageAction {
     if (this.site !== undefined && !belongsToSite(this.guest.url(), this.site)) {
       throw new ToolFailure(
         'document_changed',
-        'The page is not on the site that the user was asked about. Take a fresh snapshot, then try again.',
+        'The page has changed to another site. Take a fresh snapshot, then try again.',
       );
     }
     if (this.hasDocumentChanged) {
@@ -92,10 +92,10 @@ export class PageAction {
     let isNotEditable = false;
     let isMissing = false;
     const reason = () => {
-      if (isDisabled) return ' It is disabled.';
-      if (isNotEditable) return ' It does not accept text.';
+      if (isDisabled) return ' The element is disabled.';
+      if (isNotEditable) return ' The element is not editable.';
       if (!isMissing) return '';
-      return this.matchCount > 0 ? ' No element matches at this index.' : ' It matches no element.';
+      return this.matchCount > 0 ? ' The index is too high.' : ' The locator matches nothing.';
     };
     const timeout = () =>
       this.timeout(`Locator was not actionable within ${this.time.totalMs}ms.${reason()}`);

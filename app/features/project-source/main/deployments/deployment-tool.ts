@@ -52,7 +52,7 @@ const refuse = (errorMessage: string): PublishCurrentWorkspaceResult => ({
 });
 
 const MAX_NAMES = 8;
-const USER_CAN_PUBLISH = 'The user can still publish it with the “Publish” button.';
+const USER_CAN_PUBLISH = 'The user can still publish with the “Publish” button.';
 
 /**
  * Returns why an agent must not publish to GitHub, or an empty string if it may. Publishing would also push the user's

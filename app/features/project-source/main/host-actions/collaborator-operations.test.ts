@@ -107,7 +107,7 @@ describe('a chat without a folder of its own', () => {
     const home = 'refs/remotes/origin/main';
     await runGit(['update-ref', home, begun], project);
     const refusal = {
-      error: 'This project has no commits yet, so only its host can use agents to change files.',
+      error: 'Agents can change files for collaborators only after the project’s first commit.',
     };
     const ensure = { turnAuthorId: 'colin' };
     const place = { projectPath: project, projectId: 'p', checkoutId: 'k' };

@@ -48,7 +48,7 @@ const refusal = (message: string) => new HostOperationError(HostActionErrorCode.
 /** The error if a collaborator's request refers to files of a chat that has no folder of its own yet. */
 export class ChatWithoutFolderError extends HostOperationError {
   constructor() {
-    super(HostActionErrorCode.FORBIDDEN, 'This chat has no files of its own yet.');
+    super(HostActionErrorCode.FORBIDDEN, 'This chat has not changed any files yet.');
   }
 }
 
@@ -117,7 +117,7 @@ export class CollaboratorPermissions {
   ): Promise<{ root: string | null; guest: CollaboratorAccess }> {
     const { ruling, place, root } = await this.judge(request);
     if (ruling === 'ask' && !this.allowed.has(request)) {
-      throw refusal('The host has not allowed this.');
+      throw refusal('This action needs the host’s permission. Try again to request it.');
     }
     const hides = hidingRuleFor(place);
     const { files = [], incomingChanges = null } = this.allowed.get(request) ?? {};

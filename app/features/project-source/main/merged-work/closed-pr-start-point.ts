@@ -57,7 +57,7 @@ function getLinkedPullRequest(
   );
 }
 
-const CREATE_PULL_REQUEST = 'To keep them, create another pull request in “Changes”.';
+const CREATE_PULL_REQUEST = 'To keep this work, create a pull request in “Changes”.';
 
 /**
  * Reads the linked pull request from the git host. If this fails, returns null for a pull request that was last known

@@ -60,7 +60,7 @@ async function mergeMainBranch(
 
   const identity = (await getOptionsForMissingIdentity(root, { resolveIdentity })) ?? [];
   const parents = ['-p', branchCommit, '-p', mainCommit];
-  const message = ['-m', 'Continue from the merged pull request'];
+  const message = ['-m', `Merge ${mainBranch} after the pull request was merged`];
   const mergeCommit = await git(...identity, 'commit-tree', merged.tree, ...parents, ...message);
   await fastForward(root, mergeCommit);
   await updateSubmodules(root, branchCommit);

@@ -31,7 +31,7 @@ import {
 import { saveStashCommit } from '../workspace/worktrees/stash-commit';
 import { isTemporaryWriteError, restorePartlyWrittenFiles } from './restore-partial-merge';
 
-const STASH_TITLE = 'Your files before a merge replaced them';
+const STASH_TITLE = 'Your uncommitted changes that a merge replaced';
 
 /** Git's file mode for a submodule. */
 const SUBMODULE = '160000';

@@ -57,7 +57,7 @@ it.each<[string, () => Promise<unknown>, string]>([
   [
     'changes to the same file',
     () => writeFile(join(folder, 'a.txt'), 'own'),
-    'Commit your changes there, then run git merge origin/main.',
+    'Commit your changes in the project folder, then run git merge origin/main.',
   ],
   [
     'conflicts that a stash has left',
@@ -69,18 +69,18 @@ it.each<[string, () => Promise<unknown>, string]>([
       await git('stash', 'pop').catch(() => {});
       await git('stash', 'drop');
     },
-    'it has file conflicts. Commit your changes there, then run git merge origin/main.',
+    'it has file conflicts. Commit your changes in the project folder, then run git merge origin/main.',
   ],
   ['commits of its own', () => project.commit('own.txt', 'own'), 'then run git merge origin/main.'],
   [
     'another branch',
     () => git('checkout', '--quiet', '-B', 'other'),
-    'it is on the branch other. To merge the new commits into other, run git merge origin/main there.',
+    'it is on the branch other. To merge the new commits into other, run git merge origin/main in the project folder.',
   ],
   [
     'no branch',
     () => git('checkout', '--quiet', '--detach'),
-    'it is on a detached HEAD. Switch it to main, then run git merge origin/main.',
+    'it is on a detached HEAD. Switch the project folder to main, then run git merge origin/main.',
   ],
   [
     'an open rebase',
@@ -88,7 +88,7 @@ it.each<[string, () => Promise<unknown>, string]>([
       await project.commit('a.txt', 'own');
       await git('rebase', merged).catch(() => {});
     },
-    'a rebase is in progress there. Switch it to main, then run git merge origin/main.',
+    'a rebase is in progress there. Switch the project folder to main, then run git merge origin/main.',
   ],
 ])(
   'updateProjectFolder changes nothing if the folder has %s, and tells the user what to do',
@@ -107,7 +107,7 @@ it("updateProjectFolder fails if git was told to ignore a file's changes, and na
   onTestFinished(async () => void (await git('update-index', '--no-skip-worktree', 'a.txt')));
   await writeFile(join(folder, 'a.txt'), 'own');
   expect(describeProjectFolderUpdate('Merged PR #7.', await update())).toContain(
-    'it has changes to a.txt that git ignores until you run git update-index --no-skip-worktree a.txt. Commit your changes there',
+    'it has changes to a.txt that git ignores until you run git update-index --no-skip-worktree a.txt. Commit your changes in the project folder',
   );
   expect(await readFile(join(folder, 'a.txt'), 'utf8')).toBe('own');
 });
@@ -119,7 +119,7 @@ it('the project folder is updated later if a commit is in progress there', async
   await kill();
   await backdateIndexLock(folder);
   expect(told).toMatch(
-    /not updated: “git .*commit -a.*” \(process \d+\) is changing it\. The folder will be updated when/,
+    /not updated: “git .*commit -a.*” \(process \d+\) is changing the folder\. The folder will be updated when/,
   );
   await applyPendingUpdates(folder, () => {});
   expect(await head()).toBe(merged);
@@ -236,11 +236,15 @@ it('updateProjectFolder works if the merged commit removes thousands of files', 
 });
 
 it.each([
-  ['a repository that was committed without its files', '', 'inner has no files'],
+  [
+    'a repository that was committed without its files',
+    '',
+    'the files of inner, a separate Git repository, are missing.',
+  ],
   [
     'a new submodule',
     '[submodule "inner"]\n\tpath = inner\n\turl = ../inner',
-    'its submodule inner does not have the new files yet. Run git submodule update --init there.',
+    'its submodule inner does not have the new files yet. Run git submodule update --init in the project folder.',
   ],
 ])(
   'updateProjectFolder updates all other files if the merged commit contains %s',
@@ -293,7 +297,11 @@ it.each([
     'main',
     'Commit your other changes there, if you have any, then run git merge origin/main.',
   ],
-  ['ignored', 'other', 'To merge the new commits into other, run git merge origin/main there.'],
+  [
+    'ignored',
+    'other',
+    'To merge the new commits into other, run git merge origin/main in the project folder.',
+  ],
 ])(
   'updateProjectFolder asks the user to move an %s file that the merge would replace (on the branch %s)',
   async (kind, branch, instruction) => {

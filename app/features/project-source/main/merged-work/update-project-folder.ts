@@ -81,8 +81,8 @@ async function fetchWithoutUpdating(
   const remoteBranch = `${remote.name}/${mergedBranch}`;
   const fileRequest = await describeFilesBlockingMerge(repoRoot, `refs/remotes/${remoteBranch}`);
   const mergeRequest = currentBranch
-    ? `To merge the new commits into ${currentBranch}, run git merge ${remoteBranch} there.`
-    : `Switch it to ${mergedBranch}, then run git merge ${remoteBranch}.`;
+    ? `To merge the new commits into ${currentBranch}, run git merge ${remoteBranch} in the project folder.`
+    : `Switch the project folder to ${mergedBranch}, then run git merge ${remoteBranch}.`;
   return { isUpdated: false, reason, nextStep: `${fileRequest} ${mergeRequest}`.trim() };
 }
 
@@ -94,12 +94,16 @@ async function describeOutdatedSubmodule(
   const incomplete = { isUpdated: false, lacksSubmodule: true } as const;
   if (await isInSubmodule(repoRoot, name)) {
     const reason = `its submodule ${name} does not have the new files yet.`;
-    return { ...incomplete, reason, nextStep: 'Run git submodule update --init there.' };
+    return {
+      ...incomplete,
+      reason,
+      nextStep: 'Run git submodule update --init in the project folder.',
+    };
   }
   return {
     ...incomplete,
-    reason: `${name} has no files, because it is a separate Git repository.`,
-    nextStep: `In the folder where it was committed, move ${name}/.git elsewhere, run git rm --cached ${name} and commit again.`,
+    reason: `the files of ${name}, a separate Git repository, are missing.`,
+    nextStep: `To include them, go to the folder in which ${name} was committed, move ${name}/.git elsewhere, run git rm --cached ${name}, and commit again.`,
   };
 }
 
@@ -138,7 +142,7 @@ async function describeFailure(
   if (!isLocked) return { isUpdated: false, reason: message, nextStep };
   // Another program has locked the folder. The update remains recorded, and is tried again later.
   const lockHolder = await describeGitLockHolder(lock, repoRoot);
-  return { ...retriedLater, reason: `${lockHolder} is changing it.` };
+  return { ...retriedLater, reason: `${lockHolder} is changing the folder.` };
 }
 
 /**
@@ -172,7 +176,7 @@ export async function updateProjectFolder(
           const fileRequest = await describeFilesBlockingMerge(root, commit);
           nextStep = fileRequest
             ? `${fileRequest} Commit your other changes there, if you have any, then ${merge}.`
-            : `Commit your changes there, then ${merge}.`;
+            : `Commit your changes in the project folder, then ${merge}.`;
           await removePendingUpdate(root, mergedBranch);
           throw error;
         }

@@ -46,5 +46,5 @@ it('connecting a worktree to Vostrel Git connects the whole repository, and keep
 
 it('connecting to Vostrel Git fails in a folder without a repository', async () => {
   const folder = await createTemporaryFolder(onTestFinished);
-  await expect(connectToVostrelGit(folder, connection)).rejects.toThrow('needs a Git repository');
+  await expect(connectToVostrelGit(folder, connection)).rejects.toThrow('has no Git repository');
 });

@@ -33,7 +33,11 @@ export async function connectToVostrelGit(
     checkout,
     await listGitWorktrees(checkout),
   );
-  if (!projectFolder) throw new Error('Vostrel Git needs a Git repository in the project folder.');
+  if (!projectFolder) {
+    throw new Error(
+      'The project folder has no Git repository. Create one with git init, then try again.',
+    );
+  }
 
   const ready = await withProjectGitLock(projectFolder, async () => {
     const settings = await readCheckoutSettings(projectFolder, gitPath);

@@ -24,5 +24,5 @@ export function takeHookChangesNotice(checkout: string): string {
   const others = files.length - MAX_NAMED_FILES;
   const names =
     files.slice(0, MAX_NAMED_FILES).join(', ') + (others > 0 ? ` and ${others} more` : '');
-  return `Files that changed while the project's hooks ran are in a second commit: ${names}. Check that commit if someone else was editing them.`;
+  return `Some files changed while Git hooks ran, and are in a separate commit: ${names}. Check that commit if someone else was editing them.`;
 }

@@ -14,7 +14,7 @@ it('merging a pull request tells the user to run git pull later if GitHub delays
     success: true,
     pr: { state: 'OPEN' },
     hasMoreToDo: true,
-    message: 'Submitted PR #7. Once it is merged, run git pull in your project folder.',
+    message: 'Submitted PR #7. After the merge, run git pull in your project folder.',
   });
 });
 

@@ -8,7 +8,7 @@ import {
 import { HOSTED_ELSEWHERE, type PullRequestService } from '../workspace/observation/pull-requests';
 
 /** Added to the message if GitHub will merge the pull request later. The application isn't notified of that merge. */
-const PULL_LATER = 'Once it is merged, run git pull in your project folder.';
+const PULL_LATER = 'After the merge, run git pull in your project folder.';
 
 /**
  * Creates the functions for the pull requests of all checkouts. They use GitHub or Vostrel Git, depending on where the
@@ -25,7 +25,7 @@ export function createPullRequestService(hosts: {
   const hostOf = async (checkout: string): Promise<PullRequestService> => {
     const host = await findHost(checkout);
     if (host) return host;
-    throw new Error('Open this repository’s pull requests on your code host’s website.');
+    throw new Error('Open the pull requests on the website that hosts this repository.');
   };
 
   return {

@@ -35,7 +35,9 @@ export function createAccountFolderLoader(options: AccountFoldersOptions): Accou
     const isCurrent = createFolderTrustCheck(options);
     const paths = await loadInitialProjectPaths(options);
     if (!paths || !isCurrent()) {
-      throw new Error('The list of projects changed while it was being read.');
+      throw new Error(
+        'The account or its projects changed while the list of projects was loading.',
+      );
     }
     knownAccount = account;
     return paths;

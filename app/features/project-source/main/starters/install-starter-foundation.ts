@@ -41,7 +41,11 @@ function planFiles(
   const { sourceRoot, stylesheet, publicLicense, files: ownFiles } = STARTER_PROFILES[starter];
   const textOf = (path: string) => {
     const text = files[path];
-    if (text === undefined) throw new Error(`The starter foundation is missing ${path}.`);
+    if (text === undefined) {
+      throw new Error(
+        `The template for new projects is incomplete: ${path} is missing. Reinstall Vostrel.`,
+      );
+    }
     return text;
   };
   const plan = new Map<string, PlannedFile>();

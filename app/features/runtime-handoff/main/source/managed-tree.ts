@@ -50,9 +50,7 @@ export async function validateIncomingTree(
 ): Promise<Set<string>> {
   const paths = await validateTree(workspace, commit);
   if ([...paths].some(isSensitiveEvenIfCommitted)) {
-    throwHandoffError(
-      'The managed checkpoint contains a project secret path. No checkout was performed.',
-    );
+    throwHandoffError('The saved version contains files with secrets, so no files were changed.');
   }
   return paths;
 }

@@ -145,7 +145,8 @@ describe.each(Object.entries(STARTS))('transferring a chat’s code through %s',
       expect(await git('rev-parse', 'HEAD')).toBe(revision.sha);
       expect(await git('status', '--porcelain')).toBe('');
     };
-    await refuses(await workElsewhere({ 'deep/.env': 'KEY=3' }), /project secret path/);
+    const reason = name === 'GitHub' ? /project secret path/ : /files with secrets/;
+    await refuses(await workElsewhere({ 'deep/.env': 'KEY=3' }), reason);
     await remote('update-ref', 'refs/heads/feature', revision.sha);
     const withSubmodule = await workElsewhere({}, async (there) => {
       await runGit(['clone', '-q', source.repository, 'inner'], there);

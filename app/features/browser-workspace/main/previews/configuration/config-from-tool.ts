@@ -85,6 +85,6 @@ export function buildPreviewConfigFromToolParams(
     readinessCheck: readiness.value,
   });
   return result.value && runsLauncher(result.value)
-    ? createConfigError('Preview command must not be a shell or automation launcher.')
+    ? createConfigError('Start a program such as npm, not a shell or osascript.')
     : result;
 }

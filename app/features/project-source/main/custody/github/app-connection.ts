@@ -41,7 +41,7 @@ const WEB_INTERVAL_MS = 1500;
 const CANCEL_TIMEOUT_MS = 5000;
 const CLOUD_AWAY = 'Could not reach Vostrel. Check your connection and try again.';
 const NO_APP =
-  'No GitHub App is registered yet. The README explains how to register one. Until then, sign in with gh auth login.';
+  'You have not registered a GitHub App yet. Vostrel’s README explains how. Until then, sign in with gh auth login.';
 const INVALID = 'Vostrel returned an invalid GitHub connection.';
 
 function recordOf(answer: unknown): Record<string, unknown> {

@@ -109,7 +109,7 @@ describe('git action view', () => {
     (_name, hasChanges, hasCommitsToPush, needsPushForPr) => {
       const built = view({ ...seen({ hasChanges }), hasCommitsToPush, prLookup: null });
       expect(built).toMatchObject({ createPrDisabled: true, needsPushForPr });
-      expect(built.createPrDisabledReason).toContain('on your code host’s website.');
+      expect(built.createPrDisabledReason).toContain('on the website that hosts this repository.');
     },
   );
 });

@@ -65,7 +65,7 @@ export type CreatedPullRequest =
   | { success: false; error: string; priorPr: PullRequestInfo; needsClosedPrConfirmation: true };
 
 /** The error if a pull request can't be created because its host isn't supported. */
-export const HOSTED_ELSEWHERE = 'Create pull requests on your code host’s website.';
+export const HOSTED_ELSEWHERE = 'Create pull requests on the website that hosts this repository.';
 export const PUSH_FIRST = `Push this branch first. ${HOSTED_ELSEWHERE}`;
 
 export const NEW_COMMITS = 'This PR has new commits. Review them, then merge again.';

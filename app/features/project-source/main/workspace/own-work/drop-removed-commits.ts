@@ -54,7 +54,9 @@ async function assertPlainMerges(git: (...args: string[]) => Promise<string>, la
   // Checks first whether there are any merges, because Git before 2.36 doesn't support `--remerge-diff`.
   if (!(await git(...merges, '--format=%H', '--'))) return;
   const changed = await git(...merges, '--remerge-diff', '--format=', '--name-only', '--');
-  if (changed) throw new Error(`Merge commits contain changes of their own: ${changed}`);
+  if (changed) {
+    throw new Error(`A rebase would lose changes that were made in merge commits: ${changed}`);
+  }
 }
 
 /** Rebases a chat's work. If there are conflicts, restores the previous state and throws an error. */
@@ -90,7 +92,9 @@ async function rebase(
   if (index >= 0) {
     await git('reset', '--hard', '--quiet', formerHead);
     await git('stash', 'pop', '--index', '--quiet', `stash@{${index}}`);
-    throw new Error('The uncommitted changes of this chat conflict with the rebased commits.');
+    throw new Error(
+      'After the rebase, the uncommitted changes could not be restored because of conflicts.',
+    );
   }
   for (const name of submodules) await resetSubmodule(worktree, name);
 }

@@ -44,7 +44,8 @@ async function stageOnly(name: string, text: string) {
 
 /** Runs the command with which the user can read a staged version that was left out. */
 async function showKept(note: string | null): Promise<string> {
-  const [, object = ''] = /To see what was staged, run git show (\S+)$/.exec(note ?? '') ?? [];
+  const [, object = ''] =
+    /the staged version of .* To see it, run git show (\S+)$/.exec(note ?? '') ?? [];
   return inChat('show', object);
 }
 

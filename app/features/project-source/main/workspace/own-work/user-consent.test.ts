@@ -171,7 +171,8 @@ it.each(['commit', 'commit-staged', 'push'] as const)(
     await inChat('add', '--all');
     expect(await act(operation, leaveOut)).toMatchObject({
       success: true,
-      message: 'Only your own files had changed, and they were left out.',
+      message:
+        'Nothing was committed, because only your own files had changed, and they were left out.',
     });
     expect([await committed(), await inProject('ls-remote', 'origin', 'chat')]).toEqual([[], '']);
   },

@@ -102,7 +102,7 @@ async function leaveOut(checkout: string, always: OwnFiles, others: OwnFiles = n
     const [first = ''] = names.map(decodeGitPath);
     const id = commit.slice(0, 10);
     const command = isInSubmodule ? ['-C', first, 'show', id] : ['show', `${id}:${first}`];
-    return `Your project folder doesn't have this version of ${formatNames(names)}. To see what was ${isStaged ? 'staged' : 'left out'}, run ${formatCommandLine(['git', ...command])}`;
+    return `Your project folder doesn't have the ${isStaged ? 'staged' : 'left-out'} version of ${formatNames(names)}. To see it, run ${formatCommandLine(['git', ...command])}`;
   });
   const alwaysLeftOut = `Left out, as you chose earlier: ${formatNames([...always.keys()])}.`;
   return [...(always.size > 0 ? [alwaysLeftOut] : []), ...sentences].join(' ');
@@ -230,7 +230,7 @@ export function explainRemovedCommits(userCommits: UserCommits): IpcFailure | nu
         'TAKEN_BACK',
       )
     : createIpcFailure(
-        `${still} These commits also contain the agent's work. Ask the agent to remove the changes that your ${branch || 'project folder'} no longer has: git show ${shown}`,
+        `${still} These commits also contain the agent's work. Ask the agent to undo only the changes that you removed. To see the commits, run git show ${shown}`,
       );
 }
 
@@ -255,7 +255,7 @@ export async function checkUserCommitsBeforePush(
   const subjectsAndOutcome = `${formatCommitSubjects(commits, MAX_NAMES_IN_QUESTION)}. Nothing was pushed.`;
   if (commits.every(({ files }) => files)) {
     return createIpcFailure(
-      `This chat's branch contains uncommitted files from your project folder: ${subjectsAndOutcome} To keep them here, have the agent commit its work again without them.`,
+      `The agent's commits contain files that you have not committed yourself: ${subjectsAndOutcome} To leave these files out, ask the agent to redo its commits without them.`,
       'OWN_COMMITS',
     );
   }
