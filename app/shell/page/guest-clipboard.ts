@@ -1,6 +1,7 @@
 import type { CopiedContent } from '../guest-messages';
 import { addListenerAfterOthers } from './last-listener';
 
+/** Returns the content that is selected in the focused text field, or else in the page. */
 function getSelectedContent(): CopiedContent {
   const field = document.activeElement;
   if (field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement) {

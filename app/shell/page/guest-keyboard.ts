@@ -43,7 +43,7 @@ export const TYPING_EVENTS = [
  */
 export function createTypingForwarder(
   field: HTMLTextAreaElement,
-  send: (frame: MessageFromGuestElement) => void,
+  send: (message: MessageFromGuestElement) => void,
 ): (event: Event) => void {
   const insert = (text: string) => {
     field.value = '';

@@ -14,7 +14,7 @@ export const getModifierBits = (event: MouseEvent | KeyboardEvent) =>
 /** Forwards the mouse events on `pictureElement` to the guest page that is shown on it. */
 export function forwardMouseEvents(
   pictureElement: HTMLElement,
-  send: (frame: MessageFromGuestElement) => void,
+  send: (message: MessageFromGuestElement) => void,
 ): void {
   const forward = (event: MouseEvent, pointer: Partial<PointerMessage>) => {
     const { left, top } = pictureElement.getBoundingClientRect();

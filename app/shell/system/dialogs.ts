@@ -56,6 +56,7 @@ const chosenPath = ({ code, text }: Answer) =>
  */
 const withoutGitFolder = (path: string) => path.replace(/(?!^)\/\.git$/, '');
 
+/** Creates the dialogs. Each one is shown by another program, because the browser has no such dialogs. */
 export function createDialogs(): ShellDialogs {
   return {
     async chooseFolder(options) {

@@ -74,6 +74,7 @@ function bytesOf(address: string): Uint8Array {
     : Buffer.from(decodeURIComponent(content));
 }
 
+/** Creates the decoder for images. It returns an empty image for content that is not an image. */
 export function createImages(): ShellImages {
   return {
     async decode(source) {

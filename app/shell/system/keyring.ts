@@ -12,7 +12,7 @@ const OPTIONS = isLinux ? ({ linux: { store: 'secret-service' } } as const) : un
 export interface KeyringRequest {
   /** Whether a locked key store may ask the user for its password. */
   mayAskUser: boolean;
-  newKey: () => Buffer;
+  createKey: () => Buffer;
 }
 
 /**
@@ -21,7 +21,7 @@ export interface KeyringRequest {
  */
 export async function getKeyFromKeyring({
   mayAskUser,
-  newKey,
+  createKey,
 }: KeyringRequest): Promise<Buffer | null> {
   const keyring = await import('@napi-rs/keyring');
   const open = () => {
@@ -46,7 +46,7 @@ export async function getKeyFromKeyring({
   if (!entry) return null;
   // After a failed search, the key store may be locked. Reading the entry would then ask the user for the password.
   if (searchError !== null && !mayAskUser) throw searchError;
-  const password = (await entry.getPassword()) ?? (await create(entry, newKey));
+  const password = (await entry.getPassword()) ?? (await create(entry, createKey));
   return Buffer.from(password, 'base64');
 }
 
@@ -59,11 +59,11 @@ interface Entry {
  * Creates the key, unless another process has just done so. The lock prevents two applications that start for
  * the first time together from replacing each other's key.
  */
-const create = (entry: Entry, newKey: () => Buffer): Promise<string> =>
+const create = (entry: Entry, createKey: () => Buffer): Promise<string> =>
   withSocketLock('keyring', async () => {
     const existing = await entry.getPassword();
     if (existing !== null) return existing;
-    const password = newKey().toString('base64');
+    const password = createKey().toString('base64');
     await entry.setPassword(password);
     return password;
   });

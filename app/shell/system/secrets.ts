@@ -81,7 +81,7 @@ export function createSecretEncryption(): SystemSecrets {
     if (fromUser) keys.set(STORE.userFile, fromUser);
     const fromKeyring = await getKeyFromKeyring({
       mayAskUser,
-      newKey: () => randomBytes(KEY_BYTES),
+      createKey: () => randomBytes(KEY_BYTES),
     });
     if (fromKeyring) {
       keys.set(STORE.keyring, fromKeyring);

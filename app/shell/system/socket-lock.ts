@@ -67,7 +67,9 @@ export async function trySocketLock(
   const gate = await enterGate(join(folder, `gate-${name}`));
   if (!gate) return { address, server: null };
   try {
+    // Checks again, because another process may have got the lock before this one got the gate.
     if (await isSocketListening(address)) return { address, server: null };
+    // Deletes the socket's file if a process has left it behind.
     rmSync(address, { force: true });
     return { address, server: await listen(address, onConnection) };
   } finally {

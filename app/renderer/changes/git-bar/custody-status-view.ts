@@ -27,6 +27,7 @@ const REASONS: Record<CustodyFailureReason, string> = {
 /** Tells the user how to continue if an unfinished merge prevents a snapshot of the project. */
 const BLOCKED_SNAPSHOT = 'Finish the merge in the project folder or in one of its chats first.';
 
+/** Explains why a backup has failed, when the last one succeeded, and what happens next. */
 function describeFailure(failure: Failure, now: number, nextRetryAt: number | null): string {
   const { reason, willRetry, lastBackedUpAt } = failure;
   const isSnapshotBlocked = reason === 'checkpoint' && !willRetry;
@@ -46,6 +47,7 @@ function describeFailure(failure: Failure, now: number, nextRetryAt: number | nu
   ].join(' ');
 }
 
+/** Describes a project's backup status for the bar under the prompt. */
 export function custodyStatusView(
   state: ManagedCustodyState,
   now: number,

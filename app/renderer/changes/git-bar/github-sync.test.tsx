@@ -115,7 +115,12 @@ it.each([
   ['OWN_COMMITS', false, 'Include these commits'],
   ['TAKEN_BACK', false, 'Continue without these commits'],
 ])('for the error %s (retryable: %s), offers the action "%s"', (code, retryable, label) => {
-  const remedies = { retry() {}, leaveTakenBack() {}, manageRepositories() {}, openSettings() {} };
+  const remedies = {
+    retry() {},
+    syncWithoutRemovedCommits() {},
+    manageRepositories() {},
+    openSettings() {},
+  };
   const answer = { success: false as const, error: 'No.', code, retryable };
   expect(createGitHubSyncNotice(answer, remedies).action?.label).toBe(label);
 });

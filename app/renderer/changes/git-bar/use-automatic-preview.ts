@@ -13,8 +13,8 @@ export function useOpenPreviewAutomatically(
   const url = cloudPreviewUrl ?? localPreviewUrl;
   useEffect(() => {
     const previousPreview = latestPreview.current;
-    const isKnown = previousPreview?.url === url && previousPreview?.chatKey === chatKey;
-    if (url && isKnown) return;
+    const isSamePreview = previousPreview?.url === url && previousPreview?.chatKey === chatKey;
+    if (url && isSamePreview) return;
     const preview = url ? { chatKey, url } : null;
     latestPreview.current = preview;
     if (!preview || !previewAutoOpen) return;

@@ -37,7 +37,8 @@ const lastResults = new Map<string, RouteResult>();
 const asProvider = (provider: unknown): SourceStorageProvider | undefined =>
   provider === 'vostrel' || provider === 'github' ? provider : undefined;
 
-async function probe(
+/** Asks the main process where the project's code is stored. */
+async function requestRoute(
   projectId: string,
   projectPath: string,
   provider: unknown,
@@ -57,7 +58,7 @@ async function probe(
 export function useCustodyRoute(project: BackedUpProject) {
   const { projectId, projectPath, accessRole, sourceProvider, runsOnThisDevice } = project;
   const [providerChanges, setProviderChanges] = useState(0);
-  const [answer, setAnswer] = useState<{ key: string; found: RouteResult } | null>(null);
+  const [answer, setAnswer] = useState<{ key: string; result: RouteResult } | null>(null);
   const isRelevant =
     runsOnThisDevice && projectId && projectPath && !project.isOnGitHub && accessRole !== 'member';
   /** The number of requested checks. Increase it to check again. */
@@ -72,8 +73,8 @@ export function useCustodyRoute(project: BackedUpProject) {
     [],
   );
 
-  const isTold = answer?.key === key;
-  const routeResult = (isRelevant && (isTold ? answer.found : lastResults.get(key))) || NOTHING;
+  const isKnown = answer?.key === key;
+  const routeResult = (isRelevant && (isKnown ? answer.result : lastResults.get(key))) || NOTHING;
   const { needsGitHub } = routeResult;
   useEffect(() => {
     if (!needsGitHub) return;
@@ -97,19 +98,19 @@ export function useCustodyRoute(project: BackedUpProject) {
   useEffect(() => {
     if (!isRelevant) return;
     let isCurrent = true;
-    probe(projectId, projectPath, sourceProvider)
+    requestRoute(projectId, projectPath, sourceProvider)
       .catch((error) => {
         console.error('[managed-custody] route probe threw; treating as not routed:', error);
         return UNKNOWN;
       })
       .then((result) => {
         lastResults.set(key, result);
-        if (isCurrent) setAnswer({ key, found: result });
+        if (isCurrent) setAnswer({ key, result });
       });
     return () => {
       isCurrent = false;
     };
   }, [isRelevant, projectId, projectPath, sourceProvider, key, checks]);
 
-  return { providerChanges, isTold, ...routeResult };
+  return { providerChanges, isKnown, ...routeResult };
 }

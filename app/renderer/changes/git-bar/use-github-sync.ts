@@ -148,7 +148,7 @@ export function useGitHubSync(inputs: GitHubSyncInputs) {
     };
     return {
       retry: (wish) => void sync(wish),
-      leaveTakenBack: () => void dropRemovedCommits(),
+      syncWithoutRemovedCommits: () => void dropRemovedCommits(),
       askAgent:
         onAskAgent &&
         ((prompt) => {

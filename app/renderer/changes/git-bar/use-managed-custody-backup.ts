@@ -113,7 +113,7 @@ export function useManagedCustodyBackup(
   project: BackedUpProject & { conversationId: string | null },
 ) {
   const { projectId, projectPath, conversationId } = project;
-  const { providerChanges, isTold: isRouteKnown, ...routeResult } = useCustodyRoute(project);
+  const { providerChanges, isKnown: isRouteKnown, ...routeResult } = useCustodyRoute(project);
   const hasFolderHere = project.runsOnThisDevice && projectId && projectPath;
   const folderKey = hasFolderHere ? JSON.stringify([projectId, projectPath]) : null;
   const state = useCustodyState(projectId, folderKey);

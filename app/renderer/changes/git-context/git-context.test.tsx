@@ -307,8 +307,8 @@ describe('a git action', () => {
     const refusal = { success: false, error: 'Your main has a commit.', code: 'OWN_COMMITS' };
     runGitAction.mockResolvedValueOnce(refusal);
     const { actions } = result.current;
-    const wayOn = { label: 'Include these commits', operation: 'push', sendsOwnCommits: true };
-    const waiting = { ok: false, message: refusal.error, wayOn };
+    const nextStep = { label: 'Include these commits', operation: 'push', sendsOwnCommits: true };
+    const waiting = { ok: false, message: refusal.error, nextStep };
     expect(await act(() => actions.runGitAction('push'))).toEqual(waiting);
     runGitAction.mockResolvedValueOnce({ success: true, message: 'Pushed.' });
     await act(() => result.current.actions.runGitAction('push', { sendsOwnCommits: true }));
@@ -320,10 +320,10 @@ describe('a git action', () => {
     const run = (wish = {}) => act(() => result.current.actions.runGitAction('push', wish));
     runGitAction.mockResolvedValueOnce({ success: false, error: 'Still.', code: 'TAKEN_BACK' });
     const asked = await run();
-    const { label, operation, ...consent } = asked?.wayOn ?? {};
+    const { label, operation, ...consent } = asked?.nextStep ?? {};
     expect([label, operation]).toEqual(['Continue without these commits', 'push']);
     isAgentBusy.mockReturnValueOnce(true);
-    expect(await run(consent)).toMatchObject({ ok: false, wayOn: asked?.wayOn });
+    expect(await run(consent)).toMatchObject({ ok: false, nextStep: asked?.nextStep });
     expect(runGitAction).toHaveBeenCalledOnce();
 
     runGitAction.mockResolvedValue({ success: true, message: 'Pushed.' });

@@ -28,7 +28,7 @@ export interface GitActionOutcome {
   /** Whether the user still has to do something after the successful action. */
   hasMoreToDo?: boolean;
   /** The next step to offer if the action needs the user's consent. */
-  wayOn?: GitActionNextStep;
+  nextStep?: GitActionNextStep;
   /** The current state of the pull request that the action was about. */
   pullRequest?: PullRequestInfo;
 }
@@ -96,7 +96,7 @@ export function useGitActions(inputs: GitActionInputs) {
     if (leavesTakenBack && inputs.isAgentBusy?.()) {
       const message =
         'The agent is still working. Wait until the agent has finished, then try again.';
-      return { ok: false, message, wayOn: { ...DROP_REMOVED_COMMITS, operation } };
+      return { ok: false, message, nextStep: { ...DROP_REMOVED_COMMITS, operation } };
     }
     isRunning.current = true;
     setActiveAction(operation);
@@ -137,8 +137,8 @@ export function useGitActions(inputs: GitActionInputs) {
           void relist?.();
         }
         const message = rewordGitError(response.error ?? '', FAILED);
-        const wayOn = NEXT_STEPS.get(response.code);
-        return { ok: false, message, ...(wayOn && { wayOn: { ...wayOn, operation } }) };
+        const nextStep = NEXT_STEPS.get(response.code);
+        return { ok: false, message, ...(nextStep && { nextStep: { ...nextStep, operation } }) };
       }
       // Updates the git state. The response also contains the chat, whose pull request may have changed.
       void context.refreshGitContext();

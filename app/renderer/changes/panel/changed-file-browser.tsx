@@ -18,6 +18,7 @@ const asDiffFile = ({ patch, path, oldPath = path, ...file }: FileDiff): Working
   rawDiff: patch,
 });
 
+/** Shows the diff of a single file, which the user can collapse. */
 function FileDiffBody({ file }: { file: FileDiff }) {
   const files = useMemo(() => [asDiffFile(file)], [file]);
   const [collapsedFiles, setCollapsedFiles] = useState<ReadonlySet<string>>(new Set());

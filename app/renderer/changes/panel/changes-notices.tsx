@@ -4,7 +4,13 @@ import type { CheckoutState } from './checkout-states';
 /**
  * Shown in place of an empty list: says that it is loading, that it could not be loaded, or that there are no changes.
  */
-export function EmptyChangesList({ state, isOpen }: { state?: CheckoutState; isOpen: boolean }) {
+export function EmptyChangesList({
+  state,
+  hasOpenChat,
+}: {
+  state?: CheckoutState;
+  hasOpenChat: boolean;
+}) {
   const { uncommitted, committed } = state ?? {};
   if (uncommitted?.status === 'loading' || committed?.status === 'loading') {
     return <PanelSkeleton label="Loading changes" variant="list" count={5} />;
@@ -25,7 +31,7 @@ export function EmptyChangesList({ state, isOpen }: { state?: CheckoutState; isO
       kind="files"
       title="No changes yet"
       description={
-        isOpen
+        hasOpenChat
           ? 'Uncommitted work, committed changes, and pull requests linked to this chat will appear here.'
           : 'Open a chat to see its linked pull requests.'
       }

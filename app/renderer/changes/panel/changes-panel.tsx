@@ -39,6 +39,7 @@ interface DetailProps {
   children: ReactNode;
 }
 
+/** Shows an opened change, with a link back to the list of all changes. */
 function ChangeDetail({ title, onBack, children }: DetailProps) {
   return (
     <section className="changes" aria-label={title}>
@@ -158,7 +159,7 @@ function OpenChangesPanel({ place, ...props }: ChangesPanelProps & { place: stri
       {outcome && (
         <GitActionResult
           outcome={outcome}
-          onGoOn={(operation, consent) => void run(operation, consent)}
+          onContinue={(operation, consent) => void run(operation, consent)}
           onDismiss={() => setOutcome(null)}
         />
       )}
@@ -239,7 +240,7 @@ function OpenChangesPanel({ place, ...props }: ChangesPanelProps & { place: stri
       {result}
       {open.isAwaited && <PanelSkeleton label="Loading changes" variant="list" count={5} />}
       {!open.isAwaited && isEmpty && (
-        <EmptyChangesList state={states[0]} isOpen={Boolean(conversationId)} />
+        <EmptyChangesList state={states[0]} hasOpenChat={Boolean(conversationId)} />
       )}
       {!open.isAwaited && !isEmpty && (
         <ChangesList

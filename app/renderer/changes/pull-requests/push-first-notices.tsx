@@ -49,11 +49,12 @@ interface PushRequiredNoticesProps {
   onPush(operation: MissingPush['operation']): void;
 }
 
+/** Shows which branches must be pushed before a pull request can be created, each with a button that pushes it. */
 export function PushRequiredNotices({ view, running, onPush }: PushRequiredNoticesProps) {
-  return findMissingPushes(view).map(({ operation, button, ...words }) => (
+  return findMissingPushes(view).map(({ operation, button, ...texts }) => (
     <ErrorBanner
       key={operation}
-      {...words}
+      {...texts}
       action={{
         label: running === operation ? 'Pushing…' : button,
         onClick: () => onPush(operation),

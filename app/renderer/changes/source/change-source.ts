@@ -94,6 +94,7 @@ export interface ChangeSource {
   followActionView?(onNews: (update: ActionViewUpdate) => void): Promise<Unsubscribe>;
 }
 
+/** Creates the source for a checkout on this computer. */
 function createLocalSource(
   platform: PlatformService,
   projectPath: string,
@@ -120,6 +121,7 @@ function createLocalSource(
   };
 }
 
+/** Creates the source for a checkout on another computer. */
 function createHostSource(conversationId: string, workspacePath?: string): ChangeSource {
   const host = hostOperationClient;
   return {

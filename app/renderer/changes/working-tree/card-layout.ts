@@ -31,6 +31,7 @@ export interface CardLayout {
   height: number;
 }
 
+/** Calculates the position and height of the card for each changed file. */
 export function layoutCards(
   files: readonly WorkingTreeDiffFile[],
   viewMode: DiffViewMode,

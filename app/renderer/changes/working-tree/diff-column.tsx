@@ -17,14 +17,14 @@ function getRowKind(row: DiffRow | undefined): string {
 interface RowProps {
   row: DiffRow;
   index: number;
-  colours: FileColors;
+  colors: FileColors;
   searched: string;
 }
 
-const Row = memo(function Row({ row, index, colours, searched }: RowProps) {
+const Row = memo(function Row({ row, index, colors, searched }: RowProps) {
   const text = getRowText(row);
-  const place = row && !isHunk(row) && row.kind !== 'meta' ? colours.placeOf(row) : undefined;
-  const side = place && colours.texts[place.side];
+  const place = row && !isHunk(row) && row.kind !== 'meta' ? colors.placeOf(row) : undefined;
+  const side = place && colors.texts[place.side];
   const renderText = () => {
     if (searched) return <TextWithMatches text={text} searched={searched} />;
     if (!side?.words) return text;
@@ -106,7 +106,7 @@ interface DiffColumnProps {
   to: number;
   /** Whether to show the lines without colors, which is faster. */
   isPlain: boolean;
-  colours: FileColors;
+  colors: FileColors;
   /** The length of the longest line, in characters. */
   width: number;
   searched: string;
@@ -115,7 +115,7 @@ interface DiffColumnProps {
 
 /** Shows the lines of a diff with their numbers. Only rows in or near the visible area are rendered. */
 export function DiffColumn(props: DiffColumnProps) {
-  const { label, rows, side, from, to, isPlain, colours, width, searched, digits } = props;
+  const { label, rows, side, from, to, isPlain, colors, width, searched, digits } = props;
   const lines = useRef<HTMLDivElement>(null);
   // The rows in which the selection begins and ends. They are joined to a string, because React would treat a new array
   // as a change.
@@ -151,7 +151,7 @@ export function DiffColumn(props: DiffColumnProps) {
           {[...separateRows]
             .sort((a, b) => a - b)
             .map((index) => (
-              <Row key={index} row={rows[index] ?? null} {...{ index, colours, searched }} />
+              <Row key={index} row={rows[index] ?? null} {...{ index, colors, searched }} />
             ))}
         </div>
       </div>

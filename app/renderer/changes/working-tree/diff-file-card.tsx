@@ -30,8 +30,9 @@ interface DiffFileBodyProps {
   digits: number;
 }
 
+/** Shows the lines of a changed file. Only the visible ones and a few around them are rendered. */
 function DiffFileBody({ file, columns, top, scroll, searched, digits }: DiffFileBodyProps) {
-  const colours = useFileColors(file);
+  const colors = useFileColors(file);
   const rowCount = columns[0]?.length ?? 0;
   // Joined to a string, because React would treat a new array as a change.
   const visibleRange = useSyncExternalStore(scroll.subscribe, () =>
@@ -43,7 +44,7 @@ function DiffFileBody({ file, columns, top, scroll, searched, digits }: DiffFile
   const margin = step > columns.length && end > first ? MARGIN : 0;
   const from = Math.max(0, first - margin);
   const to = Math.min(rowCount, end + margin);
-  const { before, after } = colours.widths;
+  const { before, after } = colors.widths;
   const columnProps =
     columns.length > 1
       ? ([
@@ -60,7 +61,7 @@ function DiffFileBody({ file, columns, top, scroll, searched, digits }: DiffFile
           label={`${name}: ${file.displayPath}`}
           rows={columns[index] ?? []}
           isPlain={step <= index}
-          {...{ side, width, from, to, colours, searched, digits }}
+          {...{ side, width, from, to, colors, searched, digits }}
         />
       ))}
     </div>

@@ -27,6 +27,7 @@ export interface GuestWorldOptions {
    * which they run.
    */
   world: number;
+  /** The source texts of the scripts, in the order in which they run. */
   scripts: string[];
   /** Called for each new frame that runs in a process of its own. */
   onEmbedded: (session: ProtocolSession) => void;

@@ -19,6 +19,7 @@ const MANIFEST = {
   },
 };
 
+/** Creates the rules with which a browser extension sets the headers of WebSocket requests. */
 export function createWebSocketHeaderRules(entries: WebSocketHeaders[]): unknown[] {
   return entries
     .filter(({ headers }) => Object.keys(headers).length > 0)
@@ -33,6 +34,7 @@ export function createWebSocketHeaderRules(entries: WebSocketHeaders[]): unknown
         })),
       },
       condition: {
+        // The character “|” stands for the beginning or the end of the address.
         urlFilter: `|${address}${address.endsWith('*') ? '' : '|'}`,
         resourceTypes: ['websocket'],
       },
