@@ -227,8 +227,8 @@ export interface GuestContents extends Contents, Emits<GuestEvents> {
    */
   leave(): Promise<boolean>;
   /**
-   * Returns whether the page stayed open when somebody last tried to close or replace it, because the user or the
-   * `onLeave` handler has refused.
+   * Returns whether the page stayed open after the last attempt to close or replace it, because the user or the
+   * `onLeave` handler refused.
    */
   hasStayedOpen(): boolean;
   readonly debugger: GuestDebugger;

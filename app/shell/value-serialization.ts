@@ -13,7 +13,7 @@ export interface PackedValue {
   missing?: ValuePath[];
   /** The positions of the byte arrays and long texts, in the order in which their bytes are sent. */
   bytes?: ValuePath[];
-  /** The indexes in `bytes` that belong to texts. */
+  /** The indexes of the entries in `bytes` that are texts, not byte arrays. */
   texts?: number[];
 }
 

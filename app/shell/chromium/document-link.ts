@@ -6,8 +6,8 @@ import type { PageEndpoint } from './loopback-server';
 interface DocumentSocket {
   stream: PageStream;
   /**
-   * Texts that arrived over the socket while earlier ones were still on their way over the debugging pipe. They wait
-   * here, so that the order stays correct.
+   * Messages that arrived over the socket before all earlier ones had arrived over the debugging pipe. They wait here,
+   * so that the order stays correct.
    */
   early: string[];
 }

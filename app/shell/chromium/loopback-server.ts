@@ -140,8 +140,8 @@ export class LoopbackServer {
   private readonly pages = new Map<string, PageEndpoint>();
   private sockets: Promise<WebSocketServer> | undefined;
   /**
-   * Starts to listen only after the browser was started. No page needs the server earlier, and starting the browser
-   * takes the most time.
+   * Starts to listen only after the browser has been started, because no page needs the server earlier, and starting
+   * the browser takes the most time.
    */
   private readonly origin = waitForBrowserStart().then(() => this.listen());
 

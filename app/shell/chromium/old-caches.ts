@@ -5,8 +5,8 @@ import { waitForFirstPage } from '../system/startup-progress';
 import { applicationDataFolder, systemCacheFolder } from './application';
 
 /**
- * Returns the folders in which browsers stored their caches before they were started with a cache folder of their own.
- * They may include the caches of guest pages that no longer exist.
+ * Returns the folders in which the browsers of earlier versions stored their caches. They may include the caches of
+ * guest pages that no longer exist.
  */
 function getOldCacheFolders(profileFolder: string): string[] {
   const cachesInProfile = ['Cache', 'Code Cache'].map((name) =>

@@ -143,8 +143,8 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
   }
 
   /**
-   * Returns whether another document is about to replace the current one. If not, the document is being closed with its
-   * window.
+   * Returns whether another document is about to replace the current one. Otherwise, the
+   * document is being closed with its window.
    */
   isChangingDocument = () => this.expected.size > 0 || this.isNavigating;
 
@@ -166,11 +166,11 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
   }
 
   /**
-   * Takes control of the page in a new window, which still shows the start page, and returns a function that gives up
+   * Takes control of the page in a new window, which first shows the start page. Returns a function that gives up
    * control.
    *
-   * The browser installs the shell's scripts only after a first document has started to load. Until then, requests for
-   * other documents are held back, because those would lack the scripts.
+   * Requests for other documents are held back until the browser has installed the shell's scripts, because the
+   * documents would lack these. The browser does this only after a first document has started to load.
    */
   attachTo(session: ProtocolSession, startPage: string, source: string): Unsubscribe {
     const stopWatching = this.watch(session, startPage);

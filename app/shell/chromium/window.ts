@@ -100,7 +100,7 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
     this.frame.setFullScreenable(...args);
 
   /**
-   * Does nothing, because a browser's windows can always be resized by the user. Undoing each change would only annoy
+   * Does nothing, because the user can always resize the windows of a browser. Undoing each change would only annoy
    * them.
    */
   setResizable(): void {}
@@ -210,8 +210,8 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
       closeTarget(session);
       throw new Error('The window is closed.');
     }
-    // Opens another window if this one has been closed before the event listeners were added. The first window is
-    // opened in advance.
+    // Opens another window if this one was closed before the event listeners were added. This can happen to the first
+    // window, because it is opened in advance.
     if (opened.isGone) return this.open();
     const subscriptions = [
       this.contents.attachTo(session, startPage, script),
@@ -260,8 +260,7 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
       session.send('Page.handleJavaScriptDialog', { accept }).catch(() => {});
     if (type === 'beforeunload') {
       // The browser asks whether the page may be left. Allows it if another document is about to replace the page.
-      // Otherwise, the user is closing the window. The page then stays open for now, because `close` first asks the
-      // application.
+      // Otherwise, the user wants to close the window: the page stays open, and `close` asks the application first.
       const isChanging = this.contents.isChangingDocument();
       answer(isChanging);
       if (!isChanging) this.close();

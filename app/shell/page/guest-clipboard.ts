@@ -78,7 +78,7 @@ export function connectClipboard(
   };
 
   window.addEventListener('copy', copyContentToPaste, true);
-  // Prevents the default action, because `execCommand('copy')` wouldn't work otherwise if nothing is selected.
+  // Prevents the default action, because `execCommand('copy')` would otherwise do nothing while no text is selected.
   window.addEventListener(
     'beforecopy',
     (event) => {

@@ -12,7 +12,10 @@ export function watchElementLayout(
   let isOnScreen = false;
   let size: Pick<ElementLayout, 'width' | 'height'> | null = null;
   let lastReport = '';
-  /** Matches the current resolution. When it no longer matches, it is replaced by a query for the new one. */
+  /**
+   * The media query that matches the current resolution. When the resolution changes, a query for the new one replaces
+   * it.
+   */
   let resolution: MediaQueryList | null = null;
   const update = () => {
     const { clientWidth, clientHeight } = element;

@@ -73,7 +73,7 @@ addListenerAfterOthers('keydown', (event) => {
   if (!event.isTrusted || event.defaultPrevented) return;
   if (isPrintShortcut(event)) connection.notify({ kind: 'printing' });
   if (!isReloadShortcut(event)) return;
-  // Reloads the page. A script in an embedded frame could reload only that frame, so it asks the main process.
+  // Reloads the page. An embedded frame asks the main process to do it, because its script could reload only the frame.
   if (window === window.top) setTimeout(() => location.reload());
   else connection.notify({ kind: 'reload' });
 });

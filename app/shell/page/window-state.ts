@@ -12,7 +12,7 @@ declare global {
 export function reportWindowState(connection: PageConnection): void {
   const reportSizes = () => {
     if (window.innerWidth === 0 || window.outerWidth === 0) {
-      // Tries again soon, because a new page first has no size, and no event reports when it gets one.
+      // Tries again soon, because a new page has no size at first, and no event reports when it gets one.
       setTimeout(reportSizes, 50);
       return;
     }

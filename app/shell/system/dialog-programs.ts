@@ -11,8 +11,8 @@ import type {
 export interface DialogProgram {
   name: string;
   /**
-   * Returns whether the error output reports a real failure. Only for programs that also exit with an error
-   * when the user cancels the dialog.
+   * Returns whether the program's error output reports a real failure. Only needed for programs that also exit with an
+   * error code when the user cancels the dialog.
    */
   isFailure?(complaint: string): boolean;
   folder(options: FolderDialogOptions): string[];

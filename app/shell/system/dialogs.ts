@@ -56,7 +56,7 @@ const chosenPath = ({ code, text }: Answer) =>
  */
 const withoutGitFolder = (path: string) => path.replace(/(?!^)\/\.git$/, '');
 
-/** Creates the dialogs. Each one is shown by another program, because the browser has no such dialogs. */
+/** Creates the dialogs. Each one is shown by a program such as zenity or kdialog. */
 export function createDialogs(): ShellDialogs {
   return {
     async chooseFolder(options) {

@@ -32,8 +32,8 @@ export async function getKeyFromKeyring({
     }
   };
 
-  // Searches for the key before `open` is called, because that would block the main thread until the key store's
-  // service is running. This search starts the service without blocking or asking for a password.
+  // Searches for the key before calling `open`. The search starts the key store's service without blocking or asking
+  // for a password. Otherwise, `open` would block the main thread until the service is running.
   let searchError: unknown = null;
   try {
     const credentials = await keyring.findCredentialsAsync(SERVICE);

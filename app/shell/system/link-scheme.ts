@@ -27,7 +27,9 @@ function userDataFolderPrefix(): string[] {
   return folder ? ['env', `${SETTING.userDataPath}=${folder}`] : [];
 }
 
-/** Returns the command that starts the application. The start script is preferred: it also starts the cloud service. */
+/**
+ * Returns the command that starts the application. Prefers the start script, because it also starts the cloud service.
+ */
 function startCommand({ executable, arguments: parameters }: Launch): string[] {
   const script = process.env[SETTING.startScript];
   if (!script) return [executable, ...parameters];

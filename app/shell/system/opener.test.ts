@@ -73,7 +73,7 @@ describe.skipIf(!hasDesktopTools)('with the desktop tools', () => {
     await expect(opener.openUrl('--version')).rejects.toThrow('Invalid URL');
   });
 
-  it("uses the application's own browser even if the system takes a long time to report that it has none", async () => {
+  it("uses the application's own browser even if the system's browser takes a long time to fail", async () => {
     const slow = join(folder, 'slow');
     const isTaken = join(folder, 'is-taken');
     await writeFile(slow, `#!/bin/sh\nuntil test -e "${isTaken}"; do sleep 0.1; done; exit 1\n`);

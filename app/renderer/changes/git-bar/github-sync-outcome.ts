@@ -9,7 +9,7 @@ export type SyncRequestOptions = Pick<
   'repositoryName' | 'mergeNewer' | 'ownFiles' | 'sendsOwnCommits'
 >;
 
-/** The title and model of the chat, with which the commit message is written. */
+/** The title and model of the chat, which are used to generate the commit message. */
 export type CommitMessageContext = Pick<GitHubSyncRequest, 'conversationTitle' | 'modelSelection'>;
 
 export const SYNC_FAILED = 'Could not sync this project to GitHub.';
@@ -18,8 +18,8 @@ export const SYNC_FAILED = 'Could not sync this project to GitHub.';
 export interface SyncRemedies {
   retry(wish?: SyncRequestOptions): void;
   /**
-   * Syncs again, but leaves out commits that the user has removed from their own branch and that only the chat's branch
-   * still contains.
+   * Syncs again without the commits that the user has removed from their own branch, but that the chat's branch still
+   * contains.
    */
   syncWithoutRemovedCommits?(): void;
   askAgent?(prompt: string): void;

@@ -138,7 +138,7 @@ it('asks the agent only once to resolve conflicts, even if “Continue without t
   });
   expect(onAskAgent).toHaveBeenCalledExactlyOnceWith('Go on.');
   expect(run).toHaveBeenCalledOnce();
-  // The user opens another chat before the action runs. The action must not send its prompt to that chat's agent.
+  // The user opens another chat while the action is running. Its prompt must not be sent to that chat's agent.
   await act(async () => {
     action?.onClick();
     goTo('/q');

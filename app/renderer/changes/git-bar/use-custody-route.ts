@@ -19,7 +19,7 @@ export interface BackedUpProject {
 
 interface RouteResult {
   route: CustodyRoute | null;
-  /** The GitHub repository that the folder belongs to. Absent if that wasn't checked. */
+  /** The GitHub repository that the folder belongs to, or null if there is none. Absent if this wasn't checked. */
   existingGitHubRepo?: string | null;
   /** Whether the project should be stored on GitHub, but the user isn't signed in there yet. */
   needsGitHub?: boolean;
@@ -31,7 +31,7 @@ const NOTHING: RouteResult = { route: null };
 const UNKNOWN: RouteResult = { route: null, isUnknown: true };
 const RETRY_INTERVAL_MS = 10_000;
 
-/** The last result for each project. The project's next chat shows it until a new check has finished. */
+/** The last known result for each project. The project's next chat shows it until a new check has finished. */
 const lastResults = new Map<string, RouteResult>();
 
 const asProvider = (provider: unknown): SourceStorageProvider | undefined =>

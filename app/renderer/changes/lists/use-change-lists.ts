@@ -16,8 +16,10 @@ interface ListingOptions {
 }
 
 /**
- * Returns the changes in the given checkouts. Until they have been read, returns the last known ones. Also watches the
- * files of the first checkout, because `publishState` stays the same if a changed file changes again.
+ * Returns the changes in the given checkouts. Until they have been read, returns the last known ones.
+ *
+ * They are read again when `publishState` changes. Since that doesn't happen if an already changed file changes again,
+ * this also watches the files of the first checkout.
  */
 export function useChangeLists(
   checkouts: readonly ListedCheckout[],

@@ -1,9 +1,7 @@
 import { EmptyState, ErrorBanner, PanelSkeleton } from '../../kit';
 import type { CheckoutState } from './checkout-states';
 
-/**
- * Shown in place of an empty list: says that it is loading, that it could not be loaded, or that there are no changes.
- */
+/** Shown if there are no changes to list. Says whether they are still loading, could not be loaded, or don't exist. */
 export function EmptyChangesList({
   state,
   hasOpenChat,

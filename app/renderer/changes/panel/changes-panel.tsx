@@ -134,8 +134,8 @@ function OpenChangesPanel({ place, ...props }: ChangesPanelProps & { place: stri
   const isOffered = canCreatePullRequest(actionView, ofBranch?.commitCount ?? 0);
   const [wasOffered, setWasOffered] = useState(isOffered);
   if (activeAction === null && wasOffered !== isOffered) setWasOffered(isOffered);
-  // The action `create-pr` creates a pull request if that was offered when it started. Otherwise, it pushes to the
-  // existing one. `isOffered` may have changed since the start.
+  // The running action `create-pr` creates a pull request if that was possible when it started. Otherwise, it pushes to
+  // the existing one.
   const isCreating = activeAction === 'create-pr' && wasOffered;
   const offersCreation = isCreating || isOffered;
   // biome-ignore lint/correctness/useExhaustiveDependencies: the button only changes with these values

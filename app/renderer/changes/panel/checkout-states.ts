@@ -104,8 +104,8 @@ export interface CheckoutState extends ChatCheckout {
 }
 
 /**
- * Converts changes to the state that the panel shows. After an error, the last known changes are only shown for the
- * chat's current checkout.
+ * Converts changes to the state that the panel shows. If reading them again has failed, the last known changes are
+ * shown only for the chat's current checkout. Other checkouts show the error.
  */
 function loadState<Changes>(
   { changes, error }: ListedChanges<Changes>,

@@ -49,7 +49,7 @@ export function usePanelPullRequests(
         createLinkedPullRequest(url, { number, state, isOwn: true, ...(title && { title }) }),
       );
       openPullRequest(url);
-      // Reloads the project, because a repository may have been created together with its first pull request.
+      // Reloads the project, because its repository may have been created together with the pull request.
       void client.invalidateQueries({ queryKey: projectQueryKey(projectId) });
     },
   };

@@ -64,7 +64,7 @@ type Unsubscribe = () => void;
 /** Where the files of a checkout are: in a folder on this computer, or on another computer. */
 export interface CheckoutLocation {
   projectPath: string | null;
-  /** The ID of the chat if it works on another computer. `projectPath` is ignored then. */
+  /** The ID of the chat if it works on another computer, and null otherwise. If it is set, `projectPath` is ignored. */
   remoteConversationId: string | null;
   /** The path of a worktree on the other computer. By default, the chat's current one is used. */
   workspacePath?: string | null;

@@ -52,7 +52,7 @@ interface RowRunsProps extends RowRange {
   textOf(row: DiffRow): string;
 }
 
-/** Shows rows in groups of the same kind, because rendering one text for each group is faster than one for each row. */
+/** Renders consecutive rows of the same kind as a single text, which is faster than a separate element for each row. */
 function RowRuns({ rows, from, to, className, textOf }: RowRunsProps) {
   const runs: { start: number; kind: string; lines: string[] }[] = [];
   for (let index = from; index < to; index++) {

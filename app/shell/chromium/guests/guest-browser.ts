@@ -55,8 +55,8 @@ function dismissDialogs(target: ProtocolSession): void {
 }
 
 /**
- * A browser without visible windows. It runs the guest pages of one partition with storage, or those of all partitions
- * without storage.
+ * A browser without visible windows, which runs guest pages. Each partition with storage has its own browser, and all
+ * partitions without storage share one.
  */
 export class GuestBrowser {
   private readonly pages = new Map<string, GuestPage>();
@@ -302,8 +302,8 @@ export class GuestBrowser {
       if (!page.allowsNavigation(url)) return this.refuse(requestId, 'Aborted');
       await this.permit(page.session, new URL(url).origin);
     }
-    // Applies the rules of all sessions to the requests of workers, because it isn't known to which page a worker
-    // belongs.
+    // Applies the rules of all sessions to the requests of workers, because the browser doesn't report to which page a
+    // worker belongs.
     const owner = this.pageOf(frameId);
     const sessions = owner ? [owner.session] : [...this.sessions.keys()];
     if (!sessions.every((session) => session.allowsRequest(url))) {

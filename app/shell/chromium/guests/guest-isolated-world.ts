@@ -22,10 +22,7 @@ export const getIsolatedWorldName = (worldNumber: number) => `world-${worldNumbe
 export interface GuestWorldOptions {
   guest: GuestContents;
   channels: ChannelTable;
-  /**
-   * The number of the isolated world in which `scripts` run. `scripts` contains their source texts, in the order in
-   * which they run.
-   */
+  /** The number of the isolated world in which `scripts` run. */
   world: number;
   /** The source texts of the scripts, in the order in which they run. */
   scripts: string[];

@@ -94,19 +94,17 @@ const BLANK = 'about:blank';
 /** How long to wait for a response before a page counts as blocked. */
 const RESPONSE_TIMEOUT_MS = 3000;
 /**
- * How long a dialog of an invisible page waits for the window to show the page, which usually happens soon after the
- * page has started to load.
+ * How long a dialog waits for its page to become visible. That usually happens soon after the page has started to load.
  */
 const SHOWN_WITHIN_MS = 3000;
 /**
- * The question before the user leaves a page with unsaved input. The browser doesn't provide a text from the page
- * itself.
+ * The question before the user leaves a page with unsaved input. The browser doesn't let pages provide their own text.
  */
 const LEAVE_QUESTION = 'Leave this page? Changes you made may not be saved.';
 const HISTORY_ATTEMPTS = 25;
 const HISTORY_PAUSE_MS = 20;
 
-/** Returns whether a page responds in time. One with an endless loop doesn't. */
+/** Returns whether a page responds in time, which it doesn't during an endless loop. */
 function isResponding(page: ProtocolSession): Promise<boolean> {
   const answer = page.send('Runtime.evaluate', { expression: '0' }).catch(() => {});
   return Promise.race([answer.then(() => true), pause(RESPONSE_TIMEOUT_MS, false)]);
@@ -248,7 +246,7 @@ export class ChromiumGuest
     let isSettled = await close();
     // Tries again if the browser has ignored the request. This happens while an earlier dialog of the page is closing.
     if (!isSettled && !this.isLeaveOpen && (await isResponsive)) isSettled = await close();
-    // If a dialog is open, waits for the user's answer without a time limit. An unresponsive page never opens one.
+    // If the page has asked the user to confirm leaving it, waits for the answer without a time limit.
     if (!isSettled && this.isLeaveOpen) await settled;
     for (const end of subscriptions) end();
     this.isClosing = false;
@@ -441,8 +439,8 @@ export class ChromiumGuest
 
   receiveDrag({ type, x, y, files }: DragMessage): void {
     const { scale } = this.pane;
-    // The browser reveals the dragged files only when they are dropped. Until then, the guest page gets the path of any
-    // existing file, so that it knows that files are being dragged.
+    // Until the files are dropped, the browser doesn't reveal their paths. The guest page gets the path of any existing
+    // file instead, so that it knows that files are being dragged.
     const data = {
       items: [],
       files: type === 'drop' ? files : [process.execPath],
@@ -526,8 +524,8 @@ export class ChromiumGuest
 
   allowsNavigation(url: string): boolean {
     if (this.expected.has(url)) return true;
-    // A reload is allowed, but only its first request. If the reload brings no new document, the current document
-    // continues, and its own navigations to this address have to be checked.
+    // Allows only the first request of a reload. Later requests for this address come from the document itself, and
+    // have to be checked.
     const isReload = url === this.reloaded;
     this.reloaded = null;
     if (isReload) return true;
@@ -569,7 +567,8 @@ export class ChromiumGuest
       this.lease?.release();
       throw new Error('The web page was closed before it had opened.');
     };
-    // Stops here if the guest page is already gone, because nothing would clean up after the following steps.
+    // Stops here if the guest page is already gone, because the results of the following steps would never be cleaned
+    // up.
     giveUpIfRemoved();
     this.watch(page);
     const fileChoosers = new FileChoosers((options) => {
@@ -650,7 +649,7 @@ export class ChromiumGuest
       if (reason === 'remove') this.frames.delete(frameId);
     });
     session.on('Page.windowOpen', ({ url, windowFeatures }) => {
-      // Forgets an earlier popup without an address. Otherwise, this window could be mistaken for that popup.
+      // Removes the entry of an earlier popup without an address, because this window could be mistaken for that popup.
       this.popups.delete(BLANK);
       // Ignores windows with a toolbar, because only windows without one are popups.
       if (windowFeatures.includes('toolbar')) return;
@@ -799,8 +798,8 @@ export class ChromiumGuest
     const history = await this.askHistory();
     if (!history) return;
     const { currentIndex: index, entries } = history;
-    // Skips the blank page with which each guest page starts, because the user can't go back to it. On a busy machine,
-    // the history contains this page twice.
+    // Skips the blank page with which each guest page starts, because the user can't go back to it. If the computer is
+    // busy, the history may contain it twice.
     const first = entries.findIndex(({ url }) => url !== BLANK);
     this.history = { first: first < 0 ? index : first, index, last: entries.length - 1 };
   }
