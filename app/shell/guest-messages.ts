@@ -12,7 +12,7 @@ export interface ElementLayout {
   height: number;
   /** The number of physical screen pixels per CSS pixel. */
   scale: number;
-  /** Whether the element is visible. A hidden element gets no pictures of the page. */
+  /** Whether the element is visible. If not, it gets no pictures of the page. */
   isShown: boolean;
 }
 

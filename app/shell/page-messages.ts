@@ -72,7 +72,7 @@ export interface PageLink<Endpoint = unknown> {
 export const CHANNEL_STREAM = 'channels';
 export const LAST_MESSAGE_PREFIX = 'move ';
 
-/** The maximum size of byte arrays inside a message. For longer ones, a separate transfer is faster. */
+/** The maximum size of byte arrays inside a message. Longer ones are transferred separately, which is faster. */
 export const MAX_INLINE_BYTES = 32 * 1024;
 
 /**

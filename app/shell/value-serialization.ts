@@ -18,7 +18,8 @@ export interface PackedValue {
 }
 
 /**
- * The maximum length, in characters, of texts inside the JSON. Parsing longer ones would block both sides.
+ * The maximum length of texts inside the JSON, in characters. Longer texts are sent separately, because parsing them
+ * would block both sides.
  */
 const LONGEST_INLINE_TEXT = 256 * 1024;
 

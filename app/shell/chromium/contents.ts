@@ -222,7 +222,7 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
     const { errorText, loaderId } = await session.send('Page.navigate', { url });
     if (errorText) {
       const error = parseNetworkError(errorText);
-      // Remembers that the browser now shows an error page. Only an aborted load leaves the current document in place.
+      // The browser now shows an error page, unless the load was aborted, which leaves the current document in place.
       if (error.description !== 'ERR_ABORTED') this.showsAddress = false;
       this.fail(url, error);
       load?.settle(new Error(failureText(error)));
@@ -278,7 +278,8 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
   }
 
   /**
-   * Forgets which frames are loading. After their process has ended, the browser doesn't report that they have stopped.
+   * Forgets which frames are loading, because the browser doesn't report that they have stopped after their process has
+   * ended.
    */
   protected forgetFrames(): void {
     this.loadingFrames.clear();
@@ -308,8 +309,8 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
     const expression = `document.querySelector('.error-code')?.textContent ??
       (document.body?.childElementCount === 0 ? 'ERR_INVALID_AUTH_CREDENTIALS' : '')`;
     const reason = await this.run<string>(session, { expression }, {}).catch(() => null);
-    // Reports nothing if the browser has already tried again and loaded another document. That document's own events
-    // report whether it was successful.
+    // Reports nothing if the browser has already loaded another document, because that document's own events report
+    // whether it was successful.
     if (reason === null || this.document !== document) return;
     const isAnswer = reason.startsWith('HTTP ');
     const error = parseNetworkError(isAnswer ? 'ERR_HTTP_RESPONSE_CODE_FAILURE' : reason);

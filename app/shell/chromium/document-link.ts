@@ -22,10 +22,7 @@ export class DocumentLink {
   private readonly outbox: string[] = [];
   private activeSocket: PageStream | null = null;
   private readonly openSockets = new Map<string, DocumentSocket>();
-  /**
-   * The id of the document that has switched from the debugging pipe to its socket. All its messages over the pipe have
-   * arrived.
-   */
+  /** The id of the document whose messages now all arrive over its socket instead of the debugging pipe. */
   private switchedDocumentId: string | null = null;
 
   constructor(

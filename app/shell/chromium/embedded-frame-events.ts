@@ -25,8 +25,8 @@ const SCRIPT = `(() => {
       key, code, keyCode, control: ctrlKey, shift: shiftKey, alt: altKey, meta: metaKey, isAutoRepeat: repeat,
     }));
   }, true);
-  // Reports links in PDF files. The browser's PDF viewer would open them in place of the window's page, or in a window
-  // of the browser.
+  // Reports links in PDF files, because the browser's PDF viewer would open them in place of the window's page, or in a
+  // window of the browser.
   const { tabs, windows, fileSystem } = globalThis.chrome ?? {};
   const follow = (...request) => tell(JSON.stringify(request.at(-1)));
   if (tabs) Object.assign(tabs, { update: follow, create: follow });

@@ -71,7 +71,7 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
   private readonly documentLink: DocumentLink;
   /** The id of the execution context in which the document's own scripts run. */
   private context: number | null = null;
-  /** The addresses that the main process itself is loading. Listeners can't prevent these navigations. */
+  /** The addresses that the main process itself is loading, so that listeners can't prevent these navigations. */
   private readonly expected = new Set<string>();
   /** Whether the document has begun to navigate to another address that hasn't been requested yet. */
   private isNavigating = false;
@@ -263,10 +263,7 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
     return this.isPreventedByListener('key-input', { type: 'keyDown', ...key });
   }
 
-  /**
-   * Handles a shortcut that was pressed in an embedded frame. The document receives it as if it had been pressed
-   * outside of the frame.
-   */
+  /** Handles a shortcut that was pressed in an embedded frame as if it had been pressed in the document itself. */
   private async handleFrameKey(key: FrameKey): Promise<void> {
     if (this.shouldWithholdKey(key)) return;
     const { control: ctrlKey, shift: shiftKey, alt: altKey, meta: metaKey, ...press } = key;

@@ -45,7 +45,8 @@ export interface OpenedWindow {
 const OPENING_TIMEOUT_MS = 30_000;
 
 /**
- * The size of the simulated screen when there is no visible window. The browser's default is smaller than our windows.
+ * The size of the simulated screen when there is no visible window, because the browser's default is smaller than our
+ * windows.
  */
 const HIDDEN_SCREEN = '--screen-info={1920x1080}';
 
@@ -101,8 +102,8 @@ async function startSilentServer(): Promise<Server> {
 }
 
 /**
- * Returns the address of a page that never loads, on the same site as the user interface. The browser starts a process
- * for each site, so the one for the user interface is ready when the window navigates there.
+ * Returns the address of a page that never loads, on the same site as the user interface. The browser starts a separate
+ * process for each site, so this page makes it start the one for the user interface in advance.
  */
 const getSilentPageAddress = (server: Server, token: string): string =>
   `${INTERFACE_ORIGIN}:${(server.address() as AddressInfo).port}/?${token}`;
@@ -125,8 +126,8 @@ export class WindowBrowser {
   private readonly browsers = new Set<BrowserProcess>();
   private readonly expectedWindows = new Map<string, (window: OpenedWindow) => void>();
   /**
-   * Called when the browser itself opens an address in a new window, for example from the menu of a PDF file. That
-   * window is closed.
+   * Called with the address when the browser itself has opened a window, for example from the menu of a PDF file. The
+   * window is then closed.
    */
   onUnexpectedWindow: (url: string) => void = () => {};
   private isClosing = false;
@@ -146,8 +147,8 @@ export class WindowBrowser {
   }
 
   /**
-   * Opens the first window in advance, and `open` returns it later. Settles when the browser has been started, or has
-   * failed to start.
+   * Opens the first window in advance, so that `open` can return it later. Settles when the browser has been started,
+   * or has failed to start.
    */
   async openFirst(request: WindowRequest): Promise<void> {
     this.first = this.openNew(request, true);
@@ -327,8 +328,8 @@ export class WindowBrowser {
     }
     const { targetId, openerId, url } = targetInfo;
     const isStray = /^https?:/.test(url);
-    // Closes windows that were opened by a page or by the browser itself. Other targets, such as the developer tools,
-    // were opened by the user and stay open.
+    // Closes windows that were opened by a page or by the browser itself. All other targets, such as the developer
+    // tools, were opened by the user and stay open.
     if (openerId || isStray) {
       connection.send('Target.closeTarget', { targetId }).catch(() => {});
       if (!openerId && !url.startsWith(INTERFACE_ORIGIN)) void this.openInUserBrowser(url);

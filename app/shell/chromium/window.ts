@@ -29,7 +29,7 @@ interface BrowserWindow {
   leave: Unsubscribe;
 }
 
-/** How long the application may take to show a window whose page has loaded. After that, the window is minimized. */
+/** How long the application may take to show a window whose page has loaded, before the window is minimized. */
 const HIDING_MS = 1000;
 
 /** How long a dialog stays open if no window is visible. */
@@ -74,7 +74,8 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
       markFirstPageLoaded();
       this.emit('ready-to-show');
       if (parts.browser.isHeadless) return;
-      // Browsers show every new window immediately. So the window is minimized if the application doesn't show it soon.
+      // Minimizes the window if the application doesn't show it soon, because browsers show every new window
+      // immediately.
       setTimeout(() => {
         if (!this.visible && !this.destroyed) this.minimize();
       }, HIDING_MS).unref();
@@ -265,8 +266,8 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
       answer(isChanging);
       if (!isChanging) this.close();
     } else if (this.parts.browser.isHeadless) {
-      // Dismisses the dialog, because nobody can answer it without a visible window, and it would block the page
-      // forever. The delay lets a test that controls the page answer first.
+      // Dismisses the dialog, which would block the page forever, because nobody can answer it without a visible
+      // window. The delay gives a test that controls the page the time to answer first.
       setTimeout(() => answer(false), UNSEEN_DIALOG_MS).unref();
     }
   }

@@ -38,8 +38,8 @@ function getTooltip(event: MouseEvent): string {
 }
 
 /**
- * Reports the mouse cursor and the tooltip whenever they change. The guest element needs them, since it only
- * shows a picture of the page.
+ * Reports the mouse cursor and the tooltip whenever they change. The guest element shows them, because the picture of
+ * the page doesn't contain them.
  */
 export function watchCursorAndTooltip(onChange: (current: CursorAndTooltip) => void): void {
   let lastReport = '';

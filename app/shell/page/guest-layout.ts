@@ -40,8 +40,8 @@ export function watchElementLayout(
     update();
   });
   intersectionObserver.observe(element);
-  // There is no event for changes of `visibility`. So `visibilityProbe` has a very short transition, whose end causes
-  // an event.
+  // Detects changes of `visibility`, for which there is no event, by the end of the very short transition that
+  // `visibilityProbe` has.
   visibilityProbe.addEventListener('transitionend', update);
   document.addEventListener('visibilitychange', update);
   const watchResolution = () => {

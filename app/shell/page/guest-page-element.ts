@@ -147,8 +147,8 @@ export abstract class GuestPageElement extends HTMLElement implements GuestEleme
   }
 
   /**
-   * Focuses the page's dialog when the element is no longer inert. The window makes it inert for a moment
-   * while another page is loading.
+   * Focuses the page's dialog when the element is no longer inert, which it is for a moment while another page is
+   * loading.
    */
   attributeChangedCallback(): void {
     if (this.inert || !this.isDialogFocusPending) return;

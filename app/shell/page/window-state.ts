@@ -50,7 +50,7 @@ export function reportWindowState(connection: PageConnection): void {
     reportFocus();
     reportSizes();
   });
-  // Waits a moment, because the focus may have moved to a frame inside the page. In that case, the window still has it.
+  // Waits a moment, because the window still has the focus if it has only moved to a frame inside the page.
   window.addEventListener('blur', () => setTimeout(reportFocus, 50));
 }
 

@@ -2,7 +2,10 @@ import type { Sharp, SharpOptions } from 'sharp';
 import type { ImageSize, ShellImage, ShellImages } from '../images';
 import { getLargestIconPicture, isIconFile } from './icon-files';
 
-/** The largest image that is decoded. Even a small file can contain an image that would fill the memory. */
+/**
+ * The number of pixels of the largest image that is decoded, because even a small file can contain an image that would
+ * fill the memory.
+ */
 const MOST_PIXELS = 64 * 1024 * 1024;
 const CHANNELS = 4;
 

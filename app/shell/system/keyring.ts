@@ -44,7 +44,8 @@ export async function getKeyFromKeyring({
   }
   const entry = open();
   if (!entry) return null;
-  // After a failed search, the key store may be locked. Reading the entry would then ask the user for the password.
+  // Reading the entry would ask the user for the password if the key store is locked, which may be why the search has
+  // failed.
   if (searchError !== null && !mayAskUser) throw searchError;
   const password = (await entry.getPassword()) ?? (await create(entry, createKey));
   return Buffer.from(password, 'base64');

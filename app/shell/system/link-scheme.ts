@@ -48,7 +48,7 @@ function desktopEntry(scheme: string, command: string[]): string {
   ].join('\n');
 }
 
-/** Whether the application can register itself. Only Linux allows that without an installation. */
+/** Whether the application can register itself, which only Linux allows without an installation. */
 const canRegister = process.platform === 'linux';
 
 /** Registers this application as the handler for links with the scheme. Returns whether that succeeded. */

@@ -27,7 +27,7 @@ describe.skipIf(!hasDesktopTools)('with the desktop tools', () => {
     for (const name of ['XDG_CURRENT_DESKTOP', 'DESKTOP_SESSION', 'BROWSER']) {
       vi.stubEnv(name, '');
     }
-    // Sets a display, because `xdg-open` would try only text browsers otherwise. Nothing is actually displayed.
+    // Sets a display, because `xdg-open` would try only text browsers otherwise. The test doesn't show anything on it.
     vi.stubEnv('DISPLAY', ':0');
     vi.stubEnv('VOSTREL_USER_DATA_PATH', join(folder, 'data'));
     vi.stubEnv('VOSTREL_START_SCRIPT', undefined);

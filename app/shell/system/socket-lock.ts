@@ -23,7 +23,10 @@ export interface SocketLockResult {
 
 const isWindows = process.platform === 'win32';
 
-/** Returns the folder for the sockets. It doesn't depend on environment variables, so all sessions share it. */
+/**
+ * Returns the folder for the sockets. It doesn't depend on environment variables, so that all sessions of the user
+ * share it.
+ */
 const privateFolder = () => findOrCreatePrivateFolderIn('/tmp', `vostrel-${process.getuid?.()}`);
 
 export function isSocketListening(socketPath: string): Promise<boolean> {

@@ -12,7 +12,7 @@ const PORTAL = {
 const COLOR_SCHEME_SETTING = ['org.freedesktop.appearance', 'color-scheme'] as const;
 const DARK = 1;
 
-/** The commands that print the color scheme. Used once, on desktops that don't report changes. */
+/** The commands that print the color scheme. They are run once if the desktop doesn't report changes. */
 const COLOR_SCHEME_COMMANDS: Partial<
   Record<NodeJS.Platform, [program: string, ...parameters: string[]]>
 > = {

@@ -3,7 +3,7 @@ import type { RuntimeHandoffView } from '../../handoff/runtime-handoff-view';
 
 type Previews = Pick<RuntimeHandoffView, 'cloudPreviewUrl' | 'localPreviewUrl' | 'previewAutoOpen'>;
 
-/** Opens the chat's preview as soon as it is available. Opens each preview only once. */
+/** Opens each of the chat's previews once, as soon as it is available. */
 export function useOpenPreviewAutomatically(
   { cloudPreviewUrl, localPreviewUrl, previewAutoOpen }: Previews,
   chatKey: string,

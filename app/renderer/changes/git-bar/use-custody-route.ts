@@ -23,7 +23,7 @@ interface RouteResult {
   existingGitHubRepo?: string | null;
   /** Whether the project should be stored on GitHub, but the user isn't signed in there yet. */
   needsGitHub?: boolean;
-  /** Whether the code's storage location is unknown because the check has failed. The check is repeated later. */
+  /** Whether the code's storage location is unknown, because the check has failed and will be repeated later. */
   isUnknown?: boolean;
 }
 
@@ -61,7 +61,7 @@ export function useCustodyRoute(project: BackedUpProject) {
   const [answer, setAnswer] = useState<{ key: string; result: RouteResult } | null>(null);
   const isRelevant =
     runsOnThisDevice && projectId && projectPath && !project.isOnGitHub && accessRole !== 'member';
-  /** The number of requested checks. Increase it to check again. */
+  /** The number of requested checks. Increasing it starts another check. */
   const [checks, setChecks] = useState(0);
   const key = JSON.stringify([projectId, projectPath, sourceProvider, providerChanges]);
 

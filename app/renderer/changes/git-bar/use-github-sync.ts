@@ -45,7 +45,7 @@ export function useGitHubSync(inputs: GitHubSyncInputs) {
   );
   const [syncedAt, setSyncedAt] = useState<number | null>(null);
   const { ask: askAboutOwnFiles, dialog } = useUserChangesDialog();
-  /** The number of the current request. Results of earlier requests are ignored. */
+  /** The number of the latest request, so that results of earlier ones can be ignored. */
   const request = useRef(0);
   const dismissal = useRef<ReturnType<typeof setTimeout>>(undefined);
 

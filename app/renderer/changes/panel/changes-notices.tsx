@@ -13,7 +13,7 @@ export function EmptyChangesList({
   if (uncommitted?.status === 'loading' || committed?.status === 'loading') {
     return <PanelSkeleton label="Loading changes" variant="list" count={5} />;
   }
-  // An empty list may be outdated if the changes could not be read again. In this case, shows the error instead.
+  // An empty list may be outdated if reading the changes again has failed, so this shows the error instead.
   const failed = uncommitted?.error === undefined ? committed : uncommitted;
   if (failed?.error !== undefined) {
     return (

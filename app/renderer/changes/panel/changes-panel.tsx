@@ -256,7 +256,7 @@ function OpenChangesPanel({ place, ...props }: ChangesPanelProps & { place: stri
   );
 }
 
-/** Shows the changes in a chat's checkouts. The React key resets the panel when another chat is opened. */
+/** Shows the changes in a chat's checkouts. The React key resets the panel's state when another chat is opened. */
 export function ChangesPanel(props: ChangesPanelProps) {
   const { conversationId, projectPath, remoteConversationId } = props;
   const place = conversationId ?? remoteConversationId ?? projectPath ?? '';

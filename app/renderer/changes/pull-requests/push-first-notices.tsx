@@ -28,8 +28,7 @@ function findMissingPushes(view: GitActionView): MissingPush[] {
       button: `Push ${branch} first`,
     });
   }
-  // Vostrel can't create pull requests on this git host. Before the user can create one on its website, the branch must
-  // be pushed.
+  // On this git host, only its website can create pull requests. Before that, the user must push the branch.
   if (view.needsPushForPr) {
     missing.push({
       operation: 'push',

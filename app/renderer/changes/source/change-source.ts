@@ -25,8 +25,8 @@ export interface ChangeList extends CommittedDiffFacts {
   /** An opaque string that differs after every change in the list. */
   version?: string;
   /**
-   * The staged changes, which are included when unstaged changes are requested. Computers with an older version of
-   * Vostrel leave them out.
+   * The staged changes. They are included in the response for unstaged changes, except by computers with an older
+   * version of Vostrel.
    */
   staged?: ChangeList;
 }

@@ -124,7 +124,10 @@ export function DiffColumn(props: DiffColumnProps) {
     if (selectionEnds?.[0].column !== lines.current) return '';
     return selectionEnds.map(({ row }) => row).join(' ');
   });
-  /** The rows that are rendered as separate elements. All others are rendered together as plain text. */
+  /**
+   * The rows that are rendered as separate elements. All other rows are rendered together as plain text, which is
+   * faster.
+   */
   const separateRows = new Set(selectionRows ? selectionRows.split(' ').map(Number) : []);
   if (!isPlain) {
     for (let index = from; index < to; index++) separateRows.add(index);

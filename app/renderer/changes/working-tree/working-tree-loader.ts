@@ -64,7 +64,7 @@ export function createWorkingTreeLoader(source: ChangeSource | null, mode: DiffS
 
   /** The keys of files that have changed since they were last read. */
   const changedKeys = new Set<string>();
-  /** Resolves when the last read operation has ended. Single files are read after that. */
+  /** Resolves when the last read operation has ended. Changed files are read only after that. */
   let lastRead = Promise.resolve();
   let lastFullReading = 0;
 

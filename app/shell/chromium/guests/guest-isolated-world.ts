@@ -225,7 +225,10 @@ export class GuestIsolatedWorld {
     else this.capturingFrames.delete(world);
   }
 
-  /** Wraps all scripts into one function. In embedded frames, only the first script runs, which is the shell's own. */
+  /**
+   * Wraps all scripts into one function. In embedded frames, this function runs only the first script, which is the
+   * shell's own.
+   */
   private wrapScripts(): string {
     const wrappedScripts = this.options.scripts.map(
       (script, index) =>

@@ -152,9 +152,7 @@ export class ChromiumGuest
   private isLeaveOpen = false;
   private stays = false;
   private isClosing = false;
-  /**
-   * Settles when the browser has processed the answer to the last dialog. The page can't open another one before that.
-   */
+  /** Settles when the browser has processed the answer to the last dialog, so that the page can open another one. */
   private answering: Promise<unknown> = Promise.resolve();
   /** The addresses of popups that the page has opened, until their first requests have been made. */
   private readonly popups = new Set<string>();
@@ -174,7 +172,7 @@ export class ChromiumGuest
     this.host = options.host;
     this.session = options.session;
     this.opened = this.open();
-    // Avoids an unhandled rejection. The callers of `attached` get the error.
+    // Avoids an unhandled rejection, because the callers of `attached` handle the error.
     this.opened.catch(() => {});
   }
 
@@ -244,7 +242,7 @@ export class ChromiumGuest
     };
     const isResponsive = isResponding(target);
     let isSettled = await close();
-    // Tries again if the browser has ignored the request. This happens while an earlier dialog of the page is closing.
+    // Tries again if the browser has ignored the request, which happens while an earlier dialog of the page is closing.
     if (!isSettled && !this.isLeaveOpen && (await isResponsive)) isSettled = await close();
     // If the page has asked the user to confirm leaving it, waits for the answer without a time limit.
     if (!isSettled && this.isLeaveOpen) await settled;
@@ -292,8 +290,8 @@ export class ChromiumGuest
     const page = this.target;
     if (!page) return;
     await this.dismissQuestion();
-    // Stops here while the page is waiting for another document. The browser delays all commands during that time, so
-    // the page may still work although it doesn't respond.
+    // Stops here while the page is waiting for another document, because the browser delays all commands during that
+    // time. The missing response doesn't mean that the page is stuck.
     if (this.awaitsDocument) return;
     if ((await isResponding(page)) || this.isDestroyed()) return;
     this.isEnding = true;
@@ -403,9 +401,9 @@ export class ChromiumGuest
   }
 
   /**
-   * Takes a screenshot of the page, and then restores the page's size if it emulates another device's screen. The
-   * browser enlarges such a page for the screenshot, and doesn't shrink it again if two screenshots are taken at the
-   * same time. Clicks would then miss their targets.
+   * Takes a screenshot of the page. If the page emulates another device's screen, its size is restored afterwards,
+   * because the browser enlarges such a page for a screenshot, and may not shrink it again. Clicks would then miss
+   * their targets.
    */
   override async capture(): Promise<ShellImage> {
     try {
@@ -600,7 +598,7 @@ export class ChromiumGuest
     return page;
   }
 
-  /** Tells the page whether the theme is dark. A browser without a window doesn't know the system's theme. */
+  /** Tells the page whether the theme is dark, because a browser without a window doesn't know the system's theme. */
   private applyTheme(page: ProtocolSession): void {
     const value = this.options.theme.prefersDark() ? 'dark' : 'light';
     page
@@ -633,7 +631,7 @@ export class ChromiumGuest
       this.displayEvents.emit('value-box', null);
     });
     page.on('Page.javascriptDialogOpening', (dialog) => this.handleDialog(dialog));
-    // Removes the dialog from the window. The page may have closed it before the user could answer.
+    // Removes the dialog from the window, because the page may have closed it before the user could answer.
     page.on('Page.javascriptDialogClosed', () => this.displayEvents.emit('dialog', null));
     page.on('Page.javascriptDialogClosed', () => {
       this.question = null;

@@ -42,8 +42,8 @@ export function createWebSocketHeaderRules(entries: WebSocketHeaders[]): unknown
 }
 
 /**
- * Sets the headers that a browser sends with its WebSocket requests. The debugging pipe can't change these requests, so
- * this installs an extension with fixed rules in `extensionFolder`.
+ * Sets the headers that a browser sends with its WebSocket requests. Installs an extension in `extensionFolder` for
+ * this purpose, because the debugging pipe can't change these requests.
  */
 export async function setWebSocketHeaders(
   connection: ProtocolConnection,

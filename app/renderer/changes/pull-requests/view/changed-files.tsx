@@ -7,7 +7,8 @@ import { countPatchLineNumberDigits } from '../../../transcript/files/read-hunks
 import { type PullRequestPlace, usePullRequestFiles } from '../use-pull-request';
 
 /**
- * The maximum number of files that are expanded at first. Together, they may have at most `OPEN_LINES` changed lines.
+ * The maximum number of files that are expanded at first. There are fewer if they have more than `OPEN_LINES` changed
+ * lines together.
  */
 const OPEN_FILES = 20;
 const OPEN_LINES = 400;
