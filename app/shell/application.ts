@@ -50,7 +50,8 @@ export interface ShellApplication extends Emits<ApplicationEvents> {
 
   quit(): void;
   /**
-   * Makes the application start again when this process ends. Links on its command line are not opened again.
+   * Makes the application start again when this process ends. The new process doesn't open the links on this one's
+   * command line again.
    */
   relaunch(): void;
   /** Closes the browsers and ends the process, without a `quit-requested` event. */

@@ -6,7 +6,9 @@ import type {
 import type { GuestContents, PageContents } from './contents';
 import type { Unsubscribe } from './events';
 
-/** The page that sent a request or message. Its type is one that the channel accepts. */
+/**
+ * The page that sent a request or message. Handlers are called only for the types of pages that their channel accepts.
+ */
 export interface Sender {
   contents: PageContents | GuestContents;
   /** The URL of the document that sent the call. */

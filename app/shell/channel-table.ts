@@ -18,7 +18,9 @@ interface Registration {
 const getCallerKind = ({ contents }: Sender): ChannelCaller =>
   contents.kind === 'guest' ? 'guest' : 'window';
 
-/** The maximum number of warnings. A page could cause any number of them by inventing channel names. */
+/**
+ * The maximum number of warnings. Without a limit, a page could cause any number of them by inventing channel names.
+ */
 const MAX_WARNINGS = 200;
 const MAX_WARNING_LENGTH = 200;
 
@@ -86,7 +88,7 @@ export class ChannelTable implements ChannelRegistry {
     console.warn(`[shell] ${text}`);
   }
 
-  /** Registers a handler in place of the previous one, so that a service can be set up again. */
+  /** Registers a handler. It replaces an earlier one for the same channel, so that a service can be set up again. */
   private answer(
     { kind, name, caller }: { kind: ChannelKind; name: string; caller: ChannelCaller },
     handler: Handler,

@@ -58,8 +58,8 @@ export type ContentsEvents = {
   /** The page's process has ended. `reason` is "clean-exit" if it ended normally. */
   'process-gone': [{ reason: string; exitCode: number }];
   /**
-   * The user pressed or released a key that the page hasn't received yet. In application windows, only
-   * possible shortcuts are reported: keys with Control, Command or Alt, Escape, and function keys.
+   * The user pressed or released a key that the page hasn't received yet. In application windows, this is only reported
+   * for keys that may be shortcuts: Escape, function keys, and keys with Control, Command or Alt.
    */
   'key-input': [Preventable, KeyInput];
   'console-message': [ConsoleMessage];
@@ -95,8 +95,8 @@ interface Contents {
   capture(): Promise<ShellImage>;
   openDeveloperTools(): void;
   /**
-   * Sets the handler for new windows that the page tries to open. They are always blocked, but the handler
-   * can open their address elsewhere.
+   * Sets the handler for new windows that the page tries to open. The windows are always blocked, but the handler can
+   * open the address elsewhere.
    */
   onNewWindow(handler: (request: NewWindowRequest) => void): void;
 }
@@ -227,8 +227,8 @@ export interface GuestContents extends Contents, Emits<GuestEvents> {
    */
   leave(): Promise<boolean>;
   /**
-   * Returns whether the page stayed open when somebody last tried to close or replace it, because the user or the
-   * `onLeave` handler has refused.
+   * Returns whether the page stayed open after the last attempt to close or replace it, because the user or the
+   * `onLeave` handler refused.
    */
   hasStayedOpen(): boolean;
   readonly debugger: GuestDebugger;

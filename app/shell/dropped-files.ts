@@ -1,5 +1,5 @@
 /**
- * Files that the user has dropped on the window's page. The browser doesn't tell the page their paths. So the page
+ * Files that the user has dropped on the window's page. Since the browser doesn't tell the page their paths, the page
  * sends this object to the main process, which finds out the paths and calls `settle` with them.
  */
 export interface DroppedFiles {

@@ -12,7 +12,7 @@ export interface ElementLayout {
   height: number;
   /** The number of physical screen pixels per CSS pixel. */
   scale: number;
-  /** Whether the element is visible. A hidden element gets no pictures of the page. */
+  /** Whether the element is visible. If not, it gets no pictures of the page. */
   isShown: boolean;
 }
 
@@ -177,9 +177,9 @@ export const RECORDING_REQUESTED = 'shell-recording-wanted';
 export const PRINTING_REQUESTED = 'shell-printing-wanted';
 
 /**
- * Returns whether the browser would open this address in another program. Guest pages can't do that: the
- * browser would first ask the user, but its window is invisible, so nobody could answer and all further input
- * would be blocked. Mail programs are opened without a question.
+ * Returns whether the browser would open this address in another program. Guest pages can't do that, because the
+ * browser would first ask the user in an invisible window, which would block all further input. Returns false for
+ * email addresses, because the browser opens them without asking.
  */
 export const opensExternalProgram = (url: string): boolean =>
   !/^(https?|about|blob|data|file|mailto):/i.test(url);

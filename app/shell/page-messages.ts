@@ -3,8 +3,8 @@ import { event } from '../shared/channels/channel';
 import type { PackedValue } from './value-serialization';
 
 /**
- * A value that was packed for sending, with its byte arrays. `attachments` contains a Base64 text for each short byte
- * array. A long one is sent in a separate HTTP request, and `attachments` contains the id of that request.
+ * A packed value together with its byte arrays, as it is sent. For each byte array, `attachments` contains the bytes as
+ * Base64 if it is short, or else the id of the separate HTTP request that transfers it.
  */
 export interface TransferredValue extends PackedValue {
   attachments?: (string | number)[];
@@ -66,13 +66,13 @@ export interface PageLink<Endpoint = unknown> {
 }
 
 /**
- * The name of the stream that carries messages once it is open. Until then, messages are sent over the slower debugging
+ * The name of the stream that carries the messages once it is open. Until then, they are sent over the slower debugging
  * connection. `LAST_MESSAGE_PREFIX` marks the last message on that connection.
  */
 export const CHANNEL_STREAM = 'channels';
 export const LAST_MESSAGE_PREFIX = 'move ';
 
-/** The maximum size of byte arrays inside a message. For longer ones, a separate transfer is faster. */
+/** The maximum size of byte arrays inside a message. Longer ones are transferred separately, which is faster. */
 export const MAX_INLINE_BYTES = 32 * 1024;
 
 /**

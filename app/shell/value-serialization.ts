@@ -13,12 +13,13 @@ export interface PackedValue {
   missing?: ValuePath[];
   /** The positions of the byte arrays and long texts, in the order in which their bytes are sent. */
   bytes?: ValuePath[];
-  /** The indexes in `bytes` that belong to texts. */
+  /** The indexes of the entries in `bytes` that are texts, not byte arrays. */
   texts?: number[];
 }
 
 /**
- * The maximum length, in characters, of texts inside the JSON. Parsing longer ones would block both sides.
+ * The maximum length of texts inside the JSON, in characters. Longer texts are sent separately, because parsing them
+ * would block both sides.
  */
 const LONGEST_INLINE_TEXT = 256 * 1024;
 

@@ -50,7 +50,7 @@ it('a restarted application has the same command-line arguments, except for the 
     stdio: ['ignore', 'pipe', 'inherit'],
     env,
   });
-  // Waits until both processes have ended. They write to the same pipe, which closes with the second one.
+  // Waits until both processes have ended, which closes the pipe that they share.
   expect(await text(child.stdout)).toBe('--flag vostrel-dev://invite/a /a/b\n--flag /a/b\n');
 });
 

@@ -68,7 +68,8 @@ export class ChromiumApplication extends Emitter<ApplicationEvents> implements S
     this.version = facts.version;
     this.applicationFolder = facts.applicationFolder;
     this.resourcesFolder = facts.resourcesFolder;
-    // Begins to prepare the browser while the rest of the application starts. `whenReady` reports errors.
+    // Begins to prepare the browser while the rest of the application starts. If that fails, `whenReady` reports the
+    // error.
     this.ready = parts.prepare();
     this.ready.catch(() => {});
   }
@@ -95,8 +96,8 @@ export class ChromiumApplication extends Emitter<ApplicationEvents> implements S
   }
 
   /**
-   * Shows why the application can't run, and exits when the user has closed the message. The terminal alone isn't
-   * enough: an application that was started from the desktop's menu has none.
+   * Shows why the application can't run, and exits when the user has closed the message. Printing the reason isn't
+   * enough, because an application that was started from the desktop's menu has no terminal.
    */
   fail(details: string): void {
     const isDiskFull = isDiskFullMessage(details);

@@ -10,7 +10,7 @@ type Events = ProtocolMapping.Events;
 /** A page whose browser events are triggered by the test. */
 class TestContents extends ChromiumContents<ContentsEvents> {
   readonly told: string[] = [];
-  /** Sends the test's answer to `reportErrorPage`, which reads the reason from the browser's error page. */
+  /** Simulates the text on the browser's error page, from which `reportErrorPage` reads the reason of a failure. */
   answer: (text: string) => void = () => {};
   private readonly followers = new Map<string, (params: unknown) => void>();
   private readonly session = {
@@ -46,14 +46,13 @@ class TestContents extends ChromiumContents<ContentsEvents> {
 }
 
 it.each([
-  ["causes an error if the browser's second attempt fails too", false, ['ERR_CONNECTION_REFUSED']],
-  ["causes no error if the browser's second attempt succeeds", true, ['http://localhost/']],
-])("a page that can't be loaded at first %s", async (_, comes, told) => {
+  ['reports an error if the second attempt fails too', false, ['ERR_CONNECTION_REFUSED']],
+  ['reports no error if the second attempt succeeds', true, ['http://localhost/']],
+])("a page that the browser can't load at the first attempt %s", async (_, comes, told) => {
   const contents = new TestContents();
   contents.show('first', 'http://localhost/');
   contents.say('Page.loadEventFired');
-  // Simulates that the browser loads another document by itself before the script has run. The script then reads from
-  // the new document.
+  // Simulates that the browser has already loaded another document when `reportErrorPage` reads the reason.
   if (comes) contents.show('second');
   contents.answer(comes ? '' : 'ERR_CONNECTION_REFUSED');
   await new Promise(setImmediate);

@@ -98,7 +98,7 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
     const subscriptions = [
       session.on('Page.frameStartedNavigating', ({ frameId, url, navigationType }) => {
         if (isOnStartPage && url === startPage) return;
-        // Keeps the last error for now. The browser soon tries again to load the page, and that may fail too.
+        // Doesn't reset `unreachable` yet, because the browser may only be trying again to load the failed page.
         const load = this.currentLoad;
         if (isMain(frameId) && load?.reload === 'asked') load.reload = 'under-way';
         common.emit('navigation-started', {
@@ -115,8 +115,8 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
         const load = this.currentLoad;
         this.showsAddress = frame.unreachableUrl === undefined;
         if (frame.unreachableUrl) {
-          // Remembers the failed address, so that the reason is read from the browser's error page later. `load`
-          // already reports the reason itself, unless it reloads the document.
+          // `load` reports its own failure, unless it is a reload. In all other cases, the reason has to be read from
+          // the browser's error page later.
           if (!load || load.reload) unreachable = frame.unreachableUrl;
           if (load?.reload) load.reload = 'failed';
           return;
@@ -151,7 +151,7 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
       session.on('Page.frameStoppedLoading', ({ frameId }) => {
         this.stopLoading(frameId);
         if (!isMain(frameId) || isOnStartPage) return;
-        // Marks the document as loaded here too, because the browser reports no load event for a document that
+        // Also marks the document as loaded here, because the browser reports no load event for a document that
         // navigates to another address while it is loading.
         this.loadedDocument = this.document;
         const load = this.currentLoad;
@@ -222,7 +222,7 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
     const { errorText, loaderId } = await session.send('Page.navigate', { url });
     if (errorText) {
       const error = parseNetworkError(errorText);
-      // Remembers that the browser now shows an error page. Only an aborted load leaves the current document in place.
+      // The browser now shows an error page, unless the load was aborted, which leaves the current document in place.
       if (error.description !== 'ERR_ABORTED') this.showsAddress = false;
       this.fail(url, error);
       load?.settle(new Error(failureText(error)));
@@ -278,7 +278,8 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
   }
 
   /**
-   * Forgets which frames are loading. After their process has ended, the browser doesn't report that they have stopped.
+   * Forgets which frames are loading, because the browser doesn't report that they have stopped after their process has
+   * ended.
    */
   protected forgetFrames(): void {
     this.loadingFrames.clear();
@@ -300,16 +301,16 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
   }
 
   /**
-   * Reads from the browser's error page why a document couldn't be loaded, and reports it. If the browser asks the user
-   * to sign in to the website, its error page is empty.
+   * Reports why a document couldn't be loaded. Reads the reason from the browser's error page, which is empty if the
+   * website asks the user to sign in.
    */
   private async reportErrorPage(session: ProtocolSession, url: string): Promise<void> {
     const { document } = this;
     const expression = `document.querySelector('.error-code')?.textContent ??
       (document.body?.childElementCount === 0 ? 'ERR_INVALID_AUTH_CREDENTIALS' : '')`;
     const reason = await this.run<string>(session, { expression }, {}).catch(() => null);
-    // Reports nothing if the browser has already tried again and loaded another document. That document's own events
-    // report whether it was successful.
+    // Reports nothing if the browser has already loaded another document, because that document's own events report
+    // whether it was successful.
     if (reason === null || this.document !== document) return;
     const isAnswer = reason.startsWith('HTTP ');
     const error = parseNetworkError(isAnswer ? 'ERR_HTTP_RESPONSE_CODE_FAILURE' : reason);

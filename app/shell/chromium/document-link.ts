@@ -6,8 +6,8 @@ import type { PageEndpoint } from './loopback-server';
 interface DocumentSocket {
   stream: PageStream;
   /**
-   * Texts that arrived over the socket while earlier ones were still on their way over the debugging pipe. They wait
-   * here, so that the order stays correct.
+   * Messages that arrived over the socket before all earlier ones had arrived over the debugging pipe. They wait here,
+   * so that the order stays correct.
    */
   early: string[];
 }
@@ -22,10 +22,7 @@ export class DocumentLink {
   private readonly outbox: string[] = [];
   private activeSocket: PageStream | null = null;
   private readonly openSockets = new Map<string, DocumentSocket>();
-  /**
-   * The id of the document that has switched from the debugging pipe to its socket. All its messages over the pipe have
-   * arrived.
-   */
+  /** The id of the document whose messages now all arrive over its socket instead of the debugging pipe. */
   private switchedDocumentId: string | null = null;
 
   constructor(

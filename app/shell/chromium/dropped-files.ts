@@ -8,6 +8,7 @@ export async function sendDroppedFilePaths(
   session: ProtocolSession,
   droppedFilesObjectId: string,
 ): Promise<void> {
+  // Gets references to the page's file objects, because only the browser knows their paths.
   const { result: files } = await session.send('Runtime.callFunctionOn', {
     objectId: droppedFilesObjectId,
     functionDeclaration: 'function () { return this.files; }',

@@ -5,8 +5,8 @@ import { EmbeddedFrames } from './guests/embedded-frames';
 const BINDING = '__applicationKey';
 
 /**
- * The script that runs in embedded frames. It reports keyboard shortcuts to the main process, but neither the one to
- * quit nor those that a document handles itself (for editing, searching, printing and zooming). In the browser's PDF
+ * The script that runs in embedded frames. It reports keyboard shortcuts to the main process, except the one to quit,
+ * and those for editing, searching, printing and zooming, which the document handles itself. In the browser's PDF
  * viewer, it also reports links and requests to save the file.
  */
 const SCRIPT = `(() => {
@@ -25,15 +25,15 @@ const SCRIPT = `(() => {
       key, code, keyCode, control: ctrlKey, shift: shiftKey, alt: altKey, meta: metaKey, isAutoRepeat: repeat,
     }));
   }, true);
-  // Reports links in PDF files. The browser's PDF viewer would open them in place of the window's page, or in a window
-  // of the browser.
+  // Reports links in PDF files, because the browser's PDF viewer would open them in place of the window's page, or in a
+  // window of the browser.
   const { tabs, windows, fileSystem } = globalThis.chrome ?? {};
   const follow = (...request) => tell(JSON.stringify(request.at(-1)));
   if (tabs) Object.assign(tabs, { update: follow, create: follow });
   if (windows) windows.create = follow;
   if (!fileSystem) return;
-  // Lets the page save the original file, because the PDF viewer doesn't know the names of files that the page has
-  // created. Only the viewer itself can save a file with the user's annotations.
+  // Lets the page save the original file, because only the page knows the names of files that it has created. A file
+  // with the user's annotations can only be saved by the PDF viewer itself.
   addEventListener('save', (event) => {
     if (event.detail !== 'ORIGINAL') return;
     event.stopImmediatePropagation();
@@ -53,8 +53,9 @@ export interface FrameKey extends PageKey {
 }
 
 /**
- * Watches the frames that run in a process of their own, such as the viewer of a PDF file. Reports shortcuts, requests
- * to save the file, and links, for which the browser would otherwise open unexpected windows.
+ * Watches the frames that run in a process of their own, such as the browser's PDF viewer. Reports their shortcuts,
+ * links, and requests to save the file, so that the browser doesn't handle these itself, for example by opening another
+ * window.
  */
 export function watchEmbeddedFrames(
   page: ProtocolSession,

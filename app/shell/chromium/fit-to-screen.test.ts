@@ -4,17 +4,25 @@ import { fitToScreen } from './fit-to-screen';
 const laptop = { x: 0, y: 24, width: 1440, height: 876 };
 
 it.each([
-  ['inside stays', [100, 50, 1200, 700], [100, 50, 1200, 700]],
-  ['partly out of sight stays where one can take hold of it', [1300, 300, 1200, 700], null],
-  ['on a screen that is gone comes back', [2600, 100, 1300, 700], [140, 100, 1300, 700]],
-  ['above the screen comes down', [100, -900, 1200, 700], [100, 24, 1200, 700]],
+  ['inside the screen stays in place', [100, 50, 1200, 700], [100, 50, 1200, 700]],
   [
-    'larger than the screen fills it, below its title bar',
+    'that is partly outside stays in place if the user can still drag it',
+    [1300, 300, 1200, 700],
+    null,
+  ],
+  [
+    'on a disconnected screen moves to the remaining one',
+    [2600, 100, 1300, 700],
+    [140, 100, 1300, 700],
+  ],
+  ['above the screen moves down', [100, -900, 1200, 700], [100, 24, 1200, 700]],
+  [
+    'that is larger than the screen shrinks to fill it, below its own title bar',
     [10, 44, 2560, 1400],
     [0, 44, 1440, 856],
   ],
-  ['with too little room below moves up', [10, 600, 1200, 1400], [10, 260, 1200, 640]],
-])('a saved window position is adjusted to the screen: a window %s', (_case, before, after) => {
+  ['with too little room below it moves up', [10, 600, 1200, 1400], [10, 260, 1200, 640]],
+])('when a window is restored, a window %s', (_case, before, after) => {
   const [x = 0, y = 0, width = 0, height = 0] = before;
   const fit = fitToScreen({ x, y, width, height }, laptop, { width: 1200, height: 640 });
   expect(Object.values(fit)).toEqual(after ?? before);

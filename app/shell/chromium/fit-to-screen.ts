@@ -28,10 +28,11 @@ export function fitToScreen(
   const width = Math.max(minimumSize.width, Math.min(windowBounds.width, screen.width));
   const isTooWide = width < windowBounds.width;
   const isTooHigh = Math.max(minimumSize.height, screen.height) < windowBounds.height;
+  // Keeps the bounds of an earlier window if it fits the screen, and the user can still drag it.
   if (isReachable && !isTooWide && !isTooHigh && !isNewWindow) return windowBounds;
 
-  // Keeps the window's upper edge in place if possible. The desktop may have drawn a title bar above it that the
-  // browser doesn't know about, and that would leave the screen if the window moved up.
+  // Keeps the window's upper edge in place if possible. The desktop may have drawn a title bar above the window, which
+  // would leave the screen if the window moved up. The browser doesn't know about such title bars.
   const availableHeight = isReachable ? screenBottom - y : screen.height;
   const height = Math.max(minimumSize.height, Math.min(windowBounds.height, availableHeight));
   return {

@@ -30,7 +30,7 @@ it.each([
   ['/missing.js', false, 404, 'File not found.'],
   ['/..%2f..%2fsecret.txt', false, 404, 'File not found.'],
 ])(
-  'a request to the interface server for "%s" (as a document: %s) returns status %i and "%s"',
+  'the interface server responds to a request for "%s" (document: %s) with status %i and "%s"',
   async (path, isDocument, status, body) => {
     const answer = await server.answer(INTERFACE_ORIGIN + path, isDocument);
     expect([answer.status, answer.body.toString()]).toEqual([status, body]);

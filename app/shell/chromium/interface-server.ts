@@ -94,8 +94,8 @@ export class InterfaceServer {
   }
 
   /**
-   * Reads the first document, and the files that it refers to, in advance. The browser requests them when the computer
-   * is busiest.
+   * Reads the first document and the files that it refers to in advance, because the computer is busiest when the
+   * browser requests them.
    */
   private async readFirstFiles(folder: string): Promise<void> {
     const index = this.read(folder, '/index.html');

@@ -112,8 +112,8 @@ export class PageEndpoint {
       response.writeHead(413, { Connection: 'close' }).end();
       return;
     }
-    // Doesn't fill the buffer with zeros, which would take long for a large message. The request's data overwrites the
-    // whole buffer anyway.
+    // Doesn't fill the buffer with zeros, because this takes long for a large message, and the request's data
+    // overwrites the whole buffer anyway.
     const bytes = new Uint8Array(Buffer.allocUnsafeSlow(length).buffer);
     let received = 0;
     request.on('data', (chunk: Buffer) => {
@@ -140,13 +140,13 @@ export class LoopbackServer {
   private readonly pages = new Map<string, PageEndpoint>();
   private sockets: Promise<WebSocketServer> | undefined;
   /**
-   * Starts to listen only after the browser was started. No page needs the server earlier, and starting the browser
-   * takes the most time.
+   * Starts to listen only after the browser has been started, because no page needs the server earlier, and starting
+   * the browser takes the most time.
    */
   private readonly origin = waitForBrowserStart().then(() => this.listen());
 
   constructor() {
-    // Avoids an unhandled rejection. Opening a window reports the failure.
+    // Avoids an unhandled rejection, because opening a window reports the failure.
     this.origin.catch(() => {});
   }
 
@@ -159,16 +159,16 @@ export class LoopbackServer {
       server.listen(0, '127.0.0.1', resolve);
     });
     server.unref();
-    // Loads the WebSocket module now. Every page opens a WebSocket as soon as it loads, and would have to wait for the
-    // module then.
+    // Loads the WebSocket module in advance, because every page opens a WebSocket as soon as it loads, and would have
+    // to wait for the module.
     this.loadWebSocketServer().catch(() => {});
     return `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   }
 
   private serve(server: Server): void {
     server.on('request', (request, response) => {
-      // Allows all origins, because the page's origin depends on how the application was started. The secret key in the
-      // path protects the data.
+      // Allows all origins, because the page's origin depends on how the application was started. The data is protected
+      // by the secret key in the path.
       response.setHeader('Access-Control-Allow-Origin', '*');
       response.setHeader('Cache-Control', 'no-store');
       const { page, path } = this.find(request);

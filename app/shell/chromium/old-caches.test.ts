@@ -8,9 +8,9 @@ import { markFirstPageLoaded } from '../system/startup-progress';
 import { removeOldCaches } from './old-caches';
 
 it.each([
-  ['in a folder of their own', 'cache'],
-  ['in the same folder as profiles', 'config'],
-])('removeOldCaches deletes only caches if the system stores them %s', async (_place, caches) => {
+  ['are in a folder of their own', 'cache'],
+  ['are in the same folder as the profiles', 'config'],
+])('removeOldCaches deletes caches but no cookies if the caches %s', async (_place, caches) => {
   const home = await mkdtemp(join(tmpdir(), 'caches-'));
   onTestFinished(() => removeFolderWithRetries(home));
   vi.stubEnv('XDG_CONFIG_HOME', join(home, 'config'));

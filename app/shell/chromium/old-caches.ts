@@ -5,8 +5,8 @@ import { waitForFirstPage } from '../system/startup-progress';
 import { applicationDataFolder, systemCacheFolder } from './application';
 
 /**
- * Returns the folders in which browsers stored their caches before they were started with a cache folder of their own.
- * They may include the caches of guest pages that no longer exist.
+ * Returns the folders in which the browsers of earlier versions stored their caches. They may include the caches of
+ * guest pages that no longer exist.
  */
 function getOldCacheFolders(profileFolder: string): string[] {
   const cachesInProfile = ['Cache', 'Code Cache'].map((name) =>
@@ -15,13 +15,13 @@ function getOldCacheFolders(profileFolder: string): string[] {
   const userData = relative(applicationDataFolder(), dirname(profileFolder));
   if (!userData || userData.startsWith('..') || isAbsolute(userData)) return cachesInProfile;
   const systemCaches = join(systemCacheFolder(), userData);
-  // Leaves out the system's cache folder if it is also the folder for application data. In that case, it contains the
-  // profiles themselves, which must not be deleted.
+  // If the system's cache folder is also the folder for application data, it contains the profiles themselves, which
+  // must not be deleted.
   if (isSameFolder(systemCaches, dirname(profileFolder))) return cachesInProfile;
   return [...cachesInProfile, join(systemCaches, 'window'), join(systemCaches, 'guests')];
 }
 
-/** Deletes the caches that earlier versions have left behind. They may contain prompts and answers. */
+/** Deletes the caches that earlier versions have left behind, because they may contain prompts and answers. */
 export async function removeOldCaches(profileFolder: string): Promise<void> {
   await waitForFirstPage();
   for (const folder of getOldCacheFolders(profileFolder)) {

@@ -71,7 +71,7 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
   private readonly documentLink: DocumentLink;
   /** The id of the execution context in which the document's own scripts run. */
   private context: number | null = null;
-  /** The addresses that the main process itself is loading. Listeners can't prevent these navigations. */
+  /** The addresses that the main process itself is loading, so that listeners can't prevent these navigations. */
   private readonly expected = new Set<string>();
   /** Whether the document has begun to navigate to another address that hasn't been requested yet. */
   private isNavigating = false;
@@ -143,8 +143,8 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
   }
 
   /**
-   * Returns whether another document is about to replace the current one. If not, the document is being closed with its
-   * window.
+   * Returns whether another document is about to replace the current one. Otherwise, the
+   * document is being closed with its window.
    */
   isChangingDocument = () => this.expected.size > 0 || this.isNavigating;
 
@@ -166,11 +166,11 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
   }
 
   /**
-   * Takes control of the page in a new window, which still shows the start page, and returns a function that gives up
+   * Takes control of the page in a new window, which first shows the start page. Returns a function that gives up
    * control.
    *
-   * The browser installs the shell's scripts only after a first document has started to load. Until then, requests for
-   * other documents are held back, because those would lack the scripts.
+   * Requests for other documents are held back until the browser has installed the shell's scripts, because the
+   * documents would lack these. The browser does this only after a first document has started to load.
    */
   attachTo(session: ProtocolSession, startPage: string, source: string): Unsubscribe {
     const stopWatching = this.watch(session, startPage);
@@ -263,10 +263,7 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
     return this.isPreventedByListener('key-input', { type: 'keyDown', ...key });
   }
 
-  /**
-   * Handles a shortcut that was pressed in an embedded frame. The document receives it as if it had been pressed
-   * outside of the frame.
-   */
+  /** Handles a shortcut that was pressed in an embedded frame as if it had been pressed in the document itself. */
   private async handleFrameKey(key: FrameKey): Promise<void> {
     if (this.shouldWithholdKey(key)) return;
     const { control: ctrlKey, shift: shiftKey, alt: altKey, meta: metaKey, ...press } = key;

@@ -6,11 +6,11 @@ import { removeFolderWithRetries } from '../../../base/node/remove-folder-fixtur
 import { createSystemTheme } from '../system/theme';
 import { saveAndRestoreTheme } from './remembered-theme';
 
-// Prevents the theme from reading the color scheme of the computer that runs this test. It would do so once the first
-// page has loaded.
+// Prevents the theme from reading the color scheme of the computer that runs this test, by never reporting that the
+// first page has loaded.
 vi.mock('../system/startup-progress', () => ({ waitForFirstPage: () => new Promise(() => {}) }));
 
-it('the application starts with the theme that the user chose, or that the desktop reported, in the last run', async () => {
+it("the application starts with the last run's theme, whether the user chose it or the desktop reported it", async () => {
   const folder = await mkdtemp(join(tmpdir(), 'theme-'));
   onTestFinished(() => removeFolderWithRetries(folder));
   const file = join(folder, 'theme');
@@ -31,8 +31,8 @@ it('the application starts with the theme that the user chose, or that the deskt
   expect(first.source).toBe('light');
   first.updateSystemDark(true);
   first.source = 'system';
-  // Checks that a dark desktop isn't restored as dark if it doesn't report changes, because it may have become light
-  // since the last run.
+  // The desktop doesn't report changes, so it may have become light since the last run. It must not be restored as
+  // dark.
   await nextIs('system', false);
   first.follow(false);
   first.updateSystemDark(true);

@@ -5,8 +5,8 @@ import type { SystemTheme } from '../system/theme';
 const DARK_DESKTOP = 'system-dark';
 
 /**
- * Saves the theme to a file whenever it changes, and returns a function that restores the saved theme. A new window
- * opens with it, because the current theme isn't known yet at that time.
+ * Saves the theme to a file whenever it changes, and returns a function that restores the saved theme. A window that
+ * opens before the current theme is known gets the saved one.
  */
 export function saveAndRestoreTheme(
   theme: SystemTheme,
@@ -18,8 +18,8 @@ export function saveAndRestoreTheme(
 
   theme.on('changed', () => {
     const { source, receivesSystemChanges } = theme;
-    // Remembers that the desktop is dark only if it reports changes. Otherwise, a browser that was started in dark mode
-    // would keep assuming a dark desktop, even after the user has switched to a light one.
+    // Saves that the desktop is dark only if the desktop reports changes. Otherwise, the next browser would start in
+    // dark mode and never notice that the user has switched to a light desktop.
     const isDarkDesktop = source === 'system' && receivesSystemChanges && theme.prefersDark();
     const appearance = isDarkDesktop ? DARK_DESKTOP : source;
     if (appearance === savedAppearance) return;

@@ -6,7 +6,7 @@ import { isSocketListening } from '../system/socket-lock';
 const readLinkTarget = (link: string) => readlink(link).catch(() => null);
 
 /**
- * Returns whether a browser is using the profile. A running browser keeps the database of its history locked. This also
+ * Returns whether a browser is using the profile, by checking whether the database of its history is locked. This also
  * detects browsers in other containers, whose sockets can't be reached.
  */
 async function isProfileInUse(profileFolder: string): Promise<boolean> {
@@ -27,9 +27,9 @@ async function isProfileInUse(profileFolder: string): Promise<boolean> {
 }
 
 /**
- * Removes the browser's lock from a profile that no browser is using, if the lock names another computer. Otherwise,
- * the browser would refuse to open the profile. After a crash, such a lock remains if this computer has been renamed,
- * or if the application now runs in a new container.
+ * Removes the browser's lock from a profile if the lock names another computer, and no browser is using the profile.
+ * With such a lock, the browser would refuse to open the profile. The lock remains after a crash if this computer has
+ * been renamed, or if the application now runs in a new container.
  *
  * Call this before a browser starts with the profile, and only in the process that holds the lock of the user data
  * folder.

@@ -45,7 +45,8 @@ export interface OpenedWindow {
 const OPENING_TIMEOUT_MS = 30_000;
 
 /**
- * The size of the simulated screen when there is no visible window. The browser's default is smaller than our windows.
+ * The size of the simulated screen when there is no visible window, because the browser's default is smaller than our
+ * windows.
  */
 const HIDDEN_SCREEN = '--screen-info={1920x1080}';
 
@@ -82,14 +83,14 @@ function createStartPage(
   const html =
     `<meta charset="utf-8"><meta name="color-scheme" content="${scheme}">` +
     `<title>${text(title)}</title><style>html{background:${text(background)}}</style>`;
-  // Moves most of the address out of sight with spaces, because the browser uses the part up to the question mark as
-  // the window's title until this page has loaded.
+  // Until this page has loaded, the browser shows the address up to the question mark as the window's title. The spaces
+  // move most of it out of sight.
   return `data:${TITLE_PADDING}text/html;${TITLE_PADDING}?${token},${encodeURIComponent(html)}`;
 }
 
 /**
- * Starts a server that accepts connections, but never responds. It runs until the application ends: the browser may
- * connect long after the window has opened, and would show an error page if the connection failed.
+ * Starts a server that accepts connections, but never responds. It runs until the application ends, because the browser
+ * may connect long after the window has opened, and would show an error page if the connection failed.
  */
 async function startSilentServer(): Promise<Server> {
   const server = createServer((socket) => socket.on('error', () => {}).resume());
@@ -101,8 +102,8 @@ async function startSilentServer(): Promise<Server> {
 }
 
 /**
- * Returns the address of a page that never loads, on the same site as the user interface. The browser starts a process
- * for each site, so the one for the user interface is ready when the window navigates there.
+ * Returns the address of a page that never loads, on the same site as the user interface. The browser starts a separate
+ * process for each site, so this page makes it start the one for the user interface in advance.
  */
 const getSilentPageAddress = (server: Server, token: string): string =>
   `${INTERFACE_ORIGIN}:${(server.address() as AddressInfo).port}/?${token}`;
@@ -125,8 +126,8 @@ export class WindowBrowser {
   private readonly browsers = new Set<BrowserProcess>();
   private readonly expectedWindows = new Map<string, (window: OpenedWindow) => void>();
   /**
-   * Called when the browser itself opens an address in a new window, for example from the menu of a PDF file. That
-   * window is closed.
+   * Called with the address when the browser itself has opened a window, for example from the menu of a PDF file. The
+   * window is then closed.
    */
   onUnexpectedWindow: (url: string) => void = () => {};
   private isClosing = false;
@@ -146,8 +147,8 @@ export class WindowBrowser {
   }
 
   /**
-   * Opens the first window in advance, and `open` returns it later. Settles when the browser has been started, or has
-   * failed to start.
+   * Opens the first window in advance, so that `open` can return it later. Settles when the browser has been started,
+   * or has failed to start.
    */
   async openFirst(request: WindowRequest): Promise<void> {
     this.first = this.openNew(request, true);
@@ -189,8 +190,8 @@ export class WindowBrowser {
           started.ended().then(async (ending) => {
             if (ending !== 0)
               throw new Error(`The browser exited unexpectedly (${ending}). ${started.complaint}`);
-            // Waits at most a second for the window, because it never arrives if the process has passed it on to a
-            // browser that is about to close. The loop then tries again.
+            // Waits at most another second for the window. If the process has passed it on to a browser that is about
+            // to close, the window never arrives, and the loop tries again.
             return Promise.race([arrival, delay(1000, null, { ref: false })]);
           }),
           delay(deadline - Date.now(), null, { ref: false }),
@@ -201,8 +202,8 @@ export class WindowBrowser {
         if (window) return window;
       }
     } finally {
-      // Closes the requested window if it still opens later. A slow browser was started several times by now, and may
-      // open several windows.
+      // Closes all further windows that open for this request. There may be several, because a slow browser was started
+      // several times.
       this.expectedWindows.set(token, closeDuplicateWindow);
     }
     throw new Error('The browser did not open a window.');
@@ -295,9 +296,9 @@ export class WindowBrowser {
   /**
    * Opens an address in the user's own browser, instead of in a new window of the application's browser.
    *
-   * On macOS, both browsers may be the same program, and the system may then send the user's links to the application's
-   * browser. If this asked the system to open such a link, the link would arrive here again. Therefore, this starts the
-   * program directly, without the application's profile, so that the user's own browser opens the link.
+   * On macOS, both browsers may be the same program. If the system were asked to open the address, it could send it
+   * back to the application's browser, again and again. So this starts the program directly, without the application's
+   * profile.
    */
   private async openInUserBrowser(url: string): Promise<void> {
     if (process.platform !== 'darwin') return this.onUnexpectedWindow(url);
@@ -327,8 +328,8 @@ export class WindowBrowser {
     }
     const { targetId, openerId, url } = targetInfo;
     const isStray = /^https?:/.test(url);
-    // Closes windows that were opened by a page or by the browser itself. Other targets, such as the developer tools,
-    // were opened by the user and stay open.
+    // Closes windows that were opened by a page or by the browser itself. All other targets, such as the developer
+    // tools, were opened by the user and stay open.
     if (openerId || isStray) {
       connection.send('Target.closeTarget', { targetId }).catch(() => {});
       if (!openerId && !url.startsWith(INTERFACE_ORIGIN)) void this.openInUserBrowser(url);

@@ -35,7 +35,7 @@ function openWindow(
   return { bounds, frame, letBrowserAnswer };
 }
 
-it('a page that reports its size before the window is known still gets the requested size', async () => {
+it('a window gets the requested size even if its page reports another size before the window has opened', async () => {
   const { bounds, frame, letBrowserAnswer } = openWindow(1000, 700);
   // Simulates a window whose frame takes 87 pixels of its height.
   await frame.follow({ width: 1000, height: 613, screen });

@@ -7,7 +7,7 @@ import { fitToScreen } from './fit-to-screen';
 type WindowState = NonNullable<Protocol.Browser.Bounds['windowState']>;
 type Size = Pick<Rectangle, 'width' | 'height'>;
 
-/** How long a window must keep a wrong size before it is corrected. The user may still be dragging its edge. */
+/** How long a window must keep a wrong size before it is corrected, because the user may still be dragging its edge. */
 const SETTLING_MS = 200;
 
 /** The maximum height of a title bar that the desktop draws above a window without the browser's knowledge. */

@@ -22,9 +22,9 @@ export const toHeaderEntries = (headers: Record<string, string>) =>
   Object.entries(headers).map(([name, value]) => ({ name, value }));
 
 /**
- * Controls the requests, downloads and permissions of a window's page. Serves the files of the user interface, decides
- * whether the page may navigate, and applies the rules of the window's session. Returns a function that ends this
- * control.
+ * Controls the requests, downloads and permissions of a window's page, until the returned function is called. Serves
+ * the files of the user interface, decides whether the page may navigate, and applies the rules of the window's
+ * session.
  */
 export function interceptRequests(
   session: ProtocolSession,

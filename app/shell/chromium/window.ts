@@ -29,7 +29,7 @@ interface BrowserWindow {
   leave: Unsubscribe;
 }
 
-/** How long the application may take to show a window whose page has loaded. After that, the window is minimized. */
+/** How long the application may take to show a window whose page has loaded, before the window is minimized. */
 const HIDING_MS = 1000;
 
 /** How long a dialog stays open if no window is visible. */
@@ -74,7 +74,8 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
       markFirstPageLoaded();
       this.emit('ready-to-show');
       if (parts.browser.isHeadless) return;
-      // Browsers show every new window immediately. So the window is minimized if the application doesn't show it soon.
+      // Minimizes the window if the application doesn't show it soon, because browsers show every new window
+      // immediately.
       setTimeout(() => {
         if (!this.visible && !this.destroyed) this.minimize();
       }, HIDING_MS).unref();
@@ -100,7 +101,7 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
     this.frame.setFullScreenable(...args);
 
   /**
-   * Does nothing, because a browser's windows can always be resized by the user. Undoing each change would only annoy
+   * Does nothing, because the user can always resize the windows of a browser. Undoing each change would only annoy
    * them.
    */
   setResizable(): void {}
@@ -210,8 +211,8 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
       closeTarget(session);
       throw new Error('The window is closed.');
     }
-    // Opens another window if this one has been closed before the event listeners were added. The first window is
-    // opened in advance.
+    // Opens another window if this one was closed before the event listeners were added. This can happen to the first
+    // window, because it is opened in advance.
     if (opened.isGone) return this.open();
     const subscriptions = [
       this.contents.attachTo(session, startPage, script),
@@ -260,14 +261,13 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
       session.send('Page.handleJavaScriptDialog', { accept }).catch(() => {});
     if (type === 'beforeunload') {
       // The browser asks whether the page may be left. Allows it if another document is about to replace the page.
-      // Otherwise, the user is closing the window. The page then stays open for now, because `close` first asks the
-      // application.
+      // Otherwise, the user wants to close the window: the page stays open, and `close` asks the application first.
       const isChanging = this.contents.isChangingDocument();
       answer(isChanging);
       if (!isChanging) this.close();
     } else if (this.parts.browser.isHeadless) {
-      // Dismisses the dialog, because nobody can answer it without a visible window, and it would block the page
-      // forever. The delay lets a test that controls the page answer first.
+      // Dismisses the dialog, which would block the page forever, because nobody can answer it without a visible
+      // window. The delay gives a test that controls the page the time to answer first.
       setTimeout(() => answer(false), UNSEEN_DIALOG_MS).unref();
     }
   }

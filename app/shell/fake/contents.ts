@@ -24,7 +24,10 @@ import type { FakeSession, FakeSessions } from './session';
 
 let lastId = 0;
 
-/** The common base of window pages and guest pages. `Events` includes the events that only one of them has. */
+/**
+ * The common base of fake window pages and fake guest pages. `Events` also contains the events that only one of these
+ * types has.
+ */
 abstract class FakeContents<Events extends ContentsEvents> extends Emitter<Events> {
   readonly id = ++lastId;
   /** The events that the main process has sent to the page, in order. */

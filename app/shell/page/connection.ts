@@ -27,8 +27,8 @@ export class PageConnection implements PageEndpoint {
   private readonly pending = new Map<number, Pending>();
   private readonly listeners = new Map<string, Set<Listener>>();
   /**
-   * The delivery of events that wait for byte arrays. Later events wait too, so that all arrive in the order
-   * of sending.
+   * The pending delivery of events whose byte arrays haven't arrived yet. Later events wait for it, so that all arrive
+   * in the order of sending.
    */
   private delivery: Promise<void> | null = null;
   // Stores these browser functions before the document's own scripts can replace them.

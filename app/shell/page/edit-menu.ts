@@ -103,7 +103,8 @@ function openMenu(items: MenuItem[], x: number, y: number): () => void {
   };
   const closeFromOutside = (event: Event) => {
     if (event.target !== host) close();
-    // Hides this event from the page. The page would treat it as a click outside, and close its own menus and dialogs.
+    // Hides this event from the page, which would otherwise treat it as a click outside of its own menus and dialogs,
+    // and close them.
     else event.stopImmediatePropagation();
   };
   const handleKey = (event: KeyboardEvent) => {

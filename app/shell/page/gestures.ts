@@ -29,7 +29,7 @@ export function disableBrowserGestures(): void {
     window.addEventListener(name, watchControlKey, { capture: true, passive: true });
   }
 
-  // Removes the selection after a click on an element whose text can't be selected. The browser would keep it.
+  // Removes the selection after a click on an element whose text can't be selected, because the browser would keep it.
   addListenerAfterOthers('mousedown', (event) => {
     const [target] = event.composedPath();
     const selection = document.getSelection();

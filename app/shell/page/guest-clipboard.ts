@@ -1,6 +1,7 @@
 import type { CopiedContent } from '../guest-messages';
 import { addListenerAfterOthers } from './last-listener';
 
+/** Returns the content that is selected in the focused text field, or else in the page. */
 function getSelectedContent(): CopiedContent {
   const field = document.activeElement;
   if (field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement) {
@@ -77,7 +78,7 @@ export function connectClipboard(
   };
 
   window.addEventListener('copy', copyContentToPaste, true);
-  // Prevents the default action, because `execCommand('copy')` wouldn't work otherwise if nothing is selected.
+  // Prevents the default action, because `execCommand('copy')` would otherwise do nothing while no text is selected.
   window.addEventListener(
     'beforecopy',
     (event) => {

@@ -38,19 +38,19 @@ function getTooltip(event: MouseEvent): string {
 }
 
 /**
- * Reports the mouse cursor and the tooltip whenever they change. The guest element needs them, since it only
- * shows a picture of the page.
+ * Reports the mouse cursor and the tooltip whenever they change. The guest element shows them, because the picture of
+ * the page doesn't contain them.
  */
-export function watchCursorAndTooltip(onChange: (under: CursorAndTooltip) => void): void {
+export function watchCursorAndTooltip(onChange: (current: CursorAndTooltip) => void): void {
   let lastReport = '';
   window.addEventListener(
     'mousemove',
     (event) => {
-      const under = { cursor: getCursor(event), title: getTooltip(event) };
-      const text = JSON.stringify(under);
+      const current = { cursor: getCursor(event), title: getTooltip(event) };
+      const text = JSON.stringify(current);
       if (text === lastReport) return;
       lastReport = text;
-      onChange(under);
+      onChange(current);
     },
     { capture: true, passive: true },
   );

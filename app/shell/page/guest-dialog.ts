@@ -9,7 +9,7 @@ type Answer = (accept: boolean, text: string, silence: boolean) => void;
  */
 export class GuestDialog {
   readonly element = document.createElement('form');
-  /** The element that gets the keyboard focus when the dialog opens. */
+  /** The element in the dialog that gets the keyboard focus first. */
   private first: HTMLElement | null = null;
 
   constructor(private readonly answer: Answer) {

@@ -18,7 +18,7 @@ const findPaths = (files: File[]): Promise<string[]> =>
  */
 export function forwardFileDrops(
   pictureElement: HTMLElement,
-  send: (frame: MessageFromGuestElement) => void,
+  send: (message: MessageFromGuestElement) => void,
 ): void {
   const forward = (
     name: 'dragenter' | 'dragover' | 'dragleave' | 'drop',

@@ -52,6 +52,7 @@ for (const name of TYPING_EVENTS) {
 
 const views = new Map<number, ViewElement>();
 
+/** Shows an overlay view at the given position, or moves it there. */
 function placeView({
   view,
   bounds,

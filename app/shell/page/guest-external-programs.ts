@@ -2,16 +2,16 @@ const ALLOWED_SCHEMES = 'http: https: about: blob: data: file: mailto:';
 const POLICY = `frame-src ${ALLOWED_SCHEMES}; object-src ${ALLOWED_SCHEMES}`;
 
 /**
- * Prevents embedded frames from opening addresses in other programs. The browser would first ask the user,
- * but its window is invisible, so nobody could answer and all further input would be blocked. No event
- * reports such an attempt early enough, so a content security policy prevents it.
+ * Prevents embedded frames from opening addresses in other programs, because the browser would first ask the user in an
+ * invisible window, which would block all further input. This is done with a content security policy, because no event
+ * reports such an attempt early enough.
  */
 export function blockExternalProgramsInFrames(onBlocked: () => void): void {
   document.addEventListener('securitypolicyviolation', ({ originalPolicy }) => {
     if (originalPolicy === POLICY) onBlocked();
   });
-  // Does nothing in empty frames, which already have a document at this point. They inherit the policy of the page that
-  // contains them.
+  // Does nothing in empty frames, which already have a document at this point, because they inherit the policy of the
+  // page that contains them.
   if (document.documentElement) return;
   const create = (name: string) => document.createElementNS('http://www.w3.org/1999/xhtml', name);
   const [root, head, policy] = [create('html'), create('head'), create('meta')];
@@ -19,7 +19,7 @@ export function blockExternalProgramsInFrames(onBlocked: () => void): void {
   policy.setAttribute('content', POLICY);
   root.append(head);
   head.append(policy);
-  // Removes the policy's element, so that the page's scripts don't see it. The policy still applies.
+  // Removes the policy's element to hide it from the page's scripts. The policy still applies.
   document.append(root);
   root.remove();
 }

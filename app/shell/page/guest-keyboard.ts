@@ -4,8 +4,8 @@ import { getModifierBits } from './guest-pointer';
 const isMac = navigator.platform.startsWith('Mac');
 
 /**
- * Returns whether the browser may emit a `keypress` event after this `keydown` event. The entered text is then taken
- * from `keypress`, because `keydown` may lack it for keys that the user has remapped.
+ * Returns whether a `keypress` event may follow this `keydown` event. If so, the entered text is taken from `keypress`,
+ * because `keydown` may lack it for keys that the user has remapped.
  */
 function mayEnterText(event: KeyboardEvent): boolean {
   const { key, ctrlKey, metaKey, altKey } = event;
@@ -43,7 +43,7 @@ export const TYPING_EVENTS = [
  */
 export function createTypingForwarder(
   field: HTMLTextAreaElement,
-  send: (frame: MessageFromGuestElement) => void,
+  send: (message: MessageFromGuestElement) => void,
 ): (event: Event) => void {
   const insert = (text: string) => {
     field.value = '';

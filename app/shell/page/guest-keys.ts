@@ -11,7 +11,7 @@ export const isApplicationShortcut = (event: KeyboardEvent): boolean =>
   !EDITING_LETTERS.test(getShortcutLetter(event));
 
 /**
- * Returns whether a key press belongs to a guest page and not to the application. Web pages get all keys. In
+ * Returns whether a key press is handled by a guest page instead of the application. Web pages get all keys, but in
  * overlay views of the main process, the application's shortcuts continue to work.
  */
 export function isKeyForGuestPage(event: KeyboardEvent): boolean {

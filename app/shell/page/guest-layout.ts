@@ -12,7 +12,10 @@ export function watchElementLayout(
   let isOnScreen = false;
   let size: Pick<ElementLayout, 'width' | 'height'> | null = null;
   let lastReport = '';
-  /** Matches the current resolution. When it no longer matches, it is replaced by a query for the new one. */
+  /**
+   * The media query that matches the current resolution. When the resolution changes, a query for the new one replaces
+   * it.
+   */
   let resolution: MediaQueryList | null = null;
   const update = () => {
     const { clientWidth, clientHeight } = element;
@@ -37,8 +40,8 @@ export function watchElementLayout(
     update();
   });
   intersectionObserver.observe(element);
-  // There is no event for changes of `visibility`. So `visibilityProbe` has a very short transition, whose end causes
-  // an event.
+  // Detects changes of `visibility`, for which there is no event, by the end of the very short transition that
+  // `visibilityProbe` has.
   visibilityProbe.addEventListener('transitionend', update);
   document.addEventListener('visibilitychange', update);
   const watchResolution = () => {

@@ -77,7 +77,7 @@ export abstract class GuestPageElement extends HTMLElement implements GuestEleme
   /** Whether the open dialog still needs the keyboard focus, because the element was inert when the dialog opened. */
   private isDialogFocusPending = false;
   private stopWatching = () => {};
-  /** Cancels the pending text selection in `field`, which `mark` makes only at the next mouse movement. */
+  /** Cancels the call of `mark` that is waiting for the next mouse movement to select the text in `field`. */
   private pendingSelection = new AbortController();
 
   constructor() {
@@ -147,8 +147,8 @@ export abstract class GuestPageElement extends HTMLElement implements GuestEleme
   }
 
   /**
-   * Focuses the page's dialog when the element is no longer inert. The window makes it inert for a moment
-   * while another page is loading.
+   * Focuses the page's dialog when the element is no longer inert, which it is for a moment while another page is
+   * loading.
    */
   attributeChangedCallback(): void {
     if (this.inert || !this.isDialogFocusPending) return;

@@ -44,7 +44,7 @@ export function watchPickerFields(
     window.addEventListener(
       name,
       (event) => {
-        // Waits until all listeners of the event have run, because the browser opens pickers only after that.
+        // Waits until all listeners of the event have run, because the browser opens a picker only after them.
         setTimeout(() => {
           const field = findOpenField(event);
           if (field) replacePicker(field);

@@ -4,6 +4,7 @@ import { addListenerAfterOthers } from './last-listener';
 const isOpeningKey = ({ key, altKey }: KeyboardEvent) =>
   [' ', 'Enter', 'F4'].includes(key) || (altKey && /^Arrow(Up|Down)$/.test(key));
 
+/** Returns the position, font size and visible options of a select box, so that its list can be shown elsewhere. */
 function describeSelectBox(select: HTMLSelectElement): SelectBox {
   const { left, top, width, height } = select.getBoundingClientRect();
   const options = [...select.options].flatMap((option, index) => {

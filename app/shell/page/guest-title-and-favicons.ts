@@ -12,8 +12,8 @@ interface HeadListeners {
 }
 
 /**
- * The time after which title and icons are read even if the document isn't complete. Some pages never finish
- * loading.
+ * The time after which the title and icons are read even if the document is still loading, because some pages never
+ * finish.
  */
 const MAX_WAIT_MS = 500;
 

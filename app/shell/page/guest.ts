@@ -64,8 +64,8 @@ blockExternalProgramsInFrames(refuseProgram);
 watchCursorAndTooltip((under) => connection.notify({ kind: 'cursor', ...under }));
 // Disables the browser's own context menu, which would open in an invisible window and block the page there.
 addListenerAfterOthers('contextmenu', (event) => event.preventDefault());
-// Prevents the browser from pasting the text that was last selected in a guest page. The guest element pastes the text
-// that the user has selected in any program.
+// Prevents the browser from pasting the text that was last selected in a guest page, because the guest element pastes
+// the text that the user has last selected in any program.
 addListenerAfterOthers('mouseup', (event) => {
   if (event.button === 1) event.preventDefault();
 });
@@ -73,7 +73,7 @@ addListenerAfterOthers('keydown', (event) => {
   if (!event.isTrusted || event.defaultPrevented) return;
   if (isPrintShortcut(event)) connection.notify({ kind: 'printing' });
   if (!isReloadShortcut(event)) return;
-  // Reloads the page. A script in an embedded frame could reload only that frame, so it asks the main process.
+  // Reloads the page. An embedded frame asks the main process to do it, because its script could reload only the frame.
   if (window === window.top) setTimeout(() => location.reload());
   else connection.notify({ kind: 'reload' });
 });

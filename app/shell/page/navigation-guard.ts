@@ -80,7 +80,7 @@ export function blockAndReportNavigation(connection: PageConnection): void {
     event.preventDefault();
     connection.notify({ name: 'navigation', url });
   });
-  // Makes the browser ask before it closes or leaves the page. The main process answers that question.
+  // Makes the browser ask before it closes or leaves the page, so that the main process can decide.
   window.addEventListener('beforeunload', (event) => {
     if (navigator.userActivation.hasBeenActive) event.preventDefault();
   });

@@ -12,7 +12,7 @@ declare global {
 export function reportWindowState(connection: PageConnection): void {
   const reportSizes = () => {
     if (window.innerWidth === 0 || window.outerWidth === 0) {
-      // Tries again soon, because a new page first has no size, and no event reports when it gets one.
+      // Tries again soon, because a new page has no size at first, and no event reports when it gets one.
       setTimeout(reportSizes, 50);
       return;
     }
@@ -50,7 +50,7 @@ export function reportWindowState(connection: PageConnection): void {
     reportFocus();
     reportSizes();
   });
-  // Waits a moment, because the focus may have moved to a frame inside the page. In that case, the window still has it.
+  // Waits a moment, because the window still has the focus if it has only moved to a frame inside the page.
   window.addEventListener('blur', () => setTimeout(reportFocus, 50));
 }
 

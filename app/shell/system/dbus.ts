@@ -13,7 +13,9 @@ export interface BusCall {
 }
 
 export interface BusSignal {
-  /** The bus name of the program whose signals are received. Other programs could send signals with the same name. */
+  /**
+   * The bus name of the program whose signals are received. Signals with the same name from other programs are ignored.
+   */
   sender: string;
   path: string;
   interface: string;

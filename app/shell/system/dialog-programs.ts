@@ -11,8 +11,8 @@ import type {
 export interface DialogProgram {
   name: string;
   /**
-   * Returns whether the error output reports a real failure. Only for programs that also exit with an error
-   * when the user cancels the dialog.
+   * Returns whether the program's error output reports a real failure. Only needed for programs that also exit with an
+   * error code when the user cancels the dialog.
    */
   isFailure?(complaint: string): boolean;
   folder(options: FolderDialogOptions): string[];
@@ -32,7 +32,7 @@ const wholeText = ({ message, detail }: MessageBoxOptions) =>
 const mainButton = ({ buttons, cancelButton }: MessageBoxOptions) =>
   buttons.findIndex((_, index) => index !== cancelButton);
 
-/** The separator between the chosen files. No path contains it, so it works with any file name. */
+/** The separator between the chosen files. It works with any file name, because no path contains it. */
 const FILE_SEPARATOR = '//';
 
 /** Escapes underscores, which would otherwise mark the next letter as the button's keyboard shortcut. */
@@ -120,8 +120,8 @@ export const kdialog: DialogProgram = {
 };
 
 /**
- * Returns the arguments that run an AppleScript. Texts for the dialog must follow as further arguments, never
- * as a part of the script, which could then execute them.
+ * Returns the arguments that run an AppleScript. Texts for the dialog must follow as separate arguments, because they
+ * could be executed as code if they were part of the script.
  */
 const scriptArguments = (...lines: string[]) => [
   '-e',

@@ -51,11 +51,12 @@ const chosenPath = ({ code, text }: Answer) =>
   code === 0 && text !== '' ? withoutSlash(text) : null;
 
 /**
- * Removes `.git` from the end of a path. Dialogs complete a typed path automatically, and add this folder if it
+ * Removes `.git` from the end of a path, because dialogs complete a typed path automatically, and add this folder if it
  * is the only match in a repository.
  */
 const withoutGitFolder = (path: string) => path.replace(/(?!^)\/\.git$/, '');
 
+/** Creates the dialogs. Each one is shown by a program such as zenity or kdialog. */
 export function createDialogs(): ShellDialogs {
   return {
     async chooseFolder(options) {

@@ -20,8 +20,8 @@ function iconFile(...pictures: { side: number; content: Buffer }[]): Buffer {
 }
 
 /**
- * Creates a bitmap in the format of icon files: its header gives twice the height, because a mask is included,
- * and the bytes of each pixel begin with blue.
+ * Creates a square bitmap as it is stored in icon files. Its header contains twice the height, because a mask is
+ * included. Each pixel begins with the byte for blue.
  */
 function bitmap(side: number, claimedSide = side): Buffer {
   const header = Buffer.alloc(40);

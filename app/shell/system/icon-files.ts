@@ -10,8 +10,8 @@ export const isIconFile = ([a, b, c, d]: Uint8Array): boolean =>
   a === 0 && b === 0 && c === 1 && d === 0;
 
 /**
- * Returns the largest picture of an icon file (".ico") in a format that sharp can read, with the options that
- * sharp needs for it. Sharp can't read icon files itself.
+ * Returns the largest picture of an icon file (".ico"), converted to a format that sharp can read, and the options that
+ * sharp needs for it.
  */
 export async function getLargestIconPicture(
   file: Buffer,
@@ -29,7 +29,8 @@ export async function getLargestIconPicture(
   const picture = file.subarray(pictureStart, pictureStart + pictureLength);
   if (picture.readUInt32BE(0) === PNG_START) return { bytes: picture, options: {} };
 
-  // Refuses a false size in the picture's header. The decoder would trust it, and could take minutes for a small file.
+  // Refuses a false size in the picture's header, because the decoder would trust it, and could take minutes for a
+  // small file.
   const statedWidth = picture.readUInt32LE(4);
   // The stated height is doubled, because it includes the picture's mask.
   const statedHeight = picture.readUInt32LE(8) / 2;

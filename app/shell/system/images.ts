@@ -2,7 +2,10 @@ import type { Sharp, SharpOptions } from 'sharp';
 import type { ImageSize, ShellImage, ShellImages } from '../images';
 import { getLargestIconPicture, isIconFile } from './icon-files';
 
-/** The largest image that is decoded. Even a small file can contain an image that would fill the memory. */
+/**
+ * The number of pixels of the largest image that is decoded, because even a small file can contain an image that would
+ * fill the memory.
+ */
 const MOST_PIXELS = 64 * 1024 * 1024;
 const CHANNELS = 4;
 
@@ -74,6 +77,7 @@ function bytesOf(address: string): Uint8Array {
     : Buffer.from(decodeURIComponent(content));
 }
 
+/** Creates the decoder for images. It returns an empty image for content that is not an image. */
 export function createImages(): ShellImages {
   return {
     async decode(source) {

@@ -1,4 +1,3 @@
-/** The parts of the desktop shell that use the operating system directly, without the browser. */
 import type { SecondLaunch } from '../application';
 import { createDialogs } from './dialogs';
 import { createImages } from './images';
@@ -11,6 +10,10 @@ import { waitForBrowserStart } from './startup-progress';
 import { createSystemTheme } from './theme';
 import { updates } from './updates';
 
+/**
+ * Creates the parts of the desktop shell that use the operating system directly, without the browser. Web addresses are
+ * opened with `openInBrowser` if the system can't open them.
+ */
 export function createSystemServices(
   onSecondLaunch: (launch: SecondLaunch) => void,
   openInBrowser: (url: string) => Promise<void>,

@@ -12,7 +12,7 @@ const OPTIONS = isLinux ? ({ linux: { store: 'secret-service' } } as const) : un
 export interface KeyringRequest {
   /** Whether a locked key store may ask the user for its password. */
   mayAskUser: boolean;
-  newKey: () => Buffer;
+  createKey: () => Buffer;
 }
 
 /**
@@ -21,7 +21,7 @@ export interface KeyringRequest {
  */
 export async function getKeyFromKeyring({
   mayAskUser,
-  newKey,
+  createKey,
 }: KeyringRequest): Promise<Buffer | null> {
   const keyring = await import('@napi-rs/keyring');
   const open = () => {
@@ -32,8 +32,8 @@ export async function getKeyFromKeyring({
     }
   };
 
-  // Searches for the key before `open` is called, because that would block the main thread until the key store's
-  // service is running. This search starts the service without blocking or asking for a password.
+  // Searches for the key before calling `open`. The search starts the key store's service without blocking or asking
+  // for a password. Otherwise, `open` would block the main thread until the service is running.
   let searchError: unknown = null;
   try {
     const credentials = await keyring.findCredentialsAsync(SERVICE);
@@ -44,9 +44,10 @@ export async function getKeyFromKeyring({
   }
   const entry = open();
   if (!entry) return null;
-  // After a failed search, the key store may be locked. Reading the entry would then ask the user for the password.
+  // Reading the entry would ask the user for the password if the key store is locked, which may be why the search has
+  // failed.
   if (searchError !== null && !mayAskUser) throw searchError;
-  const password = (await entry.getPassword()) ?? (await create(entry, newKey));
+  const password = (await entry.getPassword()) ?? (await create(entry, createKey));
   return Buffer.from(password, 'base64');
 }
 
@@ -59,11 +60,11 @@ interface Entry {
  * Creates the key, unless another process has just done so. The lock prevents two applications that start for
  * the first time together from replacing each other's key.
  */
-const create = (entry: Entry, newKey: () => Buffer): Promise<string> =>
+const create = (entry: Entry, createKey: () => Buffer): Promise<string> =>
   withSocketLock('keyring', async () => {
     const existing = await entry.getPassword();
     if (existing !== null) return existing;
-    const password = newKey().toString('base64');
+    const password = createKey().toString('base64');
     await entry.setPassword(password);
     return password;
   });

@@ -27,7 +27,9 @@ function userDataFolderPrefix(): string[] {
   return folder ? ['env', `${SETTING.userDataPath}=${folder}`] : [];
 }
 
-/** Returns the command that starts the application. The start script is preferred: it also starts the cloud service. */
+/**
+ * Returns the command that starts the application. Prefers the start script, because it also starts the cloud service.
+ */
 function startCommand({ executable, arguments: parameters }: Launch): string[] {
   const script = process.env[SETTING.startScript];
   if (!script) return [executable, ...parameters];
@@ -46,7 +48,7 @@ function desktopEntry(scheme: string, command: string[]): string {
   ].join('\n');
 }
 
-/** Whether the application can register itself. Only Linux allows that without an installation. */
+/** Whether the application can register itself, which only Linux allows without an installation. */
 const canRegister = process.platform === 'linux';
 
 /** Registers this application as the handler for links with the scheme. Returns whether that succeeded. */

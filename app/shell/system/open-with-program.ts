@@ -6,8 +6,8 @@ import { spawn } from 'node:child_process';
  */
 const ASSUME_SUCCESS_AFTER_MS = 4000;
 /**
- * How long after the start of the program a failure is still reported. On a busy computer, a program may take long to
- * fail.
+ * How long after the start of a program a failure is still reported, because a program may take long to fail on a busy
+ * computer.
  */
 const LATEST_FAILURE_MS = 30_000;
 

@@ -27,7 +27,7 @@ describe.skipIf(!hasDesktopTools)('with the desktop tools', () => {
     for (const name of ['XDG_CURRENT_DESKTOP', 'DESKTOP_SESSION', 'BROWSER']) {
       vi.stubEnv(name, '');
     }
-    // Sets a display, because `xdg-open` would try only text browsers otherwise. Nothing is actually displayed.
+    // Sets a display, because `xdg-open` would try only text browsers otherwise. The test doesn't show anything on it.
     vi.stubEnv('DISPLAY', ':0');
     vi.stubEnv('VOSTREL_USER_DATA_PATH', join(folder, 'data'));
     vi.stubEnv('VOSTREL_START_SCRIPT', undefined);
@@ -73,7 +73,7 @@ describe.skipIf(!hasDesktopTools)('with the desktop tools', () => {
     await expect(opener.openUrl('--version')).rejects.toThrow('Invalid URL');
   });
 
-  it("uses the application's own browser even if the system takes a long time to report that it has none", async () => {
+  it("uses the application's own browser even if the system's browser takes a long time to fail", async () => {
     const slow = join(folder, 'slow');
     const isTaken = join(folder, 'is-taken');
     await writeFile(slow, `#!/bin/sh\nuntil test -e "${isTaken}"; do sleep 0.1; done; exit 1\n`);

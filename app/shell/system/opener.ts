@@ -41,7 +41,8 @@ async function selectInFileManager(path: string): Promise<void> {
 export function createSystemOpener(openInBrowser: (url: string) => Promise<void>): ShellOpener {
   return {
     async openUrl(url) {
-      // Parses the address. A valid URL begins with its scheme, so the program can't mistake it for an option.
+      // Checks that the address is valid. Every valid URL begins with its scheme, so the program can't mistake it for
+      // an option.
       const { href } = new URL(url);
       const openAfterLateFailure = () => {
         // Ignores the error, because `openUrl` has already returned.

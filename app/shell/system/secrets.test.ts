@@ -28,7 +28,7 @@ beforeAll(async () => {
         const [folder, action, value] = process.argv.slice(2);
         const secrets = createSecretEncryption();
         await secrets.open(folder);
-        // The call of "open" stops waiting for a slow key store after a while, so this waits for the key.
+        // "open" may have returned before a slow key store has responded, so this waits for the key.
         while (!process.env.IS_LOCKED && !secrets.isAvailable()) {
           await new Promise((resolve) => setTimeout(resolve, 20));
         }
@@ -114,7 +114,7 @@ it('texts that an earlier version encrypted with a key from the user data folder
 });
 
 it.skipIf(!hasKeyring)(
-  "the key for secrets is in the system's key store, and no other key is created while the key store is locked",
+  "the key for secrets stays the same after the system's key store was locked",
   async () => {
     const [fromFile = ''] = await lines(call('one', 'seal', 'older'));
     await rm(join(folder, 'two'), { recursive: true });

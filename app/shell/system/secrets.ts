@@ -15,8 +15,7 @@ import { lockNameForPath, withSocketLock } from './socket-lock';
 export interface SystemSecrets extends ShellSecrets {
   /**
    * Loads the key after `begin` has settled. Call this only after the process has locked the user data folder. Returns
-   * after three seconds at the latest, even if the key store is still waiting for its password, so that the application
-   * can start.
+   * after three seconds even if the key store is still waiting for its password, so that the application can start.
    */
   open(userDataFolder: string, begin?: Promise<void>): Promise<void>;
 }
@@ -81,7 +80,7 @@ export function createSecretEncryption(): SystemSecrets {
     if (fromUser) keys.set(STORE.userFile, fromUser);
     const fromKeyring = await getKeyFromKeyring({
       mayAskUser,
-      newKey: () => randomBytes(KEY_BYTES),
+      createKey: () => randomBytes(KEY_BYTES),
     });
     if (fromKeyring) {
       keys.set(STORE.keyring, fromKeyring);
@@ -115,7 +114,7 @@ export function createSecretEncryption(): SystemSecrets {
   function getKey(requestedStore: Store | null): { store: Store; key: Buffer } {
     const key = requestedStore && keys.get(requestedStore);
     if (requestedStore && key) return { store: requestedStore, key };
-    // All key files have already been read. If the key isn't known, its file is missing.
+    // `store` is only set after all key files have been read. So if the key is still unknown, its file is missing.
     if (store !== null && requestedStore !== STORE.keyring)
       throw new Error('The key that encrypted this text is missing.');
     // Reads the key store again, because the user may have unlocked it in the meantime. If so, the next call succeeds.
@@ -132,8 +131,8 @@ export function createSecretEncryption(): SystemSecrets {
       folder = userDataFolder;
       opened = Promise.race([
         begin.then(() => read(true)),
-        // Stops waiting for the key store after a while. Waits longer if a key file is being created, because that
-        // never requires a password.
+        // Stops waiting for the key store after a while. If a key file is being created, waits until it is finished,
+        // because that never requires a password.
         delay(LONGEST_WAIT_MS, undefined, { ref: false }).then(async () => {
           if (isCreatingKeyFile) await reading;
         }),

@@ -4,7 +4,7 @@ import { expect, it } from 'vitest';
 import { trySocketLock } from './socket-lock';
 
 it.runIf(process.platform === 'linux')(
-  'a socket lock creates its socket at the final path, and is available again once the socket is closed',
+  'a socket lock can be taken again only after its socket has been closed',
   async () => {
     const name = randomUUID().replaceAll('-', '');
     const claim = () => trySocketLock(name, (socket) => socket.destroy());

@@ -6,13 +6,13 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { findOrCreatePrivateFolderIn } from '../../../base/node/private-file';
 
 /**
- * The result of an attempt to get a lock that only one process can hold. The holder is the process that listens on the
- * lock's socket. The operating system closes the socket when that process ends, even after a crash.
+ * The result of an attempt to get a lock that only one process can hold. The process holds the lock by listening on a
+ * socket. The operating system closes the socket when the process ends, even after a crash.
+ *
+ * The socket's file remains, and must be deleted before the next process can create its own socket. A second lock, the
+ * gate, lets only one process do this at a time. Otherwise, two processes could delete each other's new socket.
  *
  * The socket is created at its final path. If it were renamed, programs that clean up temporary files would delete it.
- *
- * After a socket is closed, its file remains and must be deleted before the path can be used again. A second lock, the
- * gate, lets only one process do this at a time. Otherwise, two processes could delete each other's new socket.
  */
 export interface SocketLockResult {
   /** The path at which other processes can connect to the holder. */
@@ -23,7 +23,10 @@ export interface SocketLockResult {
 
 const isWindows = process.platform === 'win32';
 
-/** Returns the folder for the sockets. It doesn't depend on environment variables, so all sessions share it. */
+/**
+ * Returns the folder for the sockets. It doesn't depend on environment variables, so that all sessions of the user
+ * share it.
+ */
 const privateFolder = () => findOrCreatePrivateFolderIn('/tmp', `vostrel-${process.getuid?.()}`);
 
 export function isSocketListening(socketPath: string): Promise<boolean> {
@@ -67,7 +70,9 @@ export async function trySocketLock(
   const gate = await enterGate(join(folder, `gate-${name}`));
   if (!gate) return { address, server: null };
   try {
+    // Checks again, because another process may have got the lock before this one got the gate.
     if (await isSocketListening(address)) return { address, server: null };
+    // Deletes the socket's file if a process has left it behind.
     rmSync(address, { force: true });
     return { address, server: await listen(address, onConnection) };
   } finally {
@@ -98,9 +103,9 @@ export async function withSocketLock<Result>(
  * Tries to get the gate, the lock under which a process may replace the socket file. Returns the gate's server, or null
  * if another process has the gate. The process has the gate until it closes the server or ends.
  *
- * Each process that gets the gate adds a file to the folder, numbered one higher than the last. The file is a hard link
- * to a socket that is already listening. If several processes try to create the same number, only one succeeds. The
- * last file is never deleted, so each lock has a folder of its own, which can be searched quickly.
+ * `folder` contains numbered files, which are hard links to sockets. The process that listens on the socket with the
+ * highest number has the gate. When it has ended, another process gets the gate by creating the next number, which can
+ * succeed only once. The file with the highest number is never deleted, so each gate needs a folder of its own.
  */
 async function enterGate(folder: string): Promise<Server | null> {
   mkdirSync(folder, { recursive: true, mode: 0o700 });
@@ -135,8 +140,8 @@ async function enterGate(folder: string): Promise<Server | null> {
         hasGate = true;
         return gate;
       }
-      // Deletes this file, because it is outdated: other processes have had the gate in the meantime, and have deleted
-      // the earlier file with the same number.
+      // Other processes have had the gate in the meantime, and have deleted the earlier file with this number. So this
+      // new file is outdated, and is deleted.
       rmSync(getPath(ownNumber), { force: true });
     }
   } finally {

@@ -12,7 +12,7 @@ const PORTAL = {
 const COLOR_SCHEME_SETTING = ['org.freedesktop.appearance', 'color-scheme'] as const;
 const DARK = 1;
 
-/** The commands that print the color scheme. Used once, on desktops that don't report changes. */
+/** The commands that print the color scheme. They are run once if the desktop doesn't report changes. */
 const COLOR_SCHEME_COMMANDS: Partial<
   Record<NodeJS.Platform, [program: string, ...parameters: string[]]>
 > = {
@@ -25,13 +25,15 @@ export class SystemTheme extends Emitter<{ changed: [] }> implements ShellTheme 
   private systemIsDark = false;
   hasSystemChanged = false;
   /**
-   * Whether the desktop tells this process when it switches between light and dark. If not, only the browser notices.
+   * Whether the desktop reports to this process when it switches between light and dark. If not, only the browser
+   * notices the switch.
    */
   receivesSystemChanges = false;
 
   constructor() {
     super();
-    // Waits until the first page has loaded, because the first window gets the color scheme from the browser.
+    // Waits until the first page has loaded. The first window doesn't need this result, because it gets the color
+    // scheme from the browser.
     waitForFirstPage()
       .then(() => this.followPortal())
       .catch(() => this.askOnce())
@@ -51,7 +53,7 @@ export class SystemTheme extends Emitter<{ changed: [] }> implements ShellTheme 
 
   prefersDark = () => (this.chosen === 'system' ? this.systemIsDark : this.chosen === 'dark');
 
-  /** Updates whether the desktop is dark. The value may come from the desktop, or have been saved in the last run. */
+  /** Sets whether the desktop is dark. The value comes from the desktop, or was saved in the last run. */
   updateSystemDark(isDark: boolean): void {
     if (isDark === this.systemIsDark) return;
     this.systemIsDark = isDark;
@@ -62,7 +64,8 @@ export class SystemTheme extends Emitter<{ changed: [] }> implements ShellTheme 
   follow(isDark: boolean): void {
     this.receivesSystemChanges = true;
     if (isDark !== this.systemIsDark) this.updateSystemDark(isDark);
-    // The desktop has confirmed the value from the last run. Emits the event anyway, so that the value is saved again.
+    // The desktop is still dark, as in the last run. Emits the event anyway, because a dark desktop is saved only after
+    // it is known to report changes.
     else if (isDark) this.emit('changed');
   }
 

@@ -40,7 +40,7 @@ it('parses quoted and unquoted paths in diff headers', () => {
 });
 
 describe('parsing a diff', () => {
-  it('begins a new file only at a header line of git', () => {
+  it('treats only lines that begin with a git header as the start of the next file', () => {
     const text = [
       'warning: something',
       'diff --git a/a b/a',
@@ -62,7 +62,7 @@ describe('parsing a diff', () => {
     expect(parseUnifiedDiff(undefined)).toEqual([]);
   });
 
-  it('fails if the diff is about a different file, and returns no changes if it is empty', () => {
+  it('returns no changes for an empty diff, and fails if the diff is about a different file', () => {
     const wanted = { path: 'b', status: 'modified' as const };
     expect(runSynchronously(fileDiffFromText(' \n', wanted))).toMatchObject({
       ...wanted,

@@ -28,6 +28,7 @@ const REASONS: Record<CustodyFailureReason, string> = {
 const BLOCKED_SNAPSHOT =
   'A merge is in progress in the project folder or in one of its chats. Finish it first.';
 
+/** Explains why a backup has failed, when the last one succeeded, and what happens next. */
 function describeFailure(failure: Failure, now: number, nextRetryAt: number | null): string {
   const { reason, willRetry, lastBackedUpAt } = failure;
   const isSnapshotBlocked = reason === 'checkpoint' && !willRetry;
@@ -47,6 +48,7 @@ function describeFailure(failure: Failure, now: number, nextRetryAt: number | nu
   ].join(' ');
 }
 
+/** Describes a project's backup status for the bar under the prompt. */
 export function custodyStatusView(
   state: ManagedCustodyState,
   now: number,

@@ -92,7 +92,7 @@ it.each([
   ['work', 'The chat’s previous folder was kept.'],
   ['other', 'The chat’s previous branch no longer exists.'],
 ])(
-  'shows where a chat works after its worktree was repaired on branch %s: %s',
+  'after repairing a worktree on the branch “%s”, shows the new folder and the message “%s”',
   async (branch, rest) => {
     const told = vi.spyOn(toast, 'info');
     const { result, moveConversationToWorktree } = open();

@@ -9,7 +9,7 @@ export type SyncRequestOptions = Pick<
   'repositoryName' | 'mergeNewer' | 'ownFiles' | 'sendsOwnCommits'
 >;
 
-/** The title and model of the chat, with which the commit message is written. */
+/** The title and model of the chat, which are used to generate the commit message. */
 export type CommitMessageContext = Pick<GitHubSyncRequest, 'conversationTitle' | 'modelSelection'>;
 
 export const SYNC_FAILED = 'Could not sync this project to GitHub.';
@@ -18,10 +18,10 @@ export const SYNC_FAILED = 'Could not sync this project to GitHub.';
 export interface SyncRemedies {
   retry(wish?: SyncRequestOptions): void;
   /**
-   * Syncs again, but leaves out commits that the user has removed from their own branch and that only the chat's branch
-   * still contains.
+   * Syncs again without the commits that the user has removed from their own branch, but that the chat's branch still
+   * contains.
    */
-  leaveTakenBack?(): void;
+  syncWithoutRemovedCommits?(): void;
   askAgent?(prompt: string): void;
   manageRepositories?(): void;
   openSettings?(): void;
@@ -38,9 +38,10 @@ const ACCOUNT_FAULTS = [
 
 type Failure = Extract<GitHubSyncAnswer, { success: false }>;
 
+/** Returns the button that solves the problem after a failed sync, or undefined if there is none. */
 function remedyFor(
   { code = '', retryable, otherName, unmerged }: Failure,
-  { retry, leaveTakenBack, askAgent, manageRepositories, openSettings }: SyncRemedies,
+  { retry, syncWithoutRemovedCommits, askAgent, manageRepositories, openSettings }: SyncRemedies,
 ): GitNotice['action'] {
   if (otherName) {
     return { label: `Create “${otherName}”`, onClick: () => retry({ repositoryName: otherName }) };
@@ -51,8 +52,8 @@ function remedyFor(
   if (code === 'OWN_COMMITS') {
     return { label: 'Include these commits', onClick: () => retry({ sendsOwnCommits: true }) };
   }
-  if (code === 'TAKEN_BACK' && leaveTakenBack) {
-    return { label: 'Continue without these commits', onClick: leaveTakenBack };
+  if (code === 'TAKEN_BACK' && syncWithoutRemovedCommits) {
+    return { label: 'Continue without these commits', onClick: syncWithoutRemovedCommits };
   }
   if (unmerged && askAgent) {
     return { label: 'Ask agent to merge', onClick: () => askAgent(mergePrompt(unmerged)) };

@@ -6,7 +6,9 @@ function changeRunningCount(projectId: string, difference: number): void {
   for (const listener of listeners) listener();
 }
 
-/** Returns whether the project is being synced to GitHub. Agents should not change it during that time. */
+/**
+ * Returns whether the project is being synced to GitHub. Agents should not start to work in it until that has ended.
+ */
 export const isGitHubSyncInFlight = (projectId: string | null | undefined): boolean =>
   (running.get(projectId ?? '') ?? 0) > 0;
 

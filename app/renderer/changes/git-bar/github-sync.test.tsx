@@ -115,7 +115,12 @@ it.each([
   ['OWN_COMMITS', false, 'Include these commits'],
   ['TAKEN_BACK', false, 'Continue without these commits'],
 ])('for the error %s (retryable: %s), offers the action "%s"', (code, retryable, label) => {
-  const remedies = { retry() {}, leaveTakenBack() {}, manageRepositories() {}, openSettings() {} };
+  const remedies = {
+    retry() {},
+    syncWithoutRemovedCommits() {},
+    manageRepositories() {},
+    openSettings() {},
+  };
   const answer = { success: false as const, error: 'No.', code, retryable };
   expect(createGitHubSyncNotice(answer, remedies).action?.label).toBe(label);
 });
@@ -133,7 +138,7 @@ it('asks the agent only once to resolve conflicts, even if “Continue without t
   });
   expect(onAskAgent).toHaveBeenCalledExactlyOnceWith('Go on.');
   expect(run).toHaveBeenCalledOnce();
-  // The user opens another chat before the action runs. The action must not send its prompt to that chat's agent.
+  // The user opens another chat while the action is running. Its prompt must not be sent to that chat's agent.
   await act(async () => {
     action?.onClick();
     goTo('/q');

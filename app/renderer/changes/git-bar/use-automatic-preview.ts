@@ -3,7 +3,7 @@ import type { RuntimeHandoffView } from '../../handoff/runtime-handoff-view';
 
 type Previews = Pick<RuntimeHandoffView, 'cloudPreviewUrl' | 'localPreviewUrl' | 'previewAutoOpen'>;
 
-/** Opens the chat's preview as soon as it is available. Opens each preview only once. */
+/** Opens each of the chat's previews once, as soon as it is available. */
 export function useOpenPreviewAutomatically(
   { cloudPreviewUrl, localPreviewUrl, previewAutoOpen }: Previews,
   chatKey: string,
@@ -13,8 +13,8 @@ export function useOpenPreviewAutomatically(
   const url = cloudPreviewUrl ?? localPreviewUrl;
   useEffect(() => {
     const previousPreview = latestPreview.current;
-    const isKnown = previousPreview?.url === url && previousPreview?.chatKey === chatKey;
-    if (url && isKnown) return;
+    const isSamePreview = previousPreview?.url === url && previousPreview?.chatKey === chatKey;
+    if (url && isSamePreview) return;
     const preview = url ? { chatKey, url } : null;
     latestPreview.current = preview;
     if (!preview || !previewAutoOpen) return;

@@ -2,13 +2,13 @@ import { useEffect, useState } from 'react';
 
 const REFRESH_MS = 30_000;
 
-/** Returns the current time. While `isShown` is true, updates it every 30 seconds. */
-export function useCurrentTime(isShown: boolean): number {
+/** Returns the current time. While `isUpdating` is true, updates it every 30 seconds. */
+export function useCurrentTime(isUpdating: boolean): number {
   const [, redraw] = useState(0);
   useEffect(() => {
-    if (!isShown) return;
+    if (!isUpdating) return;
     const timer = setInterval(() => redraw((count) => count + 1), REFRESH_MS);
     return () => clearInterval(timer);
-  }, [isShown]);
+  }, [isUpdating]);
   return Date.now();
 }

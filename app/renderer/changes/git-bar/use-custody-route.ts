@@ -19,11 +19,11 @@ export interface BackedUpProject {
 
 interface RouteResult {
   route: CustodyRoute | null;
-  /** The GitHub repository that the folder belongs to. Absent if that wasn't checked. */
+  /** The GitHub repository that the folder belongs to, or null if there is none. Absent if this wasn't checked. */
   existingGitHubRepo?: string | null;
   /** Whether the project should be stored on GitHub, but the user isn't signed in there yet. */
   needsGitHub?: boolean;
-  /** Whether the code's storage location is unknown because the check has failed. The check is repeated later. */
+  /** Whether the code's storage location is unknown, because the check has failed and will be repeated later. */
   isUnknown?: boolean;
 }
 
@@ -31,13 +31,14 @@ const NOTHING: RouteResult = { route: null };
 const UNKNOWN: RouteResult = { route: null, isUnknown: true };
 const RETRY_INTERVAL_MS = 10_000;
 
-/** The last result for each project. The project's next chat shows it until a new check has finished. */
+/** The last known result for each project. The project's next chat shows it until a new check has finished. */
 const lastResults = new Map<string, RouteResult>();
 
 const asProvider = (provider: unknown): SourceStorageProvider | undefined =>
   provider === 'vostrel' || provider === 'github' ? provider : undefined;
 
-async function probe(
+/** Asks the main process where the project's code is stored. */
+async function requestRoute(
   projectId: string,
   projectPath: string,
   provider: unknown,
@@ -57,10 +58,10 @@ async function probe(
 export function useCustodyRoute(project: BackedUpProject) {
   const { projectId, projectPath, accessRole, sourceProvider, runsOnThisDevice } = project;
   const [providerChanges, setProviderChanges] = useState(0);
-  const [answer, setAnswer] = useState<{ key: string; found: RouteResult } | null>(null);
+  const [answer, setAnswer] = useState<{ key: string; result: RouteResult } | null>(null);
   const isRelevant =
     runsOnThisDevice && projectId && projectPath && !project.isOnGitHub && accessRole !== 'member';
-  /** The number of requested checks. Increase it to check again. */
+  /** The number of requested checks. Increasing it starts another check. */
   const [checks, setChecks] = useState(0);
   const key = JSON.stringify([projectId, projectPath, sourceProvider, providerChanges]);
 
@@ -72,8 +73,8 @@ export function useCustodyRoute(project: BackedUpProject) {
     [],
   );
 
-  const isTold = answer?.key === key;
-  const routeResult = (isRelevant && (isTold ? answer.found : lastResults.get(key))) || NOTHING;
+  const isKnown = answer?.key === key;
+  const routeResult = (isRelevant && (isKnown ? answer.result : lastResults.get(key))) || NOTHING;
   const { needsGitHub } = routeResult;
   useEffect(() => {
     if (!needsGitHub) return;
@@ -97,19 +98,19 @@ export function useCustodyRoute(project: BackedUpProject) {
   useEffect(() => {
     if (!isRelevant) return;
     let isCurrent = true;
-    probe(projectId, projectPath, sourceProvider)
+    requestRoute(projectId, projectPath, sourceProvider)
       .catch((error) => {
         console.error('[managed-custody] route probe threw; treating as not routed:', error);
         return UNKNOWN;
       })
       .then((result) => {
         lastResults.set(key, result);
-        if (isCurrent) setAnswer({ key, found: result });
+        if (isCurrent) setAnswer({ key, result });
       });
     return () => {
       isCurrent = false;
     };
   }, [isRelevant, projectId, projectPath, sourceProvider, key, checks]);
 
-  return { providerChanges, isTold, ...routeResult };
+  return { providerChanges, isKnown, ...routeResult };
 }

@@ -55,8 +55,8 @@ export function useGitContextBar(inputs: GitContextBarInputs) {
   const place = [conversation?.id, projectPath, remoteId].join('\n');
   const [isBusy, setIsBusy] = useState(false);
   const isMissing = git?.mode === 'worktree' && errorCode === 'WORKTREE_MISSING';
-  // Identifies what the last notice was about. When this changes, for example because the missing folder has been
-  // restored, the notice is hidden.
+  // The chat, its location, and whether its worktree is missing. The last notice is hidden as soon as one of these
+  // changes.
   const subject = `${place}\n${isMissing}`;
   const [lastNotice, setLastNotice] = useState<{ subject: string; notice: string } | null>(null);
 

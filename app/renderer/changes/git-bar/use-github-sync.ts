@@ -45,7 +45,7 @@ export function useGitHubSync(inputs: GitHubSyncInputs) {
   );
   const [syncedAt, setSyncedAt] = useState<number | null>(null);
   const { ask: askAboutOwnFiles, dialog } = useUserChangesDialog();
-  /** The number of the current request. Results of earlier requests are ignored. */
+  /** The number of the latest request, so that results of earlier ones can be ignored. */
   const request = useRef(0);
   const dismissal = useRef<ReturnType<typeof setTimeout>>(undefined);
 
@@ -148,7 +148,7 @@ export function useGitHubSync(inputs: GitHubSyncInputs) {
     };
     return {
       retry: (wish) => void sync(wish),
-      leaveTakenBack: () => void dropRemovedCommits(),
+      syncWithoutRemovedCommits: () => void dropRemovedCommits(),
       askAgent:
         onAskAgent &&
         ((prompt) => {

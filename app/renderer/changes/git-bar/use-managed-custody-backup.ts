@@ -29,8 +29,8 @@ export async function requestBackup(
 }
 
 /**
- * The last known backup state of each project folder, by `folderKey`. The next chat in the folder shows it until a newer
- * one arrives.
+ * The last known backup state of each project folder, by `folderKey`. The next chat in the folder shows it until the
+ * current state is known.
  */
 const lastStates = new Map<string, ManagedCustodyState>();
 
@@ -70,8 +70,8 @@ function useCustodyState(projectId: string | null, folderKey: string | null): Ma
 }
 
 /**
- * Repeats a failed backup, with a longer delay after each attempt. Returns the time of the next attempt, or null if none
- * is planned.
+ * Repeats a failed backup, with a longer delay after each attempt. Returns the time of the next attempt, or null if
+ * none is planned.
  */
 function useBackupRetries(
   state: ManagedCustodyState,
@@ -113,7 +113,7 @@ export function useManagedCustodyBackup(
   project: BackedUpProject & { conversationId: string | null },
 ) {
   const { projectId, projectPath, conversationId } = project;
-  const { providerChanges, isTold: isRouteKnown, ...routeResult } = useCustodyRoute(project);
+  const { providerChanges, isKnown: isRouteKnown, ...routeResult } = useCustodyRoute(project);
   const hasFolderHere = project.runsOnThisDevice && projectId && projectPath;
   const folderKey = hasFolderHere ? JSON.stringify([projectId, projectPath]) : null;
   const state = useCustodyState(projectId, folderKey);
@@ -130,8 +130,8 @@ export function useManagedCustodyBackup(
   );
 
   /**
-   * The folders for which a backup was already requested. Each key also contains `providerChanges`, so that another
-   * backup is requested after the git host has changed.
+   * The folders for which this component has already requested a backup. Each key also contains `providerChanges`, so
+   * that another backup is requested after the git host has changed.
    */
   const requestedBackups = useRef(new Set<string>());
   useEffect(() => {

@@ -7,31 +7,31 @@ import type { GitActionConsent, GitActionOutcome } from './use-git-actions';
 interface GitActionResultProps {
   outcome: GitActionOutcome;
   /** Called when the user agrees to continue an action that needs their consent. */
-  onGoOn(operation: GitOperation, consent: GitActionConsent): void;
+  onContinue(operation: GitOperation, consent: GitActionConsent): void;
   onDismiss(): void;
 }
 
 /**
- * Shows the result of a git action. If the result asks how to handle certain commits, it is dismissed once the branch's
- * commits have changed or were pushed.
+ * Shows the result of a git action. If the result contains a question about commits, it is dismissed when the branch's
+ * commits change or are pushed, because the question is outdated then.
  */
-export function GitActionResult({ outcome, onGoOn, onDismiss }: GitActionResultProps) {
-  const { ok, wayOn, hasMoreToDo, message } = outcome;
+export function GitActionResult({ outcome, onContinue, onDismiss }: GitActionResultProps) {
+  const { ok, nextStep, hasMoreToDo, message } = outcome;
   const { publishState, hasCommitsToPush } = useGitContext().actionView ?? {};
   const commits = publishState && `${publishState.localHeadSha} ${hasCommitsToPush}`;
   const knownCommits = useRef(commits);
   const dismissOutdated = useEffectEvent(() => {
-    if (wayOn) onDismiss();
+    if (nextStep) onDismiss();
   });
   useEffect(() => {
     if (!commits || commits === knownCommits.current) return;
     if (knownCommits.current) dismissOutdated();
     knownCommits.current = commits;
   }, [commits]);
-  const needsUser = hasMoreToDo || wayOn;
+  const needsUser = hasMoreToDo || nextStep;
   const resultTone = ok ? 'success' : 'error';
   const tone = needsUser ? 'warning' : resultTone;
-  const { label = '', operation, ...consent } = wayOn ?? {};
-  const action = operation && { label, onClick: () => onGoOn(operation, consent) };
+  const { label = '', operation, ...consent } = nextStep ?? {};
+  const action = operation && { label, onClick: () => onContinue(operation, consent) };
   return <ErrorBanner {...{ tone, action, onDismiss }} title={message} />;
 }

@@ -60,7 +60,7 @@ export function createGitActionViewStore(
     return source.readActionView();
   }
 
-  /** Reads the view once. Results that arrive after the signal has been aborted are ignored. */
+  /** Reads the view once. Ignores the result if the signal has been aborted in the meantime. */
   async function read(signal: AbortSignal): Promise<void> {
     update({ isReading: true });
     try {

@@ -95,9 +95,11 @@ export function GitContextRefreshProvider({
   const { subscribe, getSnapshot, refresh } = owner ?? noOwner;
   const { view, isReading } = useSyncExternalStore(subscribe, getSnapshot);
   const isFolderMissing = view?.errorCode === 'WORKTREE_MISSING';
-  // Reads the checkout again whenever the chat was updated, because another computer doesn't report changed files.
+  // If the chat is on another computer, reads the checkout again whenever the chat was updated, because that computer
+  // doesn't report changed files.
   const chatUpdatedAt = source?.followActionView ? null : open.conversation?.updated_at;
-  // Treats a missing folder as unknown, so that it is read again regularly. There is no event when it is restored.
+  // Treats the git state of a missing folder as unknown, so that it is read again regularly. No event reports that the
+  // folder has been restored.
   const isKnown = view?.git && !isFolderMissing;
   const isFinal = isKnown || view?.notARepo || view?.errorCode === 'FORBIDDEN';
   const needsRetry = view !== null && !isFinal && !view.isReadingPublishState && !view.isRefreshing;

@@ -36,7 +36,7 @@ const git = {
 };
 const publishState = { changedFiles: [] };
 
-it('shows the state of a folder only if the chat works on this computer', () => {
+it('reads the git state of the local project folder only if the chat works on this computer', () => {
   const open = { conversation: chat(), projectPath: '/p', remoteConversationId: null };
   const here = { projectPath: '/p', remoteConversationId: null, conversationId: 'chat' };
   const cloud = chat({ host_runtime: { location: 'cloud' } });
@@ -143,7 +143,7 @@ it('reads the git state again when a chat on another computer was updated', asyn
 it.each([
   ['the application knows the folder', null],
   ['the missing folder has been restored', { git, errorCode: 'WORKTREE_MISSING' }],
-])('retries reading the git state until %s', async (_when, first) => {
+])('tries to read the git state again until %s', async (_when, first) => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   let isThere = false;
@@ -307,23 +307,23 @@ describe('a git action', () => {
     const refusal = { success: false, error: 'Your main has a commit.', code: 'OWN_COMMITS' };
     runGitAction.mockResolvedValueOnce(refusal);
     const { actions } = result.current;
-    const wayOn = { label: 'Include these commits', operation: 'push', sendsOwnCommits: true };
-    const waiting = { ok: false, message: refusal.error, wayOn };
+    const nextStep = { label: 'Include these commits', operation: 'push', sendsOwnCommits: true };
+    const waiting = { ok: false, message: refusal.error, nextStep };
     expect(await act(() => actions.runGitAction('push'))).toEqual(waiting);
     runGitAction.mockResolvedValueOnce({ success: true, message: 'Pushed.' });
     await act(() => result.current.actions.runGitAction('push', { sendsOwnCommits: true }));
     expect(runGitAction.mock.lastCall?.[0]).toMatchObject({ sendsOwnCommits: true });
   });
 
-  it("with the user's consent, drops commits that the user has removed elsewhere, unless an agent is working", async () => {
+  it("removes commits from the chat's branch if the user agrees and no agent is working", async () => {
     const result = await renderActions(chat());
     const run = (wish = {}) => act(() => result.current.actions.runGitAction('push', wish));
     runGitAction.mockResolvedValueOnce({ success: false, error: 'Still.', code: 'TAKEN_BACK' });
     const asked = await run();
-    const { label, operation, ...consent } = asked?.wayOn ?? {};
+    const { label, operation, ...consent } = asked?.nextStep ?? {};
     expect([label, operation]).toEqual(['Continue without these commits', 'push']);
     isAgentBusy.mockReturnValueOnce(true);
-    expect(await run(consent)).toMatchObject({ ok: false, wayOn: asked?.wayOn });
+    expect(await run(consent)).toMatchObject({ ok: false, nextStep: asked?.nextStep });
     expect(runGitAction).toHaveBeenCalledOnce();
 
     runGitAction.mockResolvedValue({ success: true, message: 'Pushed.' });
@@ -340,7 +340,7 @@ describe('a git action', () => {
     expect(onAskAgent).toHaveBeenCalledWith(conflict.error);
   });
 
-  it('runs on the computer where the chat works, and reads the changes there again if it fails', async () => {
+  it('runs on the computer where the chat works, and reloads the changed files from there after a failure', async () => {
     const onHost = vi
       .spyOn(hostOperationClient, 'runGitAction')
       .mockResolvedValue({ success: false, error: 'fatal: index.lock exists' });
@@ -359,7 +359,7 @@ it.each([
   ['a collaborator', 'collaborator', 2],
   ['the host on another computer', 'host', 0],
 ] as const)(
-  'during two slow changes, shows %s (role: %s) %i messages that the host may have to allow the change',
+  'tells %s (role: %s) %i times during two slow changes that the host may have to allow them',
   async (_, access_role, notices) => {
     const told = vi.spyOn(toast, 'loading').mockClear();
     let end = (_answer: { success: true }) => {};

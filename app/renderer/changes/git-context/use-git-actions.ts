@@ -25,15 +25,15 @@ export const AGENT_RESOLVES_CONFLICTS =
 export interface GitActionOutcome {
   ok: boolean;
   message: string;
-  /** Whether the user still has to do something after the successful action. */
+  /** Whether the action succeeded, but the user still has to do something. */
   hasMoreToDo?: boolean;
-  /** The next step to offer if the action needs the user's consent. */
-  wayOn?: GitActionNextStep;
+  /** The next step that the user can agree to, if the action was stopped to ask for their consent. */
+  nextStep?: GitActionNextStep;
   /** The current state of the pull request that the action was about. */
   pullRequest?: PullRequestInfo;
 }
 
-/** What the user has agreed to, after an action was stopped because of their own commits. */
+/** How to handle the commits that have stopped a git action, as chosen by the user. */
 export interface GitActionConsent {
   sendsOwnCommits?: boolean;
   /** Whether to remove commits from the chat's branch if the user has already removed them from their own branch. */
@@ -96,7 +96,7 @@ export function useGitActions(inputs: GitActionInputs) {
     if (leavesTakenBack && inputs.isAgentBusy?.()) {
       const message =
         'The agent is still working. Wait until the agent has finished, then try again.';
-      return { ok: false, message, wayOn: { ...DROP_REMOVED_COMMITS, operation } };
+      return { ok: false, message, nextStep: { ...DROP_REMOVED_COMMITS, operation } };
     }
     isRunning.current = true;
     setActiveAction(operation);
@@ -131,16 +131,17 @@ export function useGitActions(inputs: GitActionInputs) {
         response = await run(ownFilesAnswer);
       }
       if (!response.success) {
-        // Reads the files again, because another computer doesn't report that they have changed.
+        // Reads the files of another computer again after a failure, because that computer doesn't report changed
+        // files.
         if (source.isRemote) {
           void context.refreshGitContext();
           void relist?.();
         }
         const message = rewordGitError(response.error ?? '', FAILED);
-        const wayOn = NEXT_STEPS.get(response.code);
-        return { ok: false, message, ...(wayOn && { wayOn: { ...wayOn, operation } }) };
+        const nextStep = NEXT_STEPS.get(response.code);
+        return { ok: false, message, ...(nextStep && { nextStep: { ...nextStep, operation } }) };
       }
-      // Updates the git state. The response also contains the chat, whose pull request may have changed.
+      // Reads the git state again. This also updates the chat, whose pull request may have changed.
       void context.refreshGitContext();
       await relist?.();
       const message = response.message || 'Git action completed.';

@@ -36,7 +36,7 @@ export function useUserChangesDialog() {
   const [question, setQuestion] = useState<Question | null>(null);
   const shownQuestion = useLastNonNullValue(question ?? undefined);
   const waiting = useRef<Question | null>(null);
-  // Closes an open question when the component is removed. Its promise then resolves to null.
+  // Closes an open question when the component is removed, so that its promise resolves to null.
   useEffect(() => () => waiting.current?.answer(null), []);
 
   const ask = (files: AskedFiles): Promise<OwnFilesAnswer | null> =>

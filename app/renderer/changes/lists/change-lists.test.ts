@@ -55,7 +55,7 @@ describe('the lists of changes', () => {
     const readList = vi.spyOn(source, 'readList');
     await lists.refreshUncommitted(listed);
     expect(lists.getSnapshot()).toBe(before);
-    // Staged and unstaged changes must be read together, because each call takes several git commands.
+    // Staged and unstaged changes must be read with a single call, because each call runs several git commands.
     expect(readList).toHaveBeenCalledOnce();
   });
 
@@ -96,7 +96,7 @@ describe('the lists of changes', () => {
     expect(lists.find(listed).uncommitted.changes?.staged).toHaveLength(1);
   });
 
-  it("keep the last known changes if they can't be read again, and contain the error", async () => {
+  it("contain an error and the last known changes if the changes can't be read again", async () => {
     const { write, source, listed } = await openCheckout();
     const lists = createChangeListStore();
     await write('a.txt', 'a\n');

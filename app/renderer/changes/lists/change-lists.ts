@@ -123,7 +123,7 @@ export function createChangeListStore() {
       }),
     );
     if (knownChanges) await otherPart;
-    // Ignores this result if a read that was started later has already finished.
+    // A read that was started later may have finished first. If so, ignores this older result.
     const readingKey = `${part} ${key}`;
     if ((shownReadings.get(readingKey) ?? 0) > readingNumber) return;
     shownReadings.set(readingKey, readingNumber);

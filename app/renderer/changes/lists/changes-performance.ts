@@ -1,7 +1,7 @@
 export interface ChangesPerformanceEvent {
   scenario: 'cold-open' | 'repeat-open' | 'file-switch' | 'github-pr-diff';
   phase: 'git' | 'host' | 'render' | 'github';
-  /** The key of the checkout, or of one of its lists. */
+  /** Identifies what was loaded: a checkout, one of its lists, or a pull request. */
   source: string;
   durationMs: number;
 }

@@ -27,7 +27,7 @@ const getByteSize = ({ patch, path }: FileDiff): number => 2 * (patch.length + p
  * file.
  */
 export function createFileDiffCache() {
-  /** Sorted by their last use, beginning with the oldest. */
+  /** Sorted by last use: the least recently used diff comes first. */
   const cache = new Map<string, { identity: string; file: FileDiff }>();
   /** The requests in progress, by the key of the diff. */
   const requests = new Map<string, Promise<FileDiff | null>>();

@@ -11,13 +11,15 @@ import {
 interface ListingOptions {
   /** Whether the lists are visible. Otherwise nothing is read. */
   isActive: boolean;
-  /** The state of the checkout. It is a new object after each change. */
+  /** The state of the checkout. Since it is a new object after each change, the lists are read again then. */
   publishState: GitActionView['publishState'];
 }
 
 /**
- * Returns the changes in the given checkouts. Until they have been read, returns the last known ones. Also watches the
- * files of the first checkout, because `publishState` stays the same if a changed file changes again.
+ * Returns the changes in the given checkouts. Until they have been read, returns the last known ones.
+ *
+ * They are read again when `publishState` changes. Since that doesn't happen if an already changed file changes again,
+ * this also watches the files of the first checkout.
  */
 export function useChangeLists(
   checkouts: readonly ListedCheckout[],

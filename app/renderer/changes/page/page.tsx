@@ -25,9 +25,10 @@ const conversation = location.hash === '#request' ? conversationWithRequest : nu
 simulateCloudService();
 const nothing = () => {};
 
+/** Shows the sample checkout, either in the changes panel or as the diff of its working tree. */
 function Page() {
   const { resolvedTheme, setThemeMode } = useTheme();
-  const other = resolvedTheme === 'dark' ? 'light' : 'dark';
+  const otherTheme = resolvedTheme === 'dark' ? 'light' : 'dark';
   const [isWorkingTree, setIsWorkingTree] = useState(conversation === null);
   const [actions, setActions] = useState<ReactNode>(null);
   return (
@@ -37,8 +38,8 @@ function Page() {
         <Button variant="outline" size="sm" onClick={() => setIsWorkingTree(!isWorkingTree)}>
           {isWorkingTree ? 'Show changes' : 'Show working tree'}
         </Button>
-        <Button variant="outline" size="sm" onClick={() => setThemeMode(other)}>
-          Switch to {other}
+        <Button variant="outline" size="sm" onClick={() => setThemeMode(otherTheme)}>
+          Switch to {otherTheme}
         </Button>
         {actions}
       </header>

@@ -20,6 +20,7 @@ interface DetailHeaderProps {
   children?: ReactNode;
 }
 
+/** The header of an opened change, with its branch and the number of files or commits. */
 function DetailHeader({ title, branch, count, children }: DetailHeaderProps) {
   return (
     <header className="changes__header">

@@ -19,6 +19,7 @@ interface ChangeRowProps {
   children: ReactNode;
 }
 
+/** A row of the list that opens a change when the user clicks on it. */
 function ChangeRow({ icon, title, label, sectionLabel, onSelect, children }: ChangeRowProps) {
   return (
     <button
@@ -36,6 +37,7 @@ function ChangeRow({ icon, title, label, sectionLabel, onSelect, children }: Cha
 
 type RowPlace = Pick<ChangeRowProps, 'sectionLabel' | 'onSelect'> & { branch: string | null };
 
+/** Shows how many files of a checkout are staged, unstaged, untracked or have conflicts. A click opens them. */
 export function UncommittedChangesRow({
   changes,
   branch,
@@ -61,6 +63,7 @@ export function UncommittedChangesRow({
   );
 }
 
+/** Shows how many commits a branch adds. A click opens their changes. */
 export function CommittedChangesRow({
   changes,
   branch,

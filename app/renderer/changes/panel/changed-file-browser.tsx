@@ -18,6 +18,7 @@ const asDiffFile = ({ patch, path, oldPath = path, ...file }: FileDiff): Working
   rawDiff: patch,
 });
 
+/** Shows the diff of a single file, which the user can collapse. */
 function FileDiffBody({ file }: { file: FileDiff }) {
   const files = useMemo(() => [asDiffFile(file)], [file]);
   const [collapsedFiles, setCollapsedFiles] = useState<ReadonlySet<string>>(new Set());
@@ -45,8 +46,7 @@ interface ChangedFileBrowserProps {
 export function ChangedFileBrowser({ files, source }: ChangedFileBrowserProps) {
   const [selectedKey, setSelectedKey] = useState<string | null>(null);
   const selected = files.find((file) => fileSelectionKey(file) === selectedKey) ?? files[0];
-  // Stores the key of the first file if none is selected yet. It then stays selected when other files are added before
-  // it.
+  // Selects the first file if none is selected yet, so that it stays selected when other files are added before it.
   const shownKey = selected ? fileSelectionKey(selected) : null;
   if (shownKey !== selectedKey) setSelectedKey(shownKey);
   const { file, error, retry } = useFileDiff(source, files, selected);

@@ -1,15 +1,19 @@
 import { EmptyState, ErrorBanner, PanelSkeleton } from '../../kit';
 import type { CheckoutState } from './checkout-states';
 
-/**
- * Shown in place of an empty list: says that it is loading, that it could not be loaded, or that there are no changes.
- */
-export function EmptyChangesList({ state, isOpen }: { state?: CheckoutState; isOpen: boolean }) {
+/** Shown if there are no changes to list. Says whether they are still loading, could not be loaded, or don't exist. */
+export function EmptyChangesList({
+  state,
+  hasOpenChat,
+}: {
+  state?: CheckoutState;
+  hasOpenChat: boolean;
+}) {
   const { uncommitted, committed } = state ?? {};
   if (uncommitted?.status === 'loading' || committed?.status === 'loading') {
     return <PanelSkeleton label="Loading changes" variant="list" count={5} />;
   }
-  // An empty list may be outdated if the changes could not be read again. In this case, shows the error instead.
+  // An empty list may be outdated if reading the changes again has failed, so this shows the error instead.
   const failed = uncommitted?.error === undefined ? committed : uncommitted;
   if (failed?.error !== undefined) {
     return (
@@ -25,7 +29,7 @@ export function EmptyChangesList({ state, isOpen }: { state?: CheckoutState; isO
       kind="files"
       title="No changes yet"
       description={
-        isOpen
+        hasOpenChat
           ? 'Uncommitted work, committed changes, and pull requests linked to this chat will appear here.'
           : 'Open a chat to see its linked pull requests.'
       }

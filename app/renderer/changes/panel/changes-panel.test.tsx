@@ -26,7 +26,7 @@ import {
 } from './checkout-states';
 import { findOpenItem } from './open-change';
 
-// The test environment has no layout. Without this height, no rows would be visible.
+// Gives the list a height, because the test environment has no layout and would render no rows otherwise.
 beforeEach(() => void vi.spyOn(Element.prototype, 'clientHeight', 'get').mockReturnValue(600));
 afterEach(() => {
   cleanup();
@@ -166,7 +166,7 @@ it('keeps a change open until it no longer exists', () => {
     isLoaded: true,
     isListed: false,
   };
-  // A new pull request is opened by its URL.
+  // The panel finds a new pull request by its URL.
   expect(findOpenItem(pullRequest.linkedUrl, { ...listed, hasWarning: false })).toMatchObject({
     pullRequest,
     isOnlyOne: true,
@@ -250,7 +250,7 @@ it('shows files with merge conflicts, and does not commit them', async () => {
   expect(runGitAction).not.toHaveBeenCalled();
 });
 
-it('shows why git could not commit, and updates the open file when it changes again', async () => {
+it('shows the latest content of the open file, even after a commit has failed', async () => {
   const { write, show } = await open();
   await write('new.txt', 'first\n');
   show();
@@ -289,7 +289,7 @@ it('shows that a pull request is being created until the action has ended', asyn
   await vi.waitFor(() => expect(screen.queryByRole('button', { name: /^Creat/ })).toBeNull());
 });
 
-it("dismisses a question about a branch's commits when the commits change, and still offers to push the branch", async () => {
+it("dismisses a question about commits when the branch's commits have changed", async () => {
   const { change, runGitAction, show } = await open();
   show();
   const atCommit = (localHeadSha: string) =>

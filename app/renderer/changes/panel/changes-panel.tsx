@@ -39,6 +39,7 @@ interface DetailProps {
   children: ReactNode;
 }
 
+/** Shows an opened change, with a link back to the list of all changes. */
 function ChangeDetail({ title, onBack, children }: DetailProps) {
   return (
     <section className="changes" aria-label={title}>
@@ -133,8 +134,8 @@ function OpenChangesPanel({ place, ...props }: ChangesPanelProps & { place: stri
   const isOffered = canCreatePullRequest(actionView, ofBranch?.commitCount ?? 0);
   const [wasOffered, setWasOffered] = useState(isOffered);
   if (activeAction === null && wasOffered !== isOffered) setWasOffered(isOffered);
-  // The action `create-pr` creates a pull request if that was offered when it started. Otherwise, it pushes to the
-  // existing one. `isOffered` may have changed since the start.
+  // The running action `create-pr` creates a pull request if that was possible when it started. Otherwise, it pushes to
+  // the existing one.
   const isCreating = activeAction === 'create-pr' && wasOffered;
   const offersCreation = isCreating || isOffered;
   // biome-ignore lint/correctness/useExhaustiveDependencies: the button only changes with these values
@@ -158,7 +159,7 @@ function OpenChangesPanel({ place, ...props }: ChangesPanelProps & { place: stri
       {outcome && (
         <GitActionResult
           outcome={outcome}
-          onGoOn={(operation, consent) => void run(operation, consent)}
+          onContinue={(operation, consent) => void run(operation, consent)}
           onDismiss={() => setOutcome(null)}
         />
       )}
@@ -239,7 +240,7 @@ function OpenChangesPanel({ place, ...props }: ChangesPanelProps & { place: stri
       {result}
       {open.isAwaited && <PanelSkeleton label="Loading changes" variant="list" count={5} />}
       {!open.isAwaited && isEmpty && (
-        <EmptyChangesList state={states[0]} isOpen={Boolean(conversationId)} />
+        <EmptyChangesList state={states[0]} hasOpenChat={Boolean(conversationId)} />
       )}
       {!open.isAwaited && !isEmpty && (
         <ChangesList
@@ -255,7 +256,7 @@ function OpenChangesPanel({ place, ...props }: ChangesPanelProps & { place: stri
   );
 }
 
-/** Shows the changes in a chat's checkouts. The React key resets the panel when another chat is opened. */
+/** Shows the changes in a chat's checkouts. The React key resets the panel's state when another chat is opened. */
 export function ChangesPanel(props: ChangesPanelProps) {
   const { conversationId, projectPath, remoteConversationId } = props;
   const place = conversationId ?? remoteConversationId ?? projectPath ?? '';

@@ -47,7 +47,10 @@ interface WorktreeSectionProps extends SectionProps {
   pullRequestsOnly: boolean;
 }
 
-/** Says that changes are loading or could not be loaded, or that there are none. `count` is the number of other rows. */
+/**
+ * Shows a row if the checkout's changes are loading, could not be loaded, or don't exist. `count` is the number of the
+ * checkout's other rows.
+ */
 function CheckoutStatusRow({ state, count }: { state: CheckoutState; count: number }) {
   const errors = getCheckoutErrors(state);
   if (isLoading(state)) {

@@ -74,8 +74,8 @@ export function listChatCheckouts({
 }
 
 /**
- * Returns the head commit of each merged pull request of the chat. After a squash merge, the main branch doesn't
- * contain these commits.
+ * Returns the head commit of each merged pull request of the chat. These commits are needed to recognize merged
+ * changes, because the main branch doesn't contain them after a squash merge.
  */
 export function getMergedHeadCommits(conversation: Conversation | null): string[] {
   const { worktrees, pull_request } = (conversation?.metadata ?? {}) as {
@@ -104,8 +104,8 @@ export interface CheckoutState extends ChatCheckout {
 }
 
 /**
- * Converts changes to the state that the panel shows. After an error, the last known changes are only shown for the
- * chat's current checkout.
+ * Converts changes to the state that the panel shows. If reading them again has failed, the last known changes are
+ * shown only for the chat's current checkout. Other checkouts show the error.
  */
 function loadState<Changes>(
   { changes, error }: ListedChanges<Changes>,

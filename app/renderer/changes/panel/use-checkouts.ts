@@ -17,6 +17,7 @@ interface ShownCheckout {
   state: CheckoutState;
 }
 
+/** Returns the chat's checkouts with the known state of their changes. */
 export function useCheckouts(
   props: Pick<
     RightRailBodyProps,

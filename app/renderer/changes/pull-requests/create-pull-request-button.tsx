@@ -5,12 +5,14 @@ import { Button, Icon, ShortcutTooltip } from '../../kit';
 
 interface CreatePullRequestButtonProps {
   view: GitActionView;
+  /** Whether the pull request is being created. */
   isCreating: boolean;
-  /** Whether another action is running in the checkout. */
+  /** Whether any git action is running in the checkout. */
   isBusy: boolean;
   onCreate(): void;
 }
 
+/** The button that creates a pull request from the chat's changes. */
 export function CreatePullRequestButton({
   view: { createPrDisabled, createPrDisabledReason },
   isCreating,

@@ -138,8 +138,8 @@ export const addPullRequestSummaries = (
   });
 
 /**
- * Returns the pull requests that contain the search text, with the newest first. Merged pull requests follow after
- * all others.
+ * Returns the pull requests that contain the search text: first all others, then the merged ones, each with the newest
+ * first.
  */
 export function searchPullRequests(
   entries: readonly LinkedPullRequest[],

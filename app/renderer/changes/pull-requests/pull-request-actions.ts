@@ -44,8 +44,8 @@ export const needsPullRequestSync = ({
   state === 'Open' && (mergeable === false || mergeableState === 'dirty');
 
 /**
- * Returns whether a new pull request can be created. The chat's branch must have changes that aren't in a pull
- * request yet.
+ * Returns whether a new pull request can be created, which requires that the chat's branch has changes that aren't in a
+ * pull request yet.
  */
 export function canCreatePullRequest(view: GitActionView, commitCount: number): boolean {
   const { git, publishState, scopedPrInfo: branchPullRequest } = view;

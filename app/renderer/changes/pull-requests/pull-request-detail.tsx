@@ -35,6 +35,7 @@ const SYNC_PROMPT =
  */
 const COMMIT: GitOperation[] = ['commit', 'create-pr'];
 
+/** Says that the pull request has conflicts with its base branch, which the agent can resolve. */
 function PullRequestSyncNotice({ onSync }: { onSync?: () => void }) {
   return (
     <ErrorBanner
@@ -208,7 +209,7 @@ export function PullRequestDetail(props: PullRequestDetailProps) {
             {shownOutcome && (
               <GitActionResult
                 outcome={shownOutcome}
-                onGoOn={(operation, consent) => void run([operation], consent)}
+                onContinue={(operation, consent) => void run([operation], consent)}
                 onDismiss={() => setOutcome(null)}
               />
             )}

@@ -75,7 +75,7 @@ const view = (
     scopedPrInfo: own && { number: 7, url: URL, state: 'OPEN', ...own },
   }) as GitActionView;
 
-it("finds changes that are missing from the branch's pull request, or that aren't in any pull request", () => {
+it("detects whether the branch has changes that aren't in a pull request yet", () => {
   const missing = (shown: GitActionView, hasUncommittedChanges = false) =>
     findChangesMissingFromPullRequest(linked, {
       view: shown,

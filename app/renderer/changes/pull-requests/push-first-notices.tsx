@@ -28,8 +28,7 @@ function findMissingPushes(view: GitActionView): MissingPush[] {
       button: `Push ${branch} first`,
     });
   }
-  // Vostrel can't create pull requests on this git host. Before the user can create one on its website, the branch must
-  // be pushed.
+  // On this git host, only its website can create pull requests. Before that, the user must push the branch.
   if (view.needsPushForPr) {
     missing.push({
       operation: 'push',
@@ -49,11 +48,12 @@ interface PushRequiredNoticesProps {
   onPush(operation: MissingPush['operation']): void;
 }
 
+/** Shows which branches must be pushed before a pull request can be created, each with a button that pushes it. */
 export function PushRequiredNotices({ view, running, onPush }: PushRequiredNoticesProps) {
-  return findMissingPushes(view).map(({ operation, button, ...words }) => (
+  return findMissingPushes(view).map(({ operation, button, ...texts }) => (
     <ErrorBanner
       key={operation}
-      {...words}
+      {...texts}
       action={{
         label: running === operation ? 'Pushing…' : button,
         onClick: () => onPush(operation),

@@ -14,6 +14,7 @@ import { getFailureRetryInterval } from './use-pull-request';
 const NOT_REFRESHED = "Current pull request status couldn't be refreshed.";
 const PARTLY_REFRESHED = "Some linked pull request status couldn't be refreshed.";
 
+/** Reads the state and title of a chat's pull requests from the git host. */
 async function readSummaries(
   conversationId: string,
   numbers: readonly number[],

@@ -16,8 +16,8 @@ import { usePullRequestMergeDetection } from './use-merge-detection';
 export function usePanelPullRequests(
   conversation: Conversation | null,
   isActive: boolean,
-  /** Called with the URL of a pull request that should be shown. */
-  onRequest: (url: string) => void,
+  /** Called to show the pull request with this URL. */
+  openPullRequest: (url: string) => void,
 ) {
   const client = useQueryClient();
   const links = usePullRequestLinks();
@@ -31,10 +31,11 @@ export function usePanelPullRequests(
   useEffect(() => {
     if (!request || !links) return;
     const { url, managedBaseUrl } = request;
+    // Adds a pull request on Vostrel Git to the list, because it may not be stored with the chat.
     if (matchManagedPullRequestUrl(url, projectId, managedBaseUrl) === url) {
       setAddedPullRequest(createLinkedPullRequest(url));
     }
-    onRequest(url);
+    openPullRequest(url);
     links.requestDone();
   }, [request]);
 
@@ -47,8 +48,8 @@ export function usePanelPullRequests(
       setAddedPullRequest(
         createLinkedPullRequest(url, { number, state, isOwn: true, ...(title && { title }) }),
       );
-      onRequest(url);
-      // Reloads the project, because a repository may have been created together with its first pull request.
+      openPullRequest(url);
+      // Reloads the project, because its repository may have been created together with the pull request.
       void client.invalidateQueries({ queryKey: projectQueryKey(projectId) });
     },
   };

@@ -16,7 +16,10 @@ export interface PullRequestDetails extends Omit<RepositoryPullRequestDetails, '
 const NO_DETAILS = 'PR details are unavailable. Open the pull request in your code host.';
 const NO_FILES = 'Code changes could not be loaded.';
 
-/** Identifies a pull request. Its details are read through the computer that runs the conversation. */
+/**
+ * Identifies a pull request. `conversationId` is needed because the details are read by the computer that runs the
+ * conversation.
+ */
 export interface PullRequestPlace {
   conversationId: string;
   url: string;

@@ -25,8 +25,8 @@ export interface ChangeList extends CommittedDiffFacts {
   /** An opaque string that differs after every change in the list. */
   version?: string;
   /**
-   * The staged changes, which are included when unstaged changes are requested. Computers with an older version of
-   * Vostrel leave them out.
+   * The staged changes. They are included in the response for unstaged changes, except by computers with an older
+   * version of Vostrel.
    */
   staged?: ChangeList;
 }
@@ -64,7 +64,7 @@ type Unsubscribe = () => void;
 /** Where the files of a checkout are: in a folder on this computer, or on another computer. */
 export interface CheckoutLocation {
   projectPath: string | null;
-  /** The ID of the chat if it works on another computer. `projectPath` is ignored then. */
+  /** The ID of the chat if it works on another computer, and null otherwise. If it is set, `projectPath` is ignored. */
   remoteConversationId: string | null;
   /** The path of a worktree on the other computer. By default, the chat's current one is used. */
   workspacePath?: string | null;
@@ -94,6 +94,7 @@ export interface ChangeSource {
   followActionView?(onNews: (update: ActionViewUpdate) => void): Promise<Unsubscribe>;
 }
 
+/** Creates the source for a checkout on this computer. */
 function createLocalSource(
   platform: PlatformService,
   projectPath: string,
@@ -120,6 +121,7 @@ function createLocalSource(
   };
 }
 
+/** Creates the source for a checkout on another computer. */
 function createHostSource(conversationId: string, workspacePath?: string): ChangeSource {
   const host = hostOperationClient;
   return {

@@ -8,7 +8,8 @@ import type { MatchingLine } from './search-matches';
 import type { WorkingTreeDiffFile } from './working-tree-diff';
 
 /**
- * Heights in pixels, which must be the same as in the style sheet. They allow calculating positions without rendering.
+ * Heights in pixels, from which positions are calculated without rendering. They must be the same as in the style
+ * sheet.
  */
 export const ROW_HEIGHT = 24;
 export const HEADER_HEIGHT = 36;
@@ -31,6 +32,7 @@ export interface CardLayout {
   height: number;
 }
 
+/** Calculates the position and height of the card for each changed file. */
 export function layoutCards(
   files: readonly WorkingTreeDiffFile[],
   viewMode: DiffViewMode,

@@ -77,7 +77,7 @@ it('stages and reverts only the chosen file, even if its name has unusual charac
 });
 
 it.each(['Stage file', 'Revert file'])(
-  '%s applies to both paths of a renamed file',
+  'the action “%s” applies to the old and the new path of a renamed file',
   async (action) => {
     const { git, actOn, read } = await open({}, async ({ folder, git, write }) => {
       await write('a.txt', 'a');

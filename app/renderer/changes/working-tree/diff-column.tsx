@@ -17,14 +17,14 @@ function getRowKind(row: DiffRow | undefined): string {
 interface RowProps {
   row: DiffRow;
   index: number;
-  colours: FileColors;
+  colors: FileColors;
   searched: string;
 }
 
-const Row = memo(function Row({ row, index, colours, searched }: RowProps) {
+const Row = memo(function Row({ row, index, colors, searched }: RowProps) {
   const text = getRowText(row);
-  const place = row && !isHunk(row) && row.kind !== 'meta' ? colours.placeOf(row) : undefined;
-  const side = place && colours.texts[place.side];
+  const place = row && !isHunk(row) && row.kind !== 'meta' ? colors.placeOf(row) : undefined;
+  const side = place && colors.texts[place.side];
   const renderText = () => {
     if (searched) return <TextWithMatches text={text} searched={searched} />;
     if (!side?.words) return text;
@@ -52,7 +52,7 @@ interface RowRunsProps extends RowRange {
   textOf(row: DiffRow): string;
 }
 
-/** Shows rows in groups of the same kind, because rendering one text for each group is faster than one for each row. */
+/** Renders consecutive rows of the same kind as a single text, which is faster than a separate element for each row. */
 function RowRuns({ rows, from, to, className, textOf }: RowRunsProps) {
   const runs: { start: number; kind: string; lines: string[] }[] = [];
   for (let index = from; index < to; index++) {
@@ -106,7 +106,7 @@ interface DiffColumnProps {
   to: number;
   /** Whether to show the lines without colors, which is faster. */
   isPlain: boolean;
-  colours: FileColors;
+  colors: FileColors;
   /** The length of the longest line, in characters. */
   width: number;
   searched: string;
@@ -115,7 +115,7 @@ interface DiffColumnProps {
 
 /** Shows the lines of a diff with their numbers. Only rows in or near the visible area are rendered. */
 export function DiffColumn(props: DiffColumnProps) {
-  const { label, rows, side, from, to, isPlain, colours, width, searched, digits } = props;
+  const { label, rows, side, from, to, isPlain, colors, width, searched, digits } = props;
   const lines = useRef<HTMLDivElement>(null);
   // The rows in which the selection begins and ends. They are joined to a string, because React would treat a new array
   // as a change.
@@ -124,7 +124,10 @@ export function DiffColumn(props: DiffColumnProps) {
     if (selectionEnds?.[0].column !== lines.current) return '';
     return selectionEnds.map(({ row }) => row).join(' ');
   });
-  /** The rows that are rendered as separate elements. All others are rendered together as plain text. */
+  /**
+   * The rows that are rendered as separate elements. All other rows are rendered together as plain text, which is
+   * faster.
+   */
   const separateRows = new Set(selectionRows ? selectionRows.split(' ').map(Number) : []);
   if (!isPlain) {
     for (let index = from; index < to; index++) separateRows.add(index);
@@ -151,7 +154,7 @@ export function DiffColumn(props: DiffColumnProps) {
           {[...separateRows]
             .sort((a, b) => a - b)
             .map((index) => (
-              <Row key={index} row={rows[index] ?? null} {...{ index, colours, searched }} />
+              <Row key={index} row={rows[index] ?? null} {...{ index, colors, searched }} />
             ))}
         </div>
       </div>

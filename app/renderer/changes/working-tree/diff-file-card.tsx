@@ -30,20 +30,22 @@ interface DiffFileBodyProps {
   digits: number;
 }
 
+/** Shows the lines of a changed file. Only the visible ones and a few around them are rendered. */
 function DiffFileBody({ file, columns, top, scroll, searched, digits }: DiffFileBodyProps) {
-  const colours = useFileColors(file);
+  const colors = useFileColors(file);
   const rowCount = columns[0]?.length ?? 0;
   // Joined to a string, because React would treat a new array as a change.
   const visibleRange = useSyncExternalStore(scroll.subscribe, () =>
     getVisibleRowRange(scroll.getSnapshot(), top, rowCount).join(' '),
   );
   const [first = 0, end = 0] = visibleRange.split(' ').map(Number);
-  // Each column takes one step, which adds its colors. One more step adds rows above and below the visible ones.
+  // The first step renders the visible lines without colors. Each further step adds the colors of one column, and the
+  // last one adds rows above and below the visible ones.
   const { step } = useGradualRendering(first, end, columns.length + 1);
   const margin = step > columns.length && end > first ? MARGIN : 0;
   const from = Math.max(0, first - margin);
   const to = Math.min(rowCount, end + margin);
-  const { before, after } = colours.widths;
+  const { before, after } = colors.widths;
   const columnProps =
     columns.length > 1
       ? ([
@@ -60,7 +62,7 @@ function DiffFileBody({ file, columns, top, scroll, searched, digits }: DiffFile
           label={`${name}: ${file.displayPath}`}
           rows={columns[index] ?? []}
           isPlain={step <= index}
-          {...{ side, width, from, to, colours, searched, digits }}
+          {...{ side, width, from, to, colors, searched, digits }}
         />
       ))}
     </div>
@@ -69,8 +71,8 @@ function DiffFileBody({ file, columns, top, scroll, searched, digits }: DiffFile
 
 function explainMissingLines({ isBinary, status, rawDiff }: WorkingTreeDiffFile): string {
   if (isBinary) return 'Binary file - diff not shown.';
-  // A missing "+++" line means that the diff was left out, because there are too many new files. Even an empty file
-  // has this line.
+  // The diff of an untracked file always has a "+++" line, even if the file is empty. If the line is missing, the diff
+  // was left out, because there are too many new files.
   return status === 'untracked' && !rawDiff.includes('\n+++ ')
     ? 'There are too many new files to show this one. Open it in “Changes”.'
     : 'No textual changes.';

@@ -19,8 +19,8 @@ import type { WorkingTreeDiffFile } from './working-tree-diff';
 import './diff-file-list.css';
 
 /**
- * Returns the scroll position from before the list changed. If the list got shorter, the browser may have reduced
- * `scrollTop`. In this case, returns `lastKnownScrollTop`, the position at the last scroll event.
+ * Returns the scroll position from before the list changed. If the list is scrolled to its end, the browser may have
+ * reduced `scrollTop` because the list got shorter. In this case, returns the position at the last scroll event.
  */
 function getPreviousScrollTop(surface: HTMLElement, lastKnownScrollTop: number): number {
   const { scrollTop, clientHeight, scrollHeight } = surface;

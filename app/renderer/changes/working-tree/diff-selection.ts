@@ -56,7 +56,7 @@ export function getSelectedText(
   return lines.join('\n');
 }
 
-/** Stores both ends of the selection. Their rows stay rendered while the user scrolls. */
+/** Stores both ends of the selection, so that their rows stay rendered while the user scrolls. */
 export const selectionStore = createSnapshotStore<ReturnType<typeof readSelection>>(null, () => {
   const read = () => selectionStore.publish(readSelection());
   document.addEventListener('selectionchange', read);

@@ -27,8 +27,8 @@ interface FileTexts extends Record<Side, string> {
 /** The number of lines that are read before each pause, so that a long file doesn't block the page. */
 const PIECE_LINES = 2000;
 /**
- * The length of the longest diff that gets syntax colors, in characters. Longer ones would block the colors of other
- * files.
+ * The length of the longest diff that gets syntax colors, in characters. Coloring a longer one would delay the colors
+ * of other files.
  */
 const MAX_COLORED_LENGTH = 2_000_000;
 
@@ -49,7 +49,7 @@ function* splitLines(hunks: readonly DiffHunk[]): Generator<HunkLine[]> {
 
 export function* readFileTexts(
   hunks: readonly DiffHunk[],
-  isColoured: boolean,
+  isColored: boolean,
 ): PausableWork<FileTexts> {
   const texts = { before: '', after: '' };
   const places = new Map<HunkLine, LinePosition>();
@@ -59,7 +59,7 @@ export function* readFileTexts(
     for (const side of ['before', 'after'] as const) {
       widths[side] = Math.max(widths[side], measureLongestLine(sides[side]));
     }
-    if (isColoured) {
+    if (isColored) {
       for (const [index, line] of lines.entries()) {
         const place = sides.places[index];
         if (!place) continue;
@@ -82,10 +82,11 @@ const UNREAD: FileTexts = {
   widths: { before: 0, after: 0 },
 };
 
+/** Returns a file's text before and after the change, with its syntax colors as soon as they are known. */
 export function useFileColors(file: WorkingTreeDiffFile): FileColors {
   const { hunks, newPath, oldPath, rawDiff } = file;
-  const isColoured = rawDiff.length <= MAX_COLORED_LENGTH;
-  const begin = useCallback(() => readFileTexts(hunks, isColoured), [hunks, isColoured]);
+  const isColored = rawDiff.length <= MAX_COLORED_LENGTH;
+  const begin = useCallback(() => readFileTexts(hunks, isColored), [hunks, isColored]);
   const { result: texts = UNREAD, isCurrent } = usePausableWork(begin);
   // Keeps the previous width until the new texts have been read, so that the scroll position stays the same.
   const { widths } = texts;

@@ -65,7 +65,7 @@ export function useWorkingTreeDiff(checkoutPlace: WorkingTreePlace) {
   async function runFileAction(file: WorkingTreeDiffFile, action: 'stage' | 'revert') {
     if (!source) return;
     const { status, oldPath, newPath } = file;
-    // Handles the new path of a renamed file last, because this file may be the only copy of the content.
+    // Handles the new path of a renamed file last, because the file there may be the only copy of the content.
     const paths = status === 'renamed' ? [oldPath, newPath] : [newPath || oldPath];
     setBusyFile(file.displayPath);
     setActionError(null);
@@ -82,7 +82,8 @@ export function useWorkingTreeDiff(checkoutPlace: WorkingTreePlace) {
       await loader.refreshFiles(paths);
     } catch (error) {
       setActionError(messageOf(error));
-      // Reads the diff again, because a changed file may have caused the error.
+      // The action may have failed because the file has changed. Without a watcher, the diff must be read again to show
+      // that.
       if (!source.watch) void loader.load();
     }
     setBusyFile(null);

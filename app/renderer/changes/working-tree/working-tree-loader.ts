@@ -64,7 +64,7 @@ export function createWorkingTreeLoader(source: ChangeSource | null, mode: DiffS
 
   /** The keys of files that have changed since they were last read. */
   const changedKeys = new Set<string>();
-  /** Resolves when the last read operation has ended. Single files are read after that. */
+  /** Resolves when the last read operation has ended. Changed files are read only after that. */
   let lastRead = Promise.resolve();
   let lastFullReading = 0;
 
@@ -120,7 +120,7 @@ export function createWorkingTreeLoader(source: ChangeSource | null, mode: DiffS
     for (const path of paths.map(normaliseWatchPath)) {
       if (path) changedKeys.add(path);
     }
-    // Skips the changed files if the whole diff has been read in the meantime.
+    // Reads the changed files after the current read operation, unless the whole diff is read in the meantime.
     const readingBefore = lastFullReading;
     lastRead = lastRead.then(() => (readingBefore === lastFullReading ? readChanged() : undefined));
     return lastRead;

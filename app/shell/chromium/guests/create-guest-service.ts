@@ -10,9 +10,7 @@ import { GuestDisplay } from './guest-display';
 import { GuestSession } from './guest-session';
 import { ChromiumOverlayView } from './overlay-view';
 
-/**
- * The number of the isolated world in which the shell's own script runs, unless the application specifies another one.
- */
+/** The number of the isolated world for the shell's own script. The application can specify a different one. */
 const SHELL_WORLD = 0;
 
 interface HostState {

@@ -32,7 +32,7 @@ export class EmbeddedFrames {
       autoAttach: true,
       waitForDebuggerOnStart: true,
       flatten: true,
-      // Includes workers, because the browser pauses them in any case, and `resume` has to be called for them, too.
+      // Includes workers, because the browser pauses them too, and they only continue after a call of `resume`.
       filter: [{ type: 'iframe' }, { type: 'worker' }, { type: 'worklet' }],
     });
   };

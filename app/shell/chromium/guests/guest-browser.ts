@@ -38,8 +38,8 @@ const GRAPHICS_SWITCHES =
   process.platform === 'linux' && !existsSync('/dev/dri') ? ['--use-angle=swiftshader'] : [];
 
 /**
- * How long a refused window stays open if its address is still unknown. Some pages request the address from a server
- * after they have opened the window.
+ * How long a refused window stays open if its address is still unknown, because some pages request the address from a
+ * server after they have opened the window.
  */
 const REFUSAL_MS = 10_000;
 
@@ -55,8 +55,8 @@ function dismissDialogs(target: ProtocolSession): void {
 }
 
 /**
- * A browser without visible windows. It runs the guest pages of one partition with storage, or those of all partitions
- * without storage.
+ * A browser without visible windows, which runs guest pages. Each partition with storage has its own browser, and all
+ * partitions without storage share one.
  */
 export class GuestBrowser {
   private readonly pages = new Map<string, GuestPage>();
@@ -183,8 +183,7 @@ export class GuestBrowser {
       browserContextId: this.sessions.get(session),
       // Opens a window for each page, because the browser would draw only one of several tabs in the same window.
       newWindow: true,
-      // Makes the window small, because the browser draws into it, although it is invisible. A small window is drawn
-      // faster.
+      // Makes the invisible window small, because the browser draws into it anyway, and a small window is drawn faster.
       width: 100,
       height: 100,
     });
@@ -223,8 +222,8 @@ export class GuestBrowser {
 
   private async prepareSockets(session: GuestSession): Promise<void> {
     const headers = await session.getWebSocketHeaders();
-    // Sets headers only for partitions with storage, which have their own browser. All others share one, and the
-    // headers would apply to all of its pages.
+    // Sets headers only for partitions with storage, because all others share a browser, and the headers would apply to
+    // all of its pages.
     if (headers.length === 0 || !session.isPersistent) return;
     await setWebSocketHeaders(this.connection, join(this.profileFolder, 'socket-headers'), headers);
   }
@@ -302,8 +301,8 @@ export class GuestBrowser {
       if (!page.allowsNavigation(url)) return this.refuse(requestId, 'Aborted');
       await this.permit(page.session, new URL(url).origin);
     }
-    // Applies the rules of all sessions to the requests of workers, because it isn't known to which page a worker
-    // belongs.
+    // Applies the rules of all sessions to the requests of workers, because the browser doesn't report to which page a
+    // worker belongs.
     const owner = this.pageOf(frameId);
     const sessions = owner ? [owner.session] : [...this.sessions.keys()];
     if (!sessions.every((session) => session.allowsRequest(url))) {

@@ -20,7 +20,7 @@ interface Entry {
   idle?: NodeJS.Timeout;
 }
 
-/** How long an unused browser keeps running. The user often opens the next guest page soon. */
+/** How long an unused browser keeps running, because the user often opens the next guest page soon. */
 const IDLE_MS = 60_000;
 
 /** Returns a valid folder name that is different for each partition. */
@@ -69,8 +69,8 @@ export class GuestBrowsers {
 
   /** Ends a partition's browser, even if it is in use, and deletes the data that its pages have stored. */
   async erase(session: GuestSession): Promise<void> {
-    // Keeps the browser running if the partition has no storage, because such partitions share a browser. Their data is
-    // deleted when their last guest page closes.
+    // Keeps the browser running if the partition has no storage, because such partitions share a browser. The
+    // partition's data is deleted when its last guest page closes.
     if (!session.isPersistent) return;
     const key = getBrowserKey(session);
     const entry = this.entries.get(key);

@@ -22,11 +22,9 @@ export const getIsolatedWorldName = (worldNumber: number) => `world-${worldNumbe
 export interface GuestWorldOptions {
   guest: GuestContents;
   channels: ChannelTable;
-  /**
-   * The number of the isolated world in which `scripts` run. `scripts` contains their source texts, in the order in
-   * which they run.
-   */
+  /** The number of the isolated world in which `scripts` run. */
   world: number;
+  /** The source texts of the scripts, in the order in which they run. */
   scripts: string[];
   /** Called for each new frame that runs in a process of its own. */
   onEmbedded: (session: ProtocolSession) => void;
@@ -227,7 +225,10 @@ export class GuestIsolatedWorld {
     else this.capturingFrames.delete(world);
   }
 
-  /** Wraps all scripts into one function. In embedded frames, only the first script runs, which is the shell's own. */
+  /**
+   * Wraps all scripts into one function. In embedded frames, this function runs only the first script, which is the
+   * shell's own.
+   */
   private wrapScripts(): string {
     const wrappedScripts = this.options.scripts.map(
       (script, index) =>

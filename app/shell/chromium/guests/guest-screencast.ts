@@ -2,11 +2,11 @@ import type { ProtocolSession } from '../../../../base/node/browser-session';
 import type { Unsubscribe } from '../../events';
 
 /**
- * The maximum number of frames that the window has received but not drawn yet. Until it has drawn one of them, only the
- * newest further frame is kept, because older ones would be outdated.
+ * The maximum number of pictures that the window has received but not drawn yet. At this limit, only the newest further
+ * picture is kept until the window has drawn one.
  */
 const MOST_UNDRAWN = 3;
-/** How long a page must stay unchanged before it is shown without compression losses again. */
+/** How long a page must stay unchanged before it is shown as a lossless picture again. */
 const REST_MS = 300;
 /** A lossless picture with more Base64 characters than this is too large for a smooth animation. */
 const SLOW_LENGTH = 600_000;

@@ -94,19 +94,17 @@ const BLANK = 'about:blank';
 /** How long to wait for a response before a page counts as blocked. */
 const RESPONSE_TIMEOUT_MS = 3000;
 /**
- * How long a dialog of an invisible page waits for the window to show the page, which usually happens soon after the
- * page has started to load.
+ * How long a dialog waits for its page to become visible. That usually happens soon after the page has started to load.
  */
 const SHOWN_WITHIN_MS = 3000;
 /**
- * The question before the user leaves a page with unsaved input. The browser doesn't provide a text from the page
- * itself.
+ * The question before the user leaves a page with unsaved input. The browser doesn't let pages provide their own text.
  */
 const LEAVE_QUESTION = 'Leave this page? Changes you made may not be saved.';
 const HISTORY_ATTEMPTS = 25;
 const HISTORY_PAUSE_MS = 20;
 
-/** Returns whether a page responds in time. One with an endless loop doesn't. */
+/** Returns whether a page responds in time, which it doesn't during an endless loop. */
 function isResponding(page: ProtocolSession): Promise<boolean> {
   const answer = page.send('Runtime.evaluate', { expression: '0' }).catch(() => {});
   return Promise.race([answer.then(() => true), pause(RESPONSE_TIMEOUT_MS, false)]);
@@ -154,9 +152,7 @@ export class ChromiumGuest
   private isLeaveOpen = false;
   private stays = false;
   private isClosing = false;
-  /**
-   * Settles when the browser has processed the answer to the last dialog. The page can't open another one before that.
-   */
+  /** Settles when the browser has processed the answer to the last dialog, so that the page can open another one. */
   private answering: Promise<unknown> = Promise.resolve();
   /** The addresses of popups that the page has opened, until their first requests have been made. */
   private readonly popups = new Set<string>();
@@ -176,7 +172,7 @@ export class ChromiumGuest
     this.host = options.host;
     this.session = options.session;
     this.opened = this.open();
-    // Avoids an unhandled rejection. The callers of `attached` get the error.
+    // Avoids an unhandled rejection, because the callers of `attached` handle the error.
     this.opened.catch(() => {});
   }
 
@@ -246,9 +242,9 @@ export class ChromiumGuest
     };
     const isResponsive = isResponding(target);
     let isSettled = await close();
-    // Tries again if the browser has ignored the request. This happens while an earlier dialog of the page is closing.
+    // Tries again if the browser has ignored the request, which happens while an earlier dialog of the page is closing.
     if (!isSettled && !this.isLeaveOpen && (await isResponsive)) isSettled = await close();
-    // If a dialog is open, waits for the user's answer without a time limit. An unresponsive page never opens one.
+    // If the page has asked the user to confirm leaving it, waits for the answer without a time limit.
     if (!isSettled && this.isLeaveOpen) await settled;
     for (const end of subscriptions) end();
     this.isClosing = false;
@@ -294,8 +290,8 @@ export class ChromiumGuest
     const page = this.target;
     if (!page) return;
     await this.dismissQuestion();
-    // Stops here while the page is waiting for another document. The browser delays all commands during that time, so
-    // the page may still work although it doesn't respond.
+    // Stops here while the page is waiting for another document, because the browser delays all commands during that
+    // time. The missing response doesn't mean that the page is stuck.
     if (this.awaitsDocument) return;
     if ((await isResponding(page)) || this.isDestroyed()) return;
     this.isEnding = true;
@@ -405,9 +401,9 @@ export class ChromiumGuest
   }
 
   /**
-   * Takes a screenshot of the page, and then restores the page's size if it emulates another device's screen. The
-   * browser enlarges such a page for the screenshot, and doesn't shrink it again if two screenshots are taken at the
-   * same time. Clicks would then miss their targets.
+   * Takes a screenshot of the page. If the page emulates another device's screen, its size is restored afterwards,
+   * because the browser enlarges such a page for a screenshot, and may not shrink it again. Clicks would then miss
+   * their targets.
    */
   override async capture(): Promise<ShellImage> {
     try {
@@ -441,8 +437,8 @@ export class ChromiumGuest
 
   receiveDrag({ type, x, y, files }: DragMessage): void {
     const { scale } = this.pane;
-    // The browser reveals the dragged files only when they are dropped. Until then, the guest page gets the path of any
-    // existing file, so that it knows that files are being dragged.
+    // Until the files are dropped, the browser doesn't reveal their paths. The guest page gets the path of any existing
+    // file instead, so that it knows that files are being dragged.
     const data = {
       items: [],
       files: type === 'drop' ? files : [process.execPath],
@@ -526,8 +522,8 @@ export class ChromiumGuest
 
   allowsNavigation(url: string): boolean {
     if (this.expected.has(url)) return true;
-    // A reload is allowed, but only its first request. If the reload brings no new document, the current document
-    // continues, and its own navigations to this address have to be checked.
+    // Allows only the first request of a reload. Later requests for this address come from the document itself, and
+    // have to be checked.
     const isReload = url === this.reloaded;
     this.reloaded = null;
     if (isReload) return true;
@@ -569,7 +565,8 @@ export class ChromiumGuest
       this.lease?.release();
       throw new Error('The web page was closed before it had opened.');
     };
-    // Stops here if the guest page is already gone, because nothing would clean up after the following steps.
+    // Stops here if the guest page is already gone, because the results of the following steps would never be cleaned
+    // up.
     giveUpIfRemoved();
     this.watch(page);
     const fileChoosers = new FileChoosers((options) => {
@@ -601,7 +598,7 @@ export class ChromiumGuest
     return page;
   }
 
-  /** Tells the page whether the theme is dark. A browser without a window doesn't know the system's theme. */
+  /** Tells the page whether the theme is dark, because a browser without a window doesn't know the system's theme. */
   private applyTheme(page: ProtocolSession): void {
     const value = this.options.theme.prefersDark() ? 'dark' : 'light';
     page
@@ -634,7 +631,7 @@ export class ChromiumGuest
       this.displayEvents.emit('value-box', null);
     });
     page.on('Page.javascriptDialogOpening', (dialog) => this.handleDialog(dialog));
-    // Removes the dialog from the window. The page may have closed it before the user could answer.
+    // Removes the dialog from the window, because the page may have closed it before the user could answer.
     page.on('Page.javascriptDialogClosed', () => this.displayEvents.emit('dialog', null));
     page.on('Page.javascriptDialogClosed', () => {
       this.question = null;
@@ -650,7 +647,7 @@ export class ChromiumGuest
       if (reason === 'remove') this.frames.delete(frameId);
     });
     session.on('Page.windowOpen', ({ url, windowFeatures }) => {
-      // Forgets an earlier popup without an address. Otherwise, this window could be mistaken for that popup.
+      // Removes the entry of an earlier popup without an address, because this window could be mistaken for that popup.
       this.popups.delete(BLANK);
       // Ignores windows with a toolbar, because only windows without one are popups.
       if (windowFeatures.includes('toolbar')) return;
@@ -799,8 +796,8 @@ export class ChromiumGuest
     const history = await this.askHistory();
     if (!history) return;
     const { currentIndex: index, entries } = history;
-    // Skips the blank page with which each guest page starts, because the user can't go back to it. On a busy machine,
-    // the history contains this page twice.
+    // Skips the blank page with which each guest page starts, because the user can't go back to it. If the computer is
+    // busy, the history may contain it twice.
     const first = entries.findIndex(({ url }) => url !== BLANK);
     this.history = { first: first < 0 ? index : first, index, last: entries.length - 1 };
   }

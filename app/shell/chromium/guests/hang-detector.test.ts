@@ -8,7 +8,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-it('a page is reported as stuck when it has not responded for too long, until it responds again', async () => {
+it("a page is reported as stuck if it doesn't respond in time, and as working again once it responds", async () => {
   let isExcused = true;
   const told = vi.fn();
   const silence = new HangDetector(() => isExcused, told);

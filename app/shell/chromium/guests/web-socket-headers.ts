@@ -19,6 +19,7 @@ const MANIFEST = {
   },
 };
 
+/** Creates the rules with which a browser extension sets the headers of WebSocket requests. */
 export function createWebSocketHeaderRules(entries: WebSocketHeaders[]): unknown[] {
   return entries
     .filter(({ headers }) => Object.keys(headers).length > 0)
@@ -33,6 +34,7 @@ export function createWebSocketHeaderRules(entries: WebSocketHeaders[]): unknown
         })),
       },
       condition: {
+        // The character “|” stands for the beginning or the end of the address.
         urlFilter: `|${address}${address.endsWith('*') ? '' : '|'}`,
         resourceTypes: ['websocket'],
       },
@@ -40,8 +42,8 @@ export function createWebSocketHeaderRules(entries: WebSocketHeaders[]): unknown
 }
 
 /**
- * Sets the headers that a browser sends with its WebSocket requests. The debugging pipe can't change these requests, so
- * this installs an extension with fixed rules in `extensionFolder`.
+ * Sets the headers that a browser sends with its WebSocket requests. Installs an extension in `extensionFolder` for
+ * this purpose, because the debugging pipe can't change these requests.
  */
 export async function setWebSocketHeaders(
   connection: ProtocolConnection,

@@ -7,7 +7,8 @@ import { countPatchLineNumberDigits } from '../../../transcript/files/read-hunks
 import { type PullRequestPlace, usePullRequestFiles } from '../use-pull-request';
 
 /**
- * The maximum number of files that are expanded at first. Together, they may have at most `OPEN_LINES` changed lines.
+ * The maximum number of files that are expanded at first. There are fewer if they have more than `OPEN_LINES` changed
+ * lines together.
  */
 const OPEN_FILES = 20;
 const OPEN_LINES = 400;
@@ -45,6 +46,7 @@ function countOpenFiles(files: readonly RepositoryPullRequestFile[]): number {
 
 const FileOfPullRequest = memo(FileDiffSection);
 
+/** Shows the changed files. They are rendered step by step, so that the window stays responsive. */
 function FileList({
   files,
   onDrawn,
@@ -54,17 +56,17 @@ function FileList({
   onDrawn(): void;
 }) {
   const renderedCount = useRenderedFileCount(files.length);
-  const isWhole = renderedCount === files.length;
+  const isComplete = renderedCount === files.length;
   // biome-ignore lint/correctness/useExhaustiveDependencies: must call `onDrawn` only once
   useLayoutEffect(() => {
-    if (isWhole) onDrawn();
-  }, [isWhole]);
-  const [open] = useState(() => Math.min(countOpenFiles(files), OPEN_FILES));
+    if (isComplete) onDrawn();
+  }, [isComplete]);
+  const [expandedCount] = useState(() => Math.min(countOpenFiles(files), OPEN_FILES));
   const [digits] = useState(() => countPatchLineNumberDigits(files.map(({ patch }) => patch)));
   return (
     <div className="diff-viewer" style={{ '--list-digits': digits } as React.CSSProperties}>
       {files.slice(0, renderedCount).map((file, index) => (
-        <FileOfPullRequest key={file.path} diff={file} isOpenAtFirst={index < open} />
+        <FileOfPullRequest key={file.path} diff={file} isOpenAtFirst={index < expandedCount} />
       ))}
     </div>
   );
@@ -78,6 +80,7 @@ interface PullRequestFilesChangedProps {
   children?: ReactNode;
 }
 
+/** Shows the changed files of a pull request, followed by its discussion. */
 export function PullRequestFilesChanged({
   place,
   headSha,
@@ -85,7 +88,7 @@ export function PullRequestFilesChanged({
   children,
 }: PullRequestFilesChangedProps) {
   const { files, warning, error, isLoading, retry } = usePullRequestFiles(place, headSha);
-  const [isListed, setIsListed] = useState(false);
+  const [areFilesShown, setAreFilesShown] = useState(false);
   return (
     <section className="request-files" aria-label="Files changed">
       <header className="visually-hidden">
@@ -101,10 +104,10 @@ export function PullRequestFilesChanged({
       {error && <ErrorBanner title={error} action={{ label: 'Retry', onClick: retry }} />}
       {/* The key creates a new list for each head commit. */}
       {files.length > 0 && (
-        <FileList key={headSha} files={files} onDrawn={() => setIsListed(true)} />
+        <FileList key={headSha} files={files} onDrawn={() => setAreFilesShown(true)} />
       )}
-      {/* Hidden until all files are there, which would push it down. Then it stays, as the user may be writing. */}
-      {!isLoading && (isListed || files.length === 0) && children}
+      {/* Shows the discussion only after all files, because these would otherwise push it down. */}
+      {!isLoading && (areFilesShown || files.length === 0) && children}
     </section>
   );
 }
