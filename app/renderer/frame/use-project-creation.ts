@@ -8,8 +8,8 @@ import type { WorkspaceTabsStore } from './selection/workspace-tabs-owner';
 import { useNewChatDefaultsGetter } from './use-new-chat-defaults';
 
 /**
- * Returns a function that creates a project from a folder and opens it. Then it also opens the project's first chat,
- * unless the user has opened something else in the meantime.
+ * Returns a function that creates a project from a folder, opens it, and then opens its first chat. The chat isn't
+ * opened if the user has opened something else in the meantime.
  */
 export function useProjectCreation(
   owner: SelectionStore,

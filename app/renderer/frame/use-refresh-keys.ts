@@ -5,7 +5,7 @@ import { createThrottle } from '../../../base/common/throttle';
 const MIN_INTERVAL_MS = 100;
 
 /**
- * Returns keys for the sidebar and for the list of collaborators, and functions that change these keys. Each list is
+ * Returns a key for the sidebar and one for the list of collaborators, and functions that change these keys. A list is
  * loaded again when its key changes.
  */
 export function useRefreshCounters() {

@@ -135,7 +135,8 @@ export function DialogContent({
           }
           onOpenAutoFocus?.(event);
         }}
-        // Prevents the library from moving the focus. `useOverlayFocus` has already returned it to where it was before.
+        // `useOverlayFocus` has already returned the focus to the previous element, so the library must not move it
+        // again.
         onCloseAutoFocus={(event) => event.preventDefault()}
         onPointerDownOutside={(event) => {
           if (!wasOnTop()) event.preventDefault();

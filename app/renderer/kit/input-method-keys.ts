@@ -15,11 +15,9 @@ const isForGuest = ({ target }: KeyboardEvent) =>
   target instanceof Element && target.localName.startsWith(GUEST_ELEMENT);
 
 /**
- * Prevents the page from handling keys that the user presses for an input method, such as Enter to accept a word or
- * Escape to cancel it.
- *
- * With some input methods, the page receives the same key press again after the text was accepted. This second event is
- * only ignored for Escape. For Enter, it is useful: one key press both completes Korean text and sends it.
+ * Hides keys from the page that the user presses for an input method, such as Enter to accept a word or Escape to
+ * cancel it. Some input methods send the same key to the page again afterwards. Escape is then ignored, too. Enter
+ * isn't, so that one key press both completes Korean text and sends it.
  */
 export function hideInputMethodKeysFromPage(): void {
   let lastComposedAt = Number.NaN;

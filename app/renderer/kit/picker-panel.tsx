@@ -110,7 +110,8 @@ function Panel({
             event.preventDefault();
           }
         }}
-        // Prevents the library from moving the focus. `useOverlayFocus` has already returned it to where it was before.
+        // `useOverlayFocus` has already returned the focus to the previous element, so the library must not move it
+        // again.
         onCloseAutoFocus={(event) => event.preventDefault()}
         onKeyDown={(event) => {
           // Ignores keys in another panel that was opened from this one.

@@ -55,7 +55,8 @@ export function PopoverContent({
         collisionPadding={8}
         className={classNames('popover', className)}
         inert={!open}
-        // Prevents the library from moving the focus. `useOverlayFocus` has already returned it to where it was before.
+        // `useOverlayFocus` has already returned the focus to the previous element, so the library must not move it
+        // again.
         onCloseAutoFocus={(event) => event.preventDefault()}
         {...props}
       />

@@ -182,7 +182,7 @@ export function RightRailTabStrip({
               const lift = () => {
                 suppressClick.current = false;
               };
-              // The browser sends a click event right after the drag. Only this click is ignored.
+              // The browser sends a click event right after the drag. Stops ignoring clicks after this one.
               if (outcome === 'dropped') window.setTimeout(lift);
               else lift();
             },

@@ -96,7 +96,8 @@ export function useOverlayFocus(open: boolean, focus: SurfaceFocus = {}) {
     surface,
     setSurface,
     /**
-     * Returns whether this was the topmost menu or dialog at the user's last click, even if the click has closed it.
+     * Returns whether this was the topmost menu or dialog when the user last clicked. The click may have closed it
+     * since.
      */
     wasOnTop: () => isPressOnTop.current,
   };

@@ -38,7 +38,7 @@ export const PERMANENT_QUERIES = {
   pendingSubmissions: 'conversation-pending-submissions',
 } as const;
 
-/** Unfinished input of one account, such as a form. `retire` is called when the window no longer uses the account. */
+/** An account's unfinished input, such as a form. `retire` is called when the window no longer uses the account. */
 export interface AccountDraft {
   retire(): void;
 }

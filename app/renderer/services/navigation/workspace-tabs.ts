@@ -78,8 +78,8 @@ export function parseWorkspaceTabs(text: string | null): SavedWorkspaceTabs | nu
 }
 
 /**
- * Returns the index at which to insert a tab that follows the tab of the project `after`. Returns the start of the list
- * if `after` is null, and the end if that project has no tab.
+ * Returns the index for a tab that belongs to the right of the project `after`. Returns the start of the list if
+ * `after` is null, and the end if this project has no tab.
  */
 const getInsertIndex = (ids: readonly unknown[], after: string | null | undefined) =>
   after === null ? 0 : ids.indexOf(after) + 1 || ids.length;

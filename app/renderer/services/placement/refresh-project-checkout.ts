@@ -2,7 +2,7 @@ import { cloudApi } from '../cloud/cloud-api';
 import { getProjectFoldersApi } from '../platform/main-process';
 
 /**
- * How long to wait for this computer's runtime ID. It is missing until the agent runtime has registered after its
+ * How long to wait for this computer's runtime ID, which is missing until the agent runtime has registered after its
  * start.
  */
 const MAX_WAIT_MS = 20_000;

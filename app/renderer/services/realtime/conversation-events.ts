@@ -14,7 +14,7 @@ export interface ActorProjectionSignal {
   commandIds?: string[];
 }
 
-/** Marks fields whose types nobody has checked yet. Each listener has to check them itself. */
+/** Marks event fields whose types haven't been checked. Each listener has to check them itself. */
 type Unchecked = unknown;
 
 interface MessageEvents {

@@ -10,7 +10,7 @@ import { errorForLog, logStructured } from './structured-log';
 import { API_BASE_URL } from './window-settings';
 
 export interface ApiRequestOptions extends RequestInit {
-  /** Sends the request without a token, and doesn't use saved copies. */
+  /** Sends the request without a token, and without using the offline cache. */
   skipAuth?: boolean;
   timeoutMs?: number;
   /** Never returns a saved copy of an earlier response. */

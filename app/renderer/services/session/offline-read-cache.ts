@@ -52,7 +52,10 @@ export const isSavedCopy = ({ headers }: Response): boolean => headers.has(COPY_
 const writeGenerations = new Map<string, number>();
 const getGeneration = (key: string) => writeGenerations.get(key) ?? 0;
 
-/** Called with the request's path whenever a saved copy is used because the service didn't respond. */
+/**
+ * The listeners that are told when a saved copy is used because the service didn't respond. They receive the request's
+ * path.
+ */
 const copyListeners = new Set<(path: string) => void>();
 
 export function onOfflineCopyUsed(listener: (path: string) => void): () => void {

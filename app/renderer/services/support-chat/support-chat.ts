@@ -80,7 +80,10 @@ export function showSupportChat(): void {
   if (bootedUser !== null) sendToWidget('show');
 }
 
-/** Hides the widget's own button until the returned function is called. */
+/**
+ * Hides the support chat's own button until the returned function is called. Several components can do so at the same
+ * time.
+ */
 export function hideSupportLauncher(): () => void {
   const update = () => {
     if (bootedUser !== null) sendToWidget('update', { hide_default_launcher: hideRequests > 0 });

@@ -3,7 +3,7 @@ import type { CatalogModel, ModelSelection, ProviderAvailability } from './model
 
 export type ModelDiscoveryStatus = 'unknown' | 'success' | 'cached' | 'empty' | 'failed';
 
-/** The service's information about the credentials on this computer. */
+/** The model providers with their credentials, and the available models, as reported by the service. */
 export interface ProviderConfiguration {
   providers: {
     provider: string;

@@ -41,7 +41,7 @@ export interface DeploymentRun {
   deployed: boolean;
   cancelRequested: boolean;
   reconciliationDetail?: string;
-  /** Whether the version can't be taken offline. */
+  /** Whether the service doesn't allow taking the app offline. */
   targetLocked: boolean;
   /** Whether the user can remove what a failed deployment has left behind. */
   providerCleanupAvailable: boolean;

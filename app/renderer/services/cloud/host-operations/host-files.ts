@@ -13,7 +13,8 @@ interface FileStat {
 }
 
 /**
- * Runs a host operation on files and returns its result. Throws if the operation fails, unlike other host operations.
+ * Runs a host operation and returns its result. Throws if the operation fails, whereas `runHostOperation` returns the
+ * error.
  */
 async function requireResult(
   conversationId: string,
