@@ -157,7 +157,7 @@ export function PageSwitcher({
 
   return (
     <TypeAheadContext value={awaitedField}>
-      {/* Not inert: the browser would style all of the page anew at the very click. */}
+      {/* Not `inert`, because the browser would then recalculate the whole page's styles during the user's click. */}
       <div
         ref={page}
         className="late-page"

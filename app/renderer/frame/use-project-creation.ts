@@ -12,7 +12,7 @@ import { useNewChatDefaultsGetter } from './use-new-chat-defaults';
  * opened if the user has opened something else in the meantime.
  */
 export function useProjectCreation(
-  owner: SelectionStore,
+  selectionStore: SelectionStore,
   tabsOwner: WorkspaceTabsStore,
   { selectConversation }: ConversationActions,
   invalidateSidebar: () => void,
@@ -25,8 +25,8 @@ export function useProjectCreation(
       invalidateSidebar,
       openProject(project) {
         tabsOwner.selectProjectInActiveTab(project);
-        const { sessionKey } = owner.current;
-        return () => owner.current.sessionKey === sessionKey;
+        const { sessionKey } = selectionStore.current;
+        return () => selectionStore.current.sessionKey === sessionKey;
       },
       openConversation(conversation) {
         selectConversation(conversation);

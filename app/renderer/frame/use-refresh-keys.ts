@@ -1,6 +1,12 @@
 import { useEffect, useState } from 'react';
 import { createThrottle } from '../../../base/common/throttle';
 
+/** Functions that make the window load lists again. */
+export type ListRefresher = Omit<
+  ReturnType<typeof useRefreshCounters>,
+  'sidebarKey' | 'collaboratorKey'
+>;
+
 /** The minimum interval between two refreshes of the sidebar. */
 const MIN_INTERVAL_MS = 100;
 

@@ -78,6 +78,7 @@ export function ControlHint({ id, reason, control }: ControlHintProps) {
   );
 }
 
+/** A tooltip next to the pointer, or next to the control if there is no pointer position. */
 function HintTooltip({
   reason,
   pointer,

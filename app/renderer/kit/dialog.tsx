@@ -18,6 +18,7 @@ import { runOnceWindowHasFocus } from './window-focus';
 
 const DialogOpen = createContext(false);
 
+/** The root of a dialog. The dialog manages whether it is open, unless the caller sets `open`. */
 export function Dialog({
   open,
   defaultOpen = false,

@@ -56,6 +56,7 @@ export function DropdownMenuSeparator({
   );
 }
 
+/** The items of a menu, in the panel that opens. */
 export function DropdownMenuContent({
   className,
   ref,
@@ -100,6 +101,7 @@ export type DropdownMenuItemProps = ComponentProps<typeof Primitive.Item> & {
   disabledReason?: string;
 };
 
+/** An item of a menu. If it is disabled, it can explain why with `disabledReason`. */
 export function DropdownMenuItem({
   className,
   inset,

@@ -11,7 +11,7 @@ const isActivation = ({ key, target }: KeyboardEvent) =>
 
 /**
  * Ignores the second press of a double click or double key press, and the repeated events of a key that is held down,
- * unless they hit `pressed` again. They could press a button that has just appeared in the same place.
+ * because they could press a button that has just appeared in the same place. Events inside `pressed` aren't ignored.
  */
 export function ignoreSecondPressOutsideElement(
   pressed: Element,

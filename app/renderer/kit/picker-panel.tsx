@@ -40,6 +40,7 @@ function watchForLeavingView(element: Element, onLeave: () => void): () => void 
   return () => observer.disconnect();
 }
 
+/** A panel next to an element, such as a list of options. It closes when this element is no longer visible. */
 export function PickerPanel({ open, onClose, referenceElement, ...panel }: PickerPanelProps) {
   const close = useLatestCallback(onClose);
   /** Whether the panel has ever been opened. Until then, nothing is rendered, because most panels are never opened. */

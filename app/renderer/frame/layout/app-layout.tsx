@@ -49,7 +49,7 @@ export interface AppLayoutProps {
   searchProps: Omit<SearchOverlayProps, 'isOpen'>;
   /** Must be called when the user has changed who can access a chat or project. */
   onAccessChanged(): void;
-  /** Creates or imports the user's first project. Null if the user already has a project or chat. */
+  /** Creates or imports the user's first project. Null if the user already has a project or an open chat. */
   onBeginFirstProject: ((beginning: 'new' | 'import') => void) | null;
   /** Whether the side panel covers the chat and the bar above it. */
   isPanelFullscreen: boolean;

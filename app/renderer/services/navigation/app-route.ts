@@ -20,6 +20,7 @@ function decodeOnce(text: string, isAllowed = (_decoded: string) => true): strin
   }
 }
 
+/** Determines which page an address leads to. Unknown addresses lead to the home page. */
 export function parseAppRoute(path: string): AppRoute {
   const [route = ''] = path.split(/[?#]/, 1);
   if (route.startsWith('/chat/')) {

@@ -20,7 +20,7 @@ export const getDraftKeyWhileSending = (scopeKey: string, commandId: string) =>
   `${commandId} ${scopeKey}`;
 
 /** Converts a key from `getDraftKeyWhileSending` back to the one that all new chats of the project share. */
-export const getNewChatDraftKey = (key: string) => key.replace(/^.* /, '');
+export const getNewChatDraftKey = (sendingKey: string) => sendingKey.replace(/^.* /, '');
 
 /** Converts the key of an existing chat's draft from an earlier version, which also contained the project's ID. */
 export const convertFormerDraftKey = (key: string) =>

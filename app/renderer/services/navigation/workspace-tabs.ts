@@ -51,6 +51,7 @@ export function projectTab<Project extends TabProject>(
   return { id: projectTabId(project.id), label: project.name, project, conversationId };
 }
 
+/** Parses the stored project tabs. Skips invalid entries, and all but the first tab of each project. */
 export function parseWorkspaceTabs(text: string | null): SavedWorkspaceTabs | null {
   const record = parseStoredRecord(text);
   if (!record) return null;

@@ -105,6 +105,7 @@ export async function apiFetch(path: string, options: ApiRequestOptions = {}): P
   if (timeoutMs) signals.push(AbortSignal.timeout(timeoutMs));
   const signal = signals.length > 0 ? AbortSignal.any(signals) : undefined;
 
+  // Delays most read requests, because their responses could interrupt the rendering of a new page.
   if (!request.method && request.priority !== 'high') await waitUntilPageRendered();
   const device = await withAbortSignal(
     () => loadDeviceIdentity(false),

@@ -49,6 +49,10 @@ function loadScript(): void {
 
 const sendToWidget = (...args: unknown[]) => window.Intercom?.(...args);
 
+/**
+ * Starts the support chat for the signed-in user, if the chat is enabled. Does nothing if it already runs for this
+ * user.
+ */
 export function bootSupportChat({ id, primary_email, display_name }: AuthUser): void {
   if (!isSupportChatEnabled()) {
     if (windowSettings.supportWidgetEnabled && !hasWarned) {

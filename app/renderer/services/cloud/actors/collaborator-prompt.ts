@@ -44,6 +44,7 @@ export async function submitCollaboratorPrompt(command: ActorCommand): Promise<A
   };
 }
 
+/** Stops the turn that the command `targetCommandId` has started. */
 export async function cancelConversationActor(
   conversationId: string,
   authorId: string,

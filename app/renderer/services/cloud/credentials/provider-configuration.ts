@@ -51,6 +51,7 @@ export const hasValidApiKey = (configuration: ProviderConfiguration, provider?: 
       entry.validation_status === 'valid',
   );
 
+/** Determines for which model providers the user has valid credentials, and which models they offer. */
 export function providerAvailabilityFromConfig(
   configuration: ProviderConfiguration,
 ): ProviderAvailability {

@@ -30,8 +30,7 @@ const postAction = async (runId: string, action: 'cancel' | 'undeploy') =>
 /** A change of an app's environment variables. */
 export interface EnvironmentChange {
   /**
-   * The version of the values that the user has changed. If there is a newer version, the service can refuse the
-   * change.
+   * The version of the values before the change. If there is a newer version, the service can refuse the change.
    */
   baseVersion: number;
   values: Record<string, string>;

@@ -72,6 +72,7 @@ async function readFileChunk(
   };
 }
 
+/** Reads a whole file from the host of a chat, one part after the other. */
 async function readProjectFileBytes(
   conversationId: string,
   filePath: string,

@@ -90,6 +90,7 @@ async function createFailure(
   };
 }
 
+/** Runs an operation on the computer that hosts the chat. Returns its result, or the error if it failed. */
 export async function runHostOperation(
   conversationId: string,
   { name, payload, fallback, actionPrefix, actionId }: HostOperationRequest,
