@@ -20,14 +20,14 @@ export function ActiveCheckoutProvider({
 }: OpenCheckoutProps) {
   const { conversation, setConversation } = useConversationMetadata(conversationId);
 
-  /** Updates only the changed fields, because the rest of the response may be outdated. */
+  /** Applies only the metadata and the folder from the response, because its other fields may be outdated. */
   const applyUpdate = ({ id, metadata, host_runtime: newHost }: Conversation) => {
     if (!conversation || id !== conversation.id) return;
     if (JSON.stringify(metadata) === JSON.stringify(conversation.metadata)) return;
     setConversation((current) => {
       if (!current) return current;
       const { host_runtime: host } = current;
-      // Updates the chat's folder, because the agent's first change creates a worktree.
+      // The chat's folder changes when the agent's first change creates a worktree.
       const host_runtime =
         host && newHost ? { ...host, workspace_path: newHost.workspace_path } : host;
       return { ...current, metadata, host_runtime };

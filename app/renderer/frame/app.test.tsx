@@ -50,7 +50,7 @@ afterEach(() => {
 
 /** Returns how often the sidebar and the chat are rendered because of a change. */
 async function countRendersFor(change: () => void) {
-  // Finishes pending updates first.
+  // Waits for pending updates, so that they aren't counted.
   await act(async () => {});
   const before = { ...renders };
   act(change);
@@ -103,7 +103,7 @@ it("doesn't render the sidebar and the chat again when the sidebar or an overlay
   expect(await countRendersForClick('Share Shop')).toEqual(nothing);
   await screen.findByRole('dialog');
 
-  // Opening a chat passes a new object like this one to the side panel.
+  // Opening a chat passes a new object with its actions to the side panel. This must not render anything else.
   const reach = { pageMarking: {} } as ChatActions;
   expect(await countRendersFor(() => publishReach(reach))).toEqual(nothing);
 });

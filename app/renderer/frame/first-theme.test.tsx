@@ -21,7 +21,7 @@ it.each([
   ['system', true],
   ['system', false],
 ] as const)(
-  'starts with the right theme for the mode %s (dark system theme: %s)',
+  'at startup, applies the theme for the stored mode %s (operating system uses a dark theme: %s)',
   async (mode, isDark) => {
     vi.stubGlobal('matchMedia', () => ({
       matches: isDark,

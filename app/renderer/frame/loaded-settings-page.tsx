@@ -11,8 +11,8 @@ async function loadPage(): Promise<Page> {
 }
 
 /**
- * Loads the settings page in advance, because the window would be empty for a moment when the user opens the page.
- * Ignores errors, which appear when the user opens the page.
+ * Loads the settings page in advance, because otherwise the window would be empty for a moment when the user opens it.
+ * Ignores errors, because opening the page reports them.
  */
 export const preloadSettingsPage = () => void loadPage().catch(() => {});
 

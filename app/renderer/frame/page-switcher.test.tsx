@@ -24,7 +24,7 @@ it.each([
   [{ draft: '', sent: ['Bake a cake', 'Bake a pie'], left: 'and a bread' }],
   [{ draft: 'Begun', sent: [], left: 'Begun\n\nBake a cake\n\nBake a pie\n\nand a bread' }],
 ])(
-  'if the loaded chat page has no draft, sends the prompts typed in the meantime, and otherwise adds them to the draft: %o',
+  'when the chat page has loaded, sends the prompts typed in the meantime, or adds them to an existing draft: %o',
   async (expected) => {
     const onSubmit = vi.fn(async () => {});
     const page = (session: string, until: Promise<void>) => (
@@ -99,7 +99,7 @@ it.each([
   [{ draft: '', sent: ['Bake a cake', 'Bake a pie'], left: 'and a bread' }],
   [{ draft: 'Begun', sent: [], left: 'Begun\n\nBake a cake\n\nBake a pie\n\nand a bread' }],
 ])(
-  'sends prompts that were typed in the search for the chat that is already open, or adds them to its draft: %o',
+  'sends prompts that were typed in the search for the open chat, or adds them to an existing draft: %o',
   async (expected) => {
     const onSubmit = vi.fn(async () => {});
     const typeAheadText: { current: TypeAheadText | null } = { current: null };
@@ -149,7 +149,7 @@ it('stores text that was typed for a chat page if the user leaves before it appe
   await act(async () => rerender(page('three')));
   expect(kept).toEqual(['two: Bake a cake\n\nand a bread']);
 
-  // The text is also stored if the window is reloaded, but only once.
+  // A reload sends two events, but the text must be stored only once.
   write('Eat it');
   for (const end of ['beforeunload', 'pagehide']) fireEvent(window, new Event(end));
   await act(async () => rerender(page('one')));
@@ -356,8 +356,7 @@ it('moves the focus to the next chat, even if the previous chat gets the focus w
   if (before) returnFocusTo(before);
   document.removeEventListener('focusin', onFocus);
   expect(document.activeElement).toBe(screen.getByRole('textbox', { name: 'Next chat' }));
-  // The old message field passed the focus on to the next chat. `returnFocusTo` accepted that, and didn't try other
-  // elements.
+  // `returnFocusTo` only focused the old message field, which passed the focus on to the next chat.
   expect(onFocus).toHaveBeenCalledOnce();
 
   await act(async () => draw());

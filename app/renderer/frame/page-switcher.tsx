@@ -14,7 +14,7 @@ import { onBeforePageUnload } from '../services/on-before-page-unload';
 import { delayRequestsUntilRendered } from '../services/session/page-rendering';
 import './page-switcher.css';
 
-/** Matches elements that handle typed letters themselves. The last one is a web page in the side panel. */
+/** Matches elements that handle typed letters themselves. The last selector matches web pages in the side panel. */
 const TAKES_LETTERS =
   'input, select, textarea, [contenteditable="true"], [role="combobox"], .browser-workspace__webview';
 
@@ -29,7 +29,9 @@ interface PageSwitcherProps {
   focusRequest?: number;
   /** Text that the user typed before opening this page or returning to it. The page inserts it into its text field. */
   typeAheadText?: RefObject<TypeAheadText | null>;
-  /** Shown if rendering the next page takes long. Also shown before the first page, unless `beginsWithText` is true. */
+  /**
+   * Shown if the next page takes long to render, and before the window's first page unless `focusesTextField` is true.
+   */
   placeholder: ReactNode;
   /**
    * Stores the text that was typed for this page if the user leaves it, or closes the window, before the page appears.
@@ -39,9 +41,9 @@ interface PageSwitcherProps {
 }
 
 /**
- * Shows a page for each session. The old page stays visible while React renders the next one in small steps, so that
- * the window keeps responding. In the meantime, an invisible text field over the old page receives what the user types,
- * and passes it to the next page. If rendering takes longer, the placeholder covers the old page.
+ * Shows a page for each session. While React renders the next page in small steps, the old page stays visible, and an
+ * invisible text field over it receives what the user types, for the next page. If rendering takes longer, a
+ * placeholder covers the old page.
  */
 export function PageSwitcher({
   session,
@@ -94,8 +96,7 @@ export function PageSwitcher({
   // biome-ignore lint/correctness/useExhaustiveDependencies: must only run when one of these values changes
   useLayoutEffect(() => {
     const hadKeyboard = keyboard.current === 'here';
-    // Stores the typed text if the new page has no message field. A page with such a field has already inserted the
-    // text at this point.
+    // By now, the new page's message field has taken the typed text. If the page has no such field, stores the text.
     keepTyped();
     awaited.current = { session, keepText: storeTypedText };
     keyboard.current = null;
@@ -106,7 +107,7 @@ export function PageSwitcher({
         typeAheadText.current = null;
       }
       const hasKeyboard = hadKeyboard || page.current?.contains(document.activeElement);
-      // Leaves the focus in an open dialog or menu.
+      // Whether the focus is in an open dialog or menu, where it has to stay.
       const isElsewhere = document.activeElement?.closest(OPEN_SURFACE);
       // Whether this is a new window, in which the user hasn't moved the focus yet.
       const isFirst = drawnSession === null && document.activeElement === document.body;
@@ -130,13 +131,13 @@ export function PageSwitcher({
     if (focusRequest === 0) return;
     const text = typeAheadText?.current;
     if (text) {
-      // The requested chat was already open, so no new page has taken the text.
+      // The requested chat was already open, so no new page was rendered that could take the text.
       typeAheadText.current = null;
       if (isDrawn) typed.current = text;
       else storeTypedText?.(joinTypeAheadText(text));
     }
     if (!document.activeElement?.closest(OPEN_SURFACE)) focusText();
-    // Stores the text if the page has no message field that could take it.
+    // If the page has no message field that has taken the text, stores the text.
     if (isDrawn) keepTyped();
   }, [focusRequest]);
 
@@ -156,13 +157,14 @@ export function PageSwitcher({
 
   return (
     <TypeAheadContext value={awaitedField}>
-      {/* Not inert: the browser would style all of the page anew at the very click. */}
+      {/* Not `inert`, because the browser would then recalculate the whole page's styles during the user's click. */}
       <div
         ref={page}
         className="late-page"
         aria-hidden={!isDrawn}
         onFocusCapture={(event) => {
-          // Ignores dialogs of the old page, which are in another part of the document, so that they keep the focus.
+          // React also reports focus changes in dialogs of the old page, although these are elsewhere in the document.
+          // They are ignored, so that the dialogs keep the focus.
           if (isDrawn || !event.currentTarget.contains(event.target)) return;
           event.stopPropagation();
           typeAheadField.current?.focus();

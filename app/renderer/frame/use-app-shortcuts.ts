@@ -9,13 +9,15 @@ interface ShortcutOptions {
   isPaused?(): boolean;
 }
 
+/** Runs an action when the user presses its key together with Command or Control. */
 export function useAppShortcuts(
   shortcuts: AppShortcuts,
   { yieldsToEditor = false, isPaused }: ShortcutOptions = {},
 ): void {
   const handleKey = useEffectEvent((event: KeyboardEvent) => {
     if (!event.metaKey && !event.ctrlKey) return;
-    if (isPaused?.() || (yieldsToEditor && event.defaultPrevented)) return;
+    const isUsedByEditor = yieldsToEditor && event.defaultPrevented;
+    if (isPaused?.() || isUsedByEditor) return;
     const run = shortcuts[event.key.toLowerCase()];
     if (!run) return;
     event.preventDefault();

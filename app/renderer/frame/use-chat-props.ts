@@ -24,7 +24,7 @@ export function useChatProps({
   panel,
   providers,
   invalidateSidebar,
-  ...given
+  ...otherProps
 }: ChatInputs): Omit<ChatPageProps, GivenByFrame> | null {
   const { actions, activeProject, selection } = workspace;
   const { conversationId, sessionKey } = selection;
@@ -39,7 +39,7 @@ export function useChatProps({
   });
   if (workspace.hasNowhereToChat) return null;
   return {
-    ...given,
+    ...otherProps,
     ...chat.reports,
     ...kickoff,
     chatSessionKey: sessionKey,

@@ -4,8 +4,8 @@ const CONTROLS =
   'a, button, input, textarea, select, [contenteditable], [role="group"], [role="menu"]';
 
 /**
- * Clears the text selection when the user clicks on an empty area, where the browser would keep it. Clicks on buttons
- * and other controls keep the selection, because these controls may use the selected text.
+ * Clears the text selection when the user clicks on an empty area. Clicks on buttons and other controls keep the
+ * selection, because they may use the selected text.
  */
 export function useClearTextSelection(): void {
   useEffect(() => {

@@ -2,7 +2,10 @@ import { useState } from 'react';
 import type { Project } from '../services/cloud/projects/project';
 import type { AppSidebarProps } from '../sidebar/app-sidebar-props';
 
-/** Returns the user's projects, which the sidebar loads and reports for the whole window. */
+/**
+ * Provides the user's projects to the whole window. The sidebar loads them and reports them through the returned
+ * callbacks.
+ */
 export function useKnownProjects() {
   const [projects, setProjects] = useState<readonly Project[] | null>(null);
   const [isWorkspaceEmpty, setIsWorkspaceEmpty] = useState<boolean | null>(null);

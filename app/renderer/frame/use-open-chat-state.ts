@@ -5,7 +5,7 @@ import { createSnapshotStore } from '../services/snapshot-store';
 import { getChatTitle, optimisticChat } from './chat-title';
 import type { Workspace } from './selection/use-workspace';
 
-/** Returns what the sidebar and other parts of the window show about the open chat, such as its title. */
+/** Returns the open chat's title and state, for the sidebar and other parts of the window. */
 export function useOpenChatState({ selection, conversation }: Workspace) {
   const [latestUserTurnChannel] = useState(() => createSnapshotStore<LatestUserTurn | null>(null));
   // Whether the chat has a title. If so, its latest prompt is ignored, because each change of the prompt would render

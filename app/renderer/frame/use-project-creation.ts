@@ -8,11 +8,11 @@ import type { WorkspaceTabsStore } from './selection/workspace-tabs-owner';
 import { useNewChatDefaultsGetter } from './use-new-chat-defaults';
 
 /**
- * Returns a function that creates a project from a folder and opens it. Then it also opens the project's first chat,
- * unless the user has opened something else in the meantime.
+ * Returns a function that creates a project from a folder, opens it, and then opens its first chat. The chat isn't
+ * opened if the user has opened something else in the meantime.
  */
 export function useProjectCreation(
-  owner: SelectionStore,
+  selectionStore: SelectionStore,
   tabsOwner: WorkspaceTabsStore,
   { selectConversation }: ConversationActions,
   invalidateSidebar: () => void,
@@ -25,8 +25,8 @@ export function useProjectCreation(
       invalidateSidebar,
       openProject(project) {
         tabsOwner.selectProjectInActiveTab(project);
-        const { sessionKey } = owner.current;
-        return () => owner.current.sessionKey === sessionKey;
+        const { sessionKey } = selectionStore.current;
+        return () => selectionStore.current.sessionKey === sessionKey;
       },
       openConversation(conversation) {
         selectConversation(conversation);

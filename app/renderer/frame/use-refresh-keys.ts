@@ -1,11 +1,17 @@
 import { useEffect, useState } from 'react';
 import { createThrottle } from '../../../base/common/throttle';
 
+/** Functions that make the window load lists again. */
+export type ListRefresher = Omit<
+  ReturnType<typeof useRefreshCounters>,
+  'sidebarKey' | 'collaboratorKey'
+>;
+
 /** The minimum interval between two refreshes of the sidebar. */
 const MIN_INTERVAL_MS = 100;
 
 /**
- * Returns keys for the sidebar and for the list of collaborators, and functions that change these keys. Each list is
+ * Returns a key for the sidebar and one for the list of collaborators, and functions that change these keys. A list is
  * loaded again when its key changes.
  */
 export function useRefreshCounters() {

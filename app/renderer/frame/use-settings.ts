@@ -13,7 +13,7 @@ const SECTIONS: Record<SettingsSectionLink, SettingsSectionId> = {
 };
 
 /** Manages the open section of the settings, and returns functions to open and close them. */
-export function useSettingsNavigation(owner: SelectionStore) {
+export function useSettingsNavigation(selectionStore: SelectionStore) {
   const [section, setSection] = useState<SettingsSectionId>('account');
   const [reconnectRequest, setReconnectRequest] = useState<ReconnectRequest | null>(null);
 
@@ -26,9 +26,9 @@ export function useSettingsNavigation(owner: SelectionStore) {
           onHandled: () => setReconnectRequest(null),
         }));
       }
-      owner.applyChange((current) => openPage(current, 'settings'));
+      selectionStore.applyChange((current) => openPage(current, 'settings'));
     },
-    [owner],
+    [selectionStore],
   );
 
   // Opens the settings when the main process reports the keyboard shortcut. Only the main process receives it while a
@@ -40,6 +40,6 @@ export function useSettingsNavigation(owner: SelectionStore) {
     section,
     onSectionChange: setSection,
     reconnectRequest,
-    onBackToChat: () => owner.applyChange(returnToChat),
+    onBackToChat: () => selectionStore.applyChange(returnToChat),
   };
 }

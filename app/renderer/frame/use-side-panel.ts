@@ -15,9 +15,9 @@ import type { Workspace } from './selection/use-workspace';
 export function useSidePanel(
   workspace: Workspace,
   latestUserText: () => string | null,
-  modelCatalog: ProviderAvailability,
+  providerAvailability: ProviderAvailability,
   { confirm }: ConfirmationService,
-  publishHelp: PublishFailureActions,
+  publishFailureActions: PublishFailureActions,
 ) {
   const { actions, conversation, projectSurface, selection } = workspace;
   const { conversationId } = selection;
@@ -29,9 +29,9 @@ export function useSidePanel(
     chatSessionKey: selection.sessionKey,
     conversation,
     latestUserText,
-    modelCatalog,
+    modelCatalog: providerAvailability,
     confirm,
-    publishHelp,
+    publishHelp: publishFailureActions,
     isShown: selection.page === 'home',
   });
   const { rail } = surfaces;

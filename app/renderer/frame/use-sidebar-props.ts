@@ -28,14 +28,14 @@ export function useSidebarProps({
   chat,
   panel,
   invalidateSidebar,
-  ...given
+  ...otherProps
 }: SidebarInputs): AppSidebarProps {
   const { owner, selection, actions, tabs, known } = workspace;
   const { tabsOwner } = tabs;
   const prefetchConversation = usePrefetchConversation();
   const createProject = useProjectCreation(owner, tabsOwner, actions, invalidateSidebar);
   return {
-    ...given,
+    ...otherProps,
     ...known.reports,
     activePage: selection.page === 'agents' ? 'agents' : 'home',
     activeConversationId: selection.conversationId,

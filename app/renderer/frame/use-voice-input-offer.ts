@@ -2,7 +2,7 @@ import { useLayoutEffect } from 'react';
 import { useEntitlements } from '../account/billing/use-managed-credits';
 import { voiceInputAvailability } from '../services/voice-input-availability';
 
-/** Offers dictation once the cloud service has confirmed that it is available. */
+/** Offers voice input while the cloud service reports that the user may use it. */
 export function useOfferDictation(): void {
   const { isSuccess, decision } = useEntitlements();
   const isOffered = isSuccess && decision('voice_input')?.enabled !== false;

@@ -94,6 +94,10 @@ const ACTION_TEXTS = {
   return: { phase: 'resuming_local', message: 'Fetching the saved GitHub commit…' },
 } as const;
 
+/**
+ * Converts a handoff's state to what the chat shows. While this window moves the chat, its own texts replace the
+ * service's.
+ */
 export function createHandoffView(state: HandoffState): ViewProperties {
   const { record, action, preview, readiness } = state;
   const actionTexts = action && ACTION_TEXTS[action];

@@ -53,6 +53,7 @@ async function findUnmergedWork(conversation: Conversation): Promise<UnmergedWor
     return isMerged || isInCloud ? null : { what: null, folder, branch: git.branch };
   }
 
+  // If the pull request was merged, only later commits are unmerged.
   const mergedCommit = isMerged ? pullRequest.head_sha : null;
   const work = await withDeadline(
     () => platformService.getUnmergedWork(folder, baseBranch, mergedCommit),
@@ -69,8 +70,8 @@ async function findUnmergedWork(conversation: Conversation): Promise<UnmergedWor
 }
 
 /**
- * Returns one line for each chat whose worktree contains unmerged work. Removing the chat doesn't delete that work. The
- * chats must have been loaded just now.
+ * Describes the unmerged work in the worktrees of these chats, which isn't deleted when the chats are removed. The
+ * chats must have just been loaded, because older data may lack the worktree.
  */
 export async function describeUnmergedWork(chats: readonly Conversation[]): Promise<string> {
   const findWork = async (chat: Conversation) => {
@@ -79,7 +80,7 @@ export async function describeUnmergedWork(chats: readonly Conversation[]): Prom
   };
   let remoteChatCount = 0;
   const lines = await mapWithConcurrency(MAX_PARALLEL_CHECKS, chats, async (chat) => {
-    // If the work can't be determined, the question doesn't mention it.
+    // If the unmerged work can't be determined, the confirmation doesn't mention it.
     const work = await findWork(chat).catch(() => null);
     if (!work) return '';
     if (work.what) return `“${chat.title || 'New chat'}”: ${work.what} in ${work.folder}\n`;

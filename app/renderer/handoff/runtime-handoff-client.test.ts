@@ -44,7 +44,7 @@ describe('the cached handoff status', () => {
     expect([known(0), known(1), known(2), known(256)]).toEqual([true, false, true, true]);
   });
 
-  it('prevents the chat from running on this computer if the service suddenly reports no handoff', async () => {
+  it('keeps the chat from running on this computer if the service unexpectedly reports no handoff', async () => {
     stubService(() => reply({}, 404));
     expect(await client.getStatus('c')).toBeNull();
     client.reconcileAuthorityStatus(status());

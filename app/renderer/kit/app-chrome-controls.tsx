@@ -45,6 +45,7 @@ export type AppChromeControlsProps = {
   canNavigateForward?: boolean;
 };
 
+/** The buttons for toggling the sidebar, and for going back and forward. */
 export function AppChromeControls({
   collapsed,
   collapseDisabled = false,

@@ -8,6 +8,7 @@ export type AppLoaderProps = {
   children?: ReactNode;
 };
 
+/** The screen that is shown while the application is loading. */
 export function AppLoader({ authIntro = false, children }: AppLoaderProps) {
   if (authIntro) {
     return (

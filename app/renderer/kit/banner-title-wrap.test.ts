@@ -32,7 +32,7 @@ it.each([
   ['a text without a numeric line height', 19.5, { lineHeight: 'normal', fontSize: '13px' }, false],
   ['a text without any numeric style', 21, { lineHeight: 'normal', fontSize: '' }, true],
 ])(
-  'exceedsOneLine detects from the height of %s whether it has more than one line',
+  'exceedsOneLine returns the right result for the height of %s',
   (_name, height, style, wraps) => {
     expect(exceedsOneLine(height, style)).toBe(wraps);
   },

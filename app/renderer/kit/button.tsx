@@ -23,6 +23,10 @@ function blockClick(event: MouseEvent) {
   event.stopPropagation();
 }
 
+/**
+ * A button. If it is disabled while it has the focus, or has a `disabledReason`, it can still have the focus but
+ * ignores clicks.
+ */
 export function Button({
   variant = 'default',
   size = 'default',

@@ -8,7 +8,7 @@ const hoverDelayMs = 350;
 type Point = { x: number; y: number };
 
 export type ControlHintProps = {
-  /** The ID by which the control refers to the description. */
+  /** The ID of the element with the description, to which the control's `aria-describedby` refers. */
   id: string;
   reason: string;
   /** The element that receives the focus and the pointer events. */
@@ -78,6 +78,7 @@ export function ControlHint({ id, reason, control }: ControlHintProps) {
   );
 }
 
+/** A tooltip next to the pointer, or next to the control if there is no pointer position. */
 function HintTooltip({
   reason,
   pointer,

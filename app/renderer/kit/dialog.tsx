@@ -18,6 +18,7 @@ import { runOnceWindowHasFocus } from './window-focus';
 
 const DialogOpen = createContext(false);
 
+/** The root of a dialog. The dialog manages whether it is open, unless the caller sets `open`. */
 export function Dialog({
   open,
   defaultOpen = false,
@@ -135,7 +136,8 @@ export function DialogContent({
           }
           onOpenAutoFocus?.(event);
         }}
-        // Prevents the library from moving the focus. `useOverlayFocus` has already returned it to where it was before.
+        // `useOverlayFocus` has already returned the focus to the previous element, so the library must not move it
+        // again.
         onCloseAutoFocus={(event) => event.preventDefault()}
         onPointerDownOutside={(event) => {
           if (!wasOnTop()) event.preventDefault();

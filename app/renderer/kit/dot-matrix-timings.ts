@@ -11,7 +11,7 @@ type Timing = {
 
 const chevron = [90, 180, 270, 0, 90, 180, 90, 180, 270];
 
-/** After a change, run `npm run draw:motion` to create the images for the animation again. */
+/** The timings of the animation. After changing them, run `npm run draw:motion` to create its images again. */
 export const dotMatrixTimings: Record<DotMatrixVariant, Timing> = {
   drive: { cycleMs: 650, shape: 'square', delaysMs: chevron },
   dots: { cycleMs: 650, shape: 'circle', delaysMs: chevron },

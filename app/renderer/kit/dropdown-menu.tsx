@@ -9,7 +9,10 @@ import { useOverlayFocus } from './use-overlay-focus';
 
 const Menu = createContext({ open: false, close() {} });
 
-/** Not modal by default, because a modal menu makes the browser recalculate the styles of the whole page twice. */
+/**
+ * A menu that opens from a button. It isn't modal by default, because a modal menu makes the browser recalculate the
+ * styles of the whole page twice.
+ */
 export function DropdownMenu({
   open,
   defaultOpen = false,
@@ -53,6 +56,7 @@ export function DropdownMenuSeparator({
   );
 }
 
+/** The items of a menu, in the panel that opens. */
 export function DropdownMenuContent({
   className,
   ref,
@@ -76,7 +80,8 @@ export function DropdownMenuContent({
         collisionPadding={8}
         className={classNames('u-picker-panel dropdown-menu', className)}
         inert={!open}
-        // Prevents the library from moving the focus. `useOverlayFocus` has already returned it to where it was before.
+        // `useOverlayFocus` has already returned the focus to the previous element, so the library must not move it
+        // again.
         onCloseAutoFocus={(event) => event.preventDefault()}
         // Handles the arrow keys before the library does, because the library would skip disabled items.
         onKeyDownCapture={(event) => {
@@ -96,6 +101,7 @@ export type DropdownMenuItemProps = ComponentProps<typeof Primitive.Item> & {
   disabledReason?: string;
 };
 
+/** An item of a menu. If it is disabled, it can explain why with `disabledReason`. */
 export function DropdownMenuItem({
   className,
   inset,

@@ -22,8 +22,8 @@ export const TypeAheadContext = createContext({
    */
   keyboard: (): 'here' | 'elsewhere' | null => null,
   /**
-   * Registers a function that inserts the text returned by `read` into the page's main text field, and focuses the
-   * field. It is called if the user returns to a page that is still shown.
+   * Registers a function that focuses the page's main text field and inserts the text from `read`. The function is
+   * called if the user returns to a page that is still shown.
    */
   onReturn:
     (_resume: () => void): (() => void) =>

@@ -27,6 +27,7 @@ function followPointer({ currentTarget: element, clientX, clientY }: PointerEven
   });
 }
 
+/** The picture of an empty state, which reacts to the pointer. */
 function EmptyStateIllustration({
   kind,
   tone = kind === 'generic-error' ? 'error' : 'normal',
@@ -60,6 +61,7 @@ export type EmptyStateProps = {
   className?: string;
 };
 
+/** Explains with a picture and a text why there is nothing to show. */
 export function EmptyState({
   kind,
   tone,

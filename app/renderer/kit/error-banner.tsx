@@ -27,11 +27,14 @@ export type ErrorBannerProps = {
   children?: ReactNode;
 };
 
-/** Returns whether the title needs more than one line next to the other parts of the banner. */
+/**
+ * Returns whether the banner needs its layout for long titles. A banner with a description always uses it. `layoutKey`
+ * must change when other parts of the banner change, because they affect the title's width.
+ */
 function useTitleWraps(
   banner: RefObject<HTMLElement | null>,
   title: RefObject<HTMLElement | null>,
-  described: boolean,
+  hasDescription: boolean,
   layoutKey: string,
 ): boolean {
   const [multiline, setMultiline] = useState(false);
@@ -40,7 +43,7 @@ function useTitleWraps(
   useLayoutEffect(() => {
     const root = banner.current;
     const text = title.current;
-    if (described || !root || !text) return;
+    if (hasDescription || !root || !text) return;
     let titleWrap = unmeasuredTitle;
 
     const titleWraps = () => {
@@ -59,9 +62,9 @@ function useTitleWraps(
     measure();
     if (typeof ResizeObserver === 'undefined') return;
     return observeSize([root, text], measure);
-  }, [described, layoutKey]);
+  }, [hasDescription, layoutKey]);
 
-  return described || multiline;
+  return hasDescription || multiline;
 }
 
 export function ErrorBanner({

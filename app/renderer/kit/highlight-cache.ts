@@ -88,7 +88,7 @@ function findWordsInWorker(code: string, language: string): Promise<CodeWords | 
 
 /** Creates a cache of highlighted code, because a transcript often shows the same code again. */
 export function createHighlightCache(findWords: typeof findWordsInWorker) {
-  // An array instead of a map. The key of a map would contain a copy of the code, which may be very long.
+  // An array, because a map would need keys that contain a copy of the code, which may be very long.
   const entries: { code: string; language: string; words: CodeWords | null }[] = [];
   /** Returns undefined if the code isn't in the cache. */
   const find = (code: string, language: string) => {

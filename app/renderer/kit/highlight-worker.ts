@@ -1,7 +1,7 @@
 import type { CodeWords } from './code-words';
 import { findCodeWords } from './highlighter';
 
-/** A request to highlight code in a worker. In the page itself, highlighting a long text would block the window. */
+/** Highlights code in a worker, because highlighting a long text in the page itself would block the window. */
 
 export interface HighlightRequest {
   id: number;

@@ -15,6 +15,7 @@ export type IconButtonProps = {
   className?: string;
 };
 
+/** A button that shows only an icon, with its title as a tooltip. */
 export function IconButton(props: IconButtonProps) {
   const { icon, title, size = 14, className, ...button } = props;
   return (

@@ -10,9 +10,8 @@ const isActivation = ({ key, target }: KeyboardEvent) =>
   key === 'Enter' || (key === ' ' && !(target as Element).closest(anyTextField));
 
 /**
- * Ignores the second press of an accidental double click or double key press, unless it hits `pressed` again.
- * Otherwise, it could press a button that has just appeared in the same place. Also ignores the repeated events of a
- * key that is held down.
+ * Ignores the second press of a double click or double key press, and the repeated events of a key that is held down,
+ * because they could press a button that has just appeared in the same place. Events inside `pressed` aren't ignored.
  */
 export function ignoreSecondPressOutsideElement(
   pressed: Element,
@@ -42,8 +41,8 @@ export function ignoreSecondPressOutsideElement(
 }
 
 /**
- * A `ref` for a field that appears after a click. Ignores the second click of a double click, which could move the
- * focus out of the field or press a button that has just appeared. Does the same when the field disappears.
+ * A `ref` for a field that appears and disappears with a click. If this is a double click, ignores the second click,
+ * which could take the focus from the field or press a button that has just appeared.
  */
 export function ignoreDoubleClickOutside(field: Element | null) {
   if (!field) return;

@@ -15,11 +15,11 @@ const isForGuest = ({ target }: KeyboardEvent) =>
   target instanceof Element && target.localName.startsWith(GUEST_ELEMENT);
 
 /**
- * Prevents the page from handling keys that the user presses for an input method, such as Enter to accept a word or
- * Escape to cancel it.
+ * Prevents the page from handling keys that are meant for an input method, such as Enter to accept a word or Escape to
+ * cancel it.
  *
- * With some input methods, the page receives the same key press again after the text was accepted. This second event is
- * only ignored for Escape. For Enter, it is useful: one key press both completes Korean text and sends it.
+ * Some input methods send the same key to the page again afterwards. Escape is then ignored as well, but Enter isn't,
+ * so that one key press can both complete Korean text and send it.
  */
 export function hideInputMethodKeysFromPage(): void {
   let lastComposedAt = Number.NaN;

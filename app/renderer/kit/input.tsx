@@ -4,6 +4,10 @@ import { classNames } from './class-names';
 import { getFocusableDisabledAttributes, hasKeyboardFocus } from './focusable-disabled-attributes';
 import { ignoreDoubleClickOutside } from './ignore-second-press';
 
+/**
+ * A text field. If it is disabled while it has the focus, it becomes read-only instead, so that it doesn't lose the
+ * focus.
+ */
 export function Input({
   className,
   ref,

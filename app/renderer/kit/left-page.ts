@@ -1,11 +1,14 @@
 import { createContext, useContext, useLayoutEffect, useRef } from 'react';
 
-/** Whether the user has left the surrounding page, which stays visible until the next one has rendered. */
+/**
+ * Whether the user has left the page that contains the component. The page stays visible until the next one has
+ * rendered.
+ */
 export const LeftPage = createContext(false);
 
 /**
- * Returns the current value. After the user has left the page, keeps returning the last value from before, because
- * shared state may already belong to the next page while this one is still visible.
+ * Returns the current value. After the user has left the page, which stays visible for a moment, returns the last value
+ * from before, because shared state may already belong to the next page.
  */
 export function useValueFrozenOnPageLeave<Value>(current: Value): Value {
   const isLeft = useContext(LeftPage);

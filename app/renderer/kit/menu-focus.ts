@@ -1,6 +1,6 @@
 /**
- * Matches the elements between which the arrow keys move in a menu. A disabled item can't have the focus, so its
- * wrapper with the explanation is matched instead. Additional buttons in an item's row are skipped.
+ * Matches the elements of a menu that the arrow keys can reach. For a disabled item, which can't have the focus, this
+ * is the wrapper that explains why it is disabled. Additional buttons in an item's row aren't matched.
  */
 const stops = [
   ':is(.u-picker-item, [role^="menuitem"]):not(:disabled, [data-disabled], .u-picker-row > .button)',

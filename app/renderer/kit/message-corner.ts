@@ -36,7 +36,7 @@ export function setToastOffset(controls: Element, height: number): void {
     ?.style.setProperty('--corner-height', `${Math.max(0, ...reserved.values())}px`);
 }
 
-/** A `ref` for controls that may be where toasts appear. Moves the toasts above the controls. */
+/** A `ref` for controls near the corner where toasts appear. Moves the toasts up if they would cover the controls. */
 export function keepToastsAbove(controls: HTMLElement | null) {
   if (!controls) return;
   const stopObserving = observeSize([controls], () =>

@@ -10,6 +10,7 @@ const openMenus = '[role="menu"][data-state="open"], [role="listbox"][data-state
  */
 export function ModalLayer({ onEscape }: { onEscape?: () => void }) {
   const layer = useRef<HTMLDivElement>(null);
+  /** The latest Escape key press for which the library has found no other layer above this modal. */
   const escapeForModal = useRef<KeyboardEvent>(null);
   const close = useLatestCallback(() => onEscape?.());
 

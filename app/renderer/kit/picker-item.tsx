@@ -9,8 +9,7 @@ export type PickerItemProps = ButtonHTMLAttributes<HTMLButtonElement> & {
   /** A further control of the row, after the item and outside its button. */
   trailingContent?: ReactNode;
   /**
-   * The explanation why the item is disabled. Leave it undefined for an enabled item, because it would be shown there
-   * too.
+   * The reason why the item is disabled. Must be undefined for an enabled item, because it would be shown there, too.
    */
   disabledReason?: string;
 };

@@ -40,6 +40,7 @@ function watchForLeavingView(element: Element, onLeave: () => void): () => void 
   return () => observer.disconnect();
 }
 
+/** A panel next to an element, such as a list of options. It closes when this element is no longer visible. */
 export function PickerPanel({ open, onClose, referenceElement, ...panel }: PickerPanelProps) {
   const close = useLatestCallback(onClose);
   /** Whether the panel has ever been opened. Until then, nothing is rendered, because most panels are never opened. */
@@ -110,7 +111,8 @@ function Panel({
             event.preventDefault();
           }
         }}
-        // Prevents the library from moving the focus. `useOverlayFocus` has already returned it to where it was before.
+        // `useOverlayFocus` has already returned the focus to the previous element, so the library must not move it
+        // again.
         onCloseAutoFocus={(event) => event.preventDefault()}
         onKeyDown={(event) => {
           // Ignores keys in another panel that was opened from this one.

@@ -28,6 +28,9 @@ it.each([
     [600, 100, 1400, 40],
     { left: 8, top: 112 },
   ],
-] as const)('a tooltip at the pointer %s', (_name, [x, y, width, height], place) => {
-  expect(placeHintTooltip(x, y, width, height, 1200, 800)).toEqual(place);
-});
+] as const)(
+  'a tooltip at the pointer is placed inside the window: it %s',
+  (_name, [x, y, width, height], place) => {
+    expect(placeHintTooltip(x, y, width, height, 1200, 800)).toEqual(place);
+  },
+);

@@ -6,6 +6,7 @@ import { useOverlayFocus } from './use-overlay-focus';
 
 const PopoverOpen = createContext(false);
 
+/** The root of a popover. The popover manages whether it is open, unless the caller sets `open`. */
 export function Popover({
   open,
   defaultOpen = false,
@@ -37,6 +38,7 @@ export function PopoverArrow({ className, ...props }: ComponentProps<typeof Prim
   );
 }
 
+/** The content of a popover, in the panel that opens. */
 export function PopoverContent({
   className,
   ref,
@@ -55,7 +57,8 @@ export function PopoverContent({
         collisionPadding={8}
         className={classNames('popover', className)}
         inert={!open}
-        // Prevents the library from moving the focus. `useOverlayFocus` has already returned it to where it was before.
+        // `useOverlayFocus` has already returned the focus to the previous element, so the library must not move it
+        // again.
         onCloseAutoFocus={(event) => event.preventDefault()}
         {...props}
       />

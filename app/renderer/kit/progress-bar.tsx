@@ -8,6 +8,7 @@ export type ProgressBarProps = HTMLAttributes<HTMLDivElement> & {
   value?: number | null;
 };
 
+/** Shows the progress of an operation, or only that it is running if its progress is unknown. */
 export function ProgressBar({ value = null, className, ...attributes }: ProgressBarProps) {
   return (
     <div

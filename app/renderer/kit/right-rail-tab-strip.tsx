@@ -25,6 +25,7 @@ function moveBetweenTabs(event: KeyboardEvent<HTMLElement>): void {
   const tabs = [...event.currentTarget.querySelectorAll<HTMLElement>('[role="tab"]')];
   const current = tabs.indexOf(event.target as HTMLElement);
   const targets: Record<string, number> = {
+    // An index of -1 is the last tab, so this key moves from the first tab to the last one.
     ArrowLeft: current - 1,
     ArrowRight: (current + 1) % tabs.length,
     Home: 0,
@@ -182,7 +183,7 @@ export function RightRailTabStrip({
               const lift = () => {
                 suppressClick.current = false;
               };
-              // The browser sends a click event right after the drag. Only this click is ignored.
+              // The browser sends a click event right after the drag. Stops ignoring clicks after this one.
               if (outcome === 'dropped') window.setTimeout(lift);
               else lift();
             },

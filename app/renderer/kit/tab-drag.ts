@@ -42,8 +42,8 @@ export type TabDragEvents = {
 };
 
 /**
- * Lets the user drag the pressed tab until the pointer is released. The layout is only measured at the start. After
- * that, the tabs move by transforms, once per frame. Returns a function that cancels the drag.
+ * Lets the user drag the pressed tab until the pointer is released. Returns a function that cancels the drag. To be
+ * fast, measures the layout only at the start, and then moves the tabs by transforms.
  */
 export function startTabDrag(
   viewport: HTMLElement,

@@ -26,7 +26,7 @@ export function useCloseOnOutsideClick(
       const ignoreEvent = (event: Event) => {
         event.preventDefault();
         event.stopImmediatePropagation();
-        // Stops ignoring events after the click event, which follows immediately. Uses a timer, because there is no
+        // Stops ignoring events right after the click event that follows the release. Uses a timer, because there is no
         // click event after a drag.
         if (/^pointer(?:up|cancel)$/.test(event.type)) setTimeout(() => restOfPress.abort());
       };

@@ -24,8 +24,8 @@ function watchVisibility(element: Element, onChange: (isInSight: boolean) => voi
 }
 
 /**
- * Ignores clicks and keys on a question that has just appeared, because the user can't have read the question yet. The
- * delay starts again for each new question.
+ * Ignores clicks and keys on a question that has just appeared, because the user can't have read it yet. A new question
+ * starts this delay again.
  */
 export function useIgnoreEarlyClicks(card: RefObject<Element | null>, question: string) {
   const [readQuestion, setReadQuestion] = useState<string | null>(null);

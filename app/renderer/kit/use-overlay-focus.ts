@@ -43,17 +43,18 @@ export type SurfaceFocus = {
  * Returns the focus to its previous element when a modal, dialog, menu or picker closes, and tracks which of them is
  * the topmost one.
  */
-export function useOverlayFocus(open: boolean, focus: SurfaceFocus = {}) {
+export function useOverlayFocus(open: boolean, options: SurfaceFocus = {}) {
   const [surface, setSurface] = useState<HTMLElement | null>(null);
   const previousFocus = useRef<FocusPlace | null>(null);
-  const latest = useLatest(focus);
+  const latest = useLatest(options);
   const isPressOnTop = useRef(false);
 
   // In this phase, no element inside has taken the focus yet, not even by `autoFocus`.
   // biome-ignore lint/correctness/useExhaustiveDependencies: must only read the focus when the surface opens
   useInsertionEffect(() => {
     if (open)
-      previousFocus.current = getFocusPlace(document.activeElement) ?? getFocusPlace(focus.anchor);
+      previousFocus.current =
+        getFocusPlace(document.activeElement) ?? getFocusPlace(options.anchor);
   }, [open]);
 
   useEffect(() => {
@@ -96,7 +97,8 @@ export function useOverlayFocus(open: boolean, focus: SurfaceFocus = {}) {
     surface,
     setSurface,
     /**
-     * Returns whether this was the topmost menu or dialog at the user's last click, even if the click has closed it.
+     * Returns whether this was the topmost menu or dialog when the user last clicked. The click may have closed it
+     * since.
      */
     wasOnTop: () => isPressOnTop.current,
   };

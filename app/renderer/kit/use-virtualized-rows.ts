@@ -10,6 +10,7 @@ interface VirtualizedRowsOptions {
    * rows next to them.
    */
   rowsToRender: number;
+  /** The number of rows to render above the visible area. */
   before: number;
   /** The first visible row when the list opens. */
   opening?: number;
@@ -26,15 +27,15 @@ export function useVirtualizedRows({
   before: rowsAbove,
   opening: initialFirstRow = 0,
 }: VirtualizedRowsOptions) {
-  const [firstInSight, setFirstInSight] = useState(initialFirstRow);
+  const [firstVisible, setFirstVisible] = useState(initialFirstRow);
   const [focused, setFocused] = useState(-1);
   const hasPageBeenIdle = useHasPageBeenIdle();
-  const first = Math.max(0, firstInSight - rowsAbove);
-  const countUntilWindowEnd = firstInSight - first + Math.ceil(window.innerHeight / rowHeight);
+  const first = Math.max(0, firstVisible - rowsAbove);
+  const countUntilWindowBottom = firstVisible - first + Math.ceil(window.innerHeight / rowHeight);
   // Renders the rows below the visible area later, so that the page appears sooner.
   const renderedCount = hasPageBeenIdle
     ? rowsToRender
-    : Math.min(rowsToRender, countUntilWindowEnd);
+    : Math.min(rowsToRender, countUntilWindowBottom);
   const end = Math.min(count, first + renderedCount);
   const isRendered = (index: number) => (index >= first && index < end) || index === focused;
   return {
@@ -42,6 +43,6 @@ export function useVirtualizedRows({
     focused,
     setFocused,
     onScroll: ({ currentTarget }: UIEvent<HTMLElement>) =>
-      setFirstInSight(Math.floor(currentTarget.scrollTop / rowHeight)),
+      setFirstVisible(Math.floor(currentTarget.scrollTop / rowHeight)),
   };
 }

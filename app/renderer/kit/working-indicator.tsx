@@ -9,6 +9,7 @@ export type WorkingIndicatorProps = {
   variant?: DotMatrixVariant;
 };
 
+/** Shows that something is in progress, and for how long. */
 export function WorkingIndicator({
   label = 'Working…',
   startedAt,

@@ -42,6 +42,7 @@ export interface ZoomAnchor {
   place: { x: number; y: number };
 }
 
+/** Returns the point of the content at the given mouse position, or in the middle of the viewport. */
 export function getZoomAnchor(
   viewport: HTMLElement,
   point?: Pick<MouseEvent, 'clientX' | 'clientY'>,

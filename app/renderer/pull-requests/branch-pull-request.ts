@@ -37,6 +37,9 @@ export type HostPullRequest = {
   headSha?: unknown;
 } & Partial<Record<(typeof OPTIONAL_FIELDS)[number], unknown>>;
 
+/**
+ * Reads a pull request from another computer's response. Returns undefined if a required field is missing or invalid.
+ */
 export function readPullRequest(value: unknown): HostPullRequest | undefined {
   const fields = asRecord(value);
   if (!fields) return undefined;

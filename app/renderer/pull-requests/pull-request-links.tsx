@@ -14,7 +14,7 @@ interface OpenRequest {
   /** The ID of the conversation that contains the link. */
   scope: string;
   url: string;
-  /** A new number for each click, so that the same link can be opened again. */
+  /** Increases with each click, so that clicking on the same link again opens it again. */
   sequence: number;
 }
 

@@ -15,11 +15,11 @@ it.each([
   ['https://me@github.com/a/b/pull/4', null],
   ['ftp://github.com/a/b/pull/4', null],
   ['a/b/pull/4', null],
-])("returns the pull request's address for %s: %s", (link, expected) => {
+])("finds the pull request's address in the link %s: %s", (link, expected) => {
   expect(canonicalPullRequestUrl(link)).toBe(expected);
 });
 
-it('recognizes a pull request by any of its alternative addresses, but not by other ones', () => {
+it('recognizes links to the main and the alternative addresses of a pull request, and no others', () => {
   const url = 'https://github.com/a/b/pull/4';
   const aliases = new Map([[url, ['https://mirror.example/a/b/pull/4/files']]]);
   const match = (link: string) => matchConversationPullRequest(link, [url], aliases);
@@ -34,26 +34,11 @@ describe('a pull request in Vostrel Git', () => {
   const place = `/ab/${project}/pulls`;
 
   it.each([
-    [
-      'is recognized by a link to one of its pages',
-      `${base}${place}/7/files`,
-      project,
-      `${base}${place}/7`,
-    ],
-    [
-      'is not recognized if its number is too large',
-      `${base}${place}/99999999999999999999`,
-      project,
-      null,
-    ],
-    ['is not recognized on another host', `https://evil.example/root${place}/7`, project, null],
-    [
-      'is not recognized if the project ID is invalid',
-      `${base}/AB/proj_AB/pulls/7`,
-      'proj_AB',
-      null,
-    ],
-  ])('%s', (_, link, projectId, expected) => {
+    ['a link to one of its pages', `${base}${place}/7/files`, project, `${base}${place}/7`],
+    ['a number that is too large', `${base}${place}/99999999999999999999`, project, null],
+    ['another host', `https://evil.example/root${place}/7`, project, null],
+    ['an invalid project ID', `${base}/AB/proj_AB/pulls/7`, 'proj_AB', null],
+  ])('is found only through a valid link: %s', (_, link, projectId, expected) => {
     expect(matchManagedPullRequestUrl(link, projectId, `${base}//`)).toBe(expected);
   });
 
@@ -68,7 +53,7 @@ describe('a pull request in Vostrel Git', () => {
     ['https://a:b@git.example', null],
     ['https://git.example/?a', null],
     [null, null],
-  ])('has, for the configured address %s, the base address %s', (push_base_url, expected) => {
+  ])('with the configured address %s has the base address %s', (push_base_url, expected) => {
     expect(getVostrelGitBaseUrl({ enabled: true, push_base_url })).toBe(expected);
     expect(getVostrelGitBaseUrl({ enabled: false, push_base_url })).toBeNull();
   });

@@ -2,9 +2,9 @@
 const UNLOAD_EVENTS = ['beforeunload', 'pagehide'] as const;
 
 /**
- * Calls a function before the window closes or the page reloads. The application waits briefly for the returned promise
- * before it closes the window, but not before a reload. The function may be called several times, and also if the page
- * stays open after all. Returns a function that unregisters the callback.
+ * Calls a function before the window closes or the page reloads, until the returned function is called. Before the
+ * window closes, the application waits briefly for the callback's promise. The callback may run several times, and also
+ * if the page stays open after all.
  */
 export function onBeforePageUnload(callback: () => unknown): () => void {
   const stop = window.DesktopBridge?.onBeforeClose(callback);

@@ -2,7 +2,7 @@ import { useSyncExternalStore } from 'react';
 import { scheduleUndoableAction } from './action-snackbar';
 import { createSnapshotStore } from './snapshot-store';
 
-/** The IDs of the chats and projects that are being removed. Emptied when no component uses it anymore. */
+/** The IDs of the chats and projects that are being removed. Cleared when no component uses the set anymore. */
 const removedIds = createSnapshotStore<ReadonlySet<string>>(
   new Set(),
   () => () => removedIds.publish(new Set()),

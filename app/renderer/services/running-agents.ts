@@ -33,9 +33,8 @@ async function hasRunningWork(chats: readonly Chat[]): Promise<boolean> {
 }
 
 /**
- * Returns whether agents may be running in any of these chats. Returns true if there are too many chats to check.
- * Returns false if the check fails, because the action for which it was made will then fail as well and show the
- * reason.
+ * Returns whether agents may be running in these chats. Returns true if there are too many chats to check. Returns
+ * false if the check fails, because the user's action then fails, too, and reports the reason.
  */
 export async function mayHaveRunningAgents(chats: readonly Chat[]): Promise<boolean> {
   return chats.length > MAX_CHECKED_CHATS || hasRunningWork(chats).catch(() => false);

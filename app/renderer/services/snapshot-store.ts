@@ -5,6 +5,7 @@ export interface SnapshotStore<Value> {
   publish(next: Value | ((current: Value) => Value)): void;
 }
 
+/** Creates a store for a value that components read with `useSyncExternalStore`. */
 export function createSnapshotStore<Value>(
   initial: Value,
   /** Called when the first listener subscribes. The function it returns is called when the last one unsubscribes. */

@@ -11,7 +11,7 @@ const KEY = 'vostrel.modelSelection.v1';
 
 interface StoredModes {
   permissionMode?: unknown;
-  /** The permission modes of individual projects, by project ID. All other projects use `permissionMode`. */
+  /** The permission modes of projects that have a mode of their own, by project ID. All others use `permissionMode`. */
   ofProjects?: Readonly<Record<string, unknown>>;
 }
 

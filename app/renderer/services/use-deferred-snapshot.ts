@@ -2,9 +2,8 @@ import { useCallback, useSyncExternalStore } from 'react';
 import type { SnapshotStore } from './snapshot-store';
 
 /**
- * Returns the value of a store. Renders the component a moment after a change, because other state usually changes at
- * the same time, and the component would be rendered twice. If the value changes to `immediateValue`, renders the
- * component at once.
+ * Returns the value of a store. After a change, renders the component a moment later, together with other changes, so
+ * that it isn't rendered twice. Only a change to `immediateValue` renders it at once.
  */
 export function useDeferredSnapshot<Value>(
   { subscribe, getSnapshot }: Pick<SnapshotStore<Value>, 'subscribe' | 'getSnapshot'>,

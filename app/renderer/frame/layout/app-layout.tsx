@@ -49,10 +49,7 @@ export interface AppLayoutProps {
   searchProps: Omit<SearchOverlayProps, 'isOpen'>;
   /** Must be called when the user has changed who can access a chat or project. */
   onAccessChanged(): void;
-  /**
-   * Begins the user's first project. Only set for users without projects, because their home page offers to create or
-   * import one.
-   */
+  /** Creates or imports the user's first project. Null if the user already has a project or an open chat. */
   onBeginFirstProject: ((beginning: 'new' | 'import') => void) | null;
   /** Whether the side panel covers the chat and the bar above it. */
   isPanelFullscreen: boolean;
@@ -68,9 +65,8 @@ export interface AppLayoutProps {
 }
 
 /**
- * Decides which pages stay mounted while another page is shown. The open chat stays mounted behind the settings.
- * Behind other pages, only a new chat stays mounted, because its first prompt isn't stored anywhere else until it has
- * been sent.
+ * Decides which pages stay mounted while they aren't shown: the open chat behind the settings, and a new chat behind
+ * all other pages, because its unsent first prompt isn't stored anywhere else.
  */
 function useKeptPages(activePage: AppRoute['page'], session: string) {
   const isSettings = activePage === 'settings';

@@ -37,7 +37,7 @@ it.each([
   expect(localStorage.getItem('vostrel.sidebar.width.v3')).toBe(String(width));
 });
 
-it('toggles the sidebar by keyboard unless an editor uses the key, and remembers the state after a restart', () => {
+it('toggles the sidebar with a shortcut unless an editor uses it, and keeps its state after a restart', () => {
   const first = open();
   expect(document.documentElement.dataset.platform).toBe('other');
   fireEvent.keyDown(screen.getByRole('textbox'), { key: 'b', ctrlKey: true });

@@ -56,6 +56,7 @@ function usePlatformMark(): void {
 
 const CONTROLS = '.chrome-controls';
 
+/** Manages whether the sidebar is collapsed. While `isAlwaysVisible` is true, the user can't collapse it. */
 function useCollapsed(isAlwaysVisible: boolean): SidebarVisibility {
   const [isStoredCollapsed, setCollapsed] = useState(readSidebarCollapsed);
   const collapsed = isStoredCollapsed && !isAlwaysVisible;
@@ -66,8 +67,7 @@ function useCollapsed(isAlwaysVisible: boolean): SidebarVisibility {
     setCollapsed(!collapsed);
     writeSidebarCollapsed(!collapsed);
   };
-  // Collapsing the sidebar moves the controls to another bar. If one of them had the focus, it has to be restored
-  // there.
+  // Collapsing the sidebar moves its buttons to another bar. If one of them had the focus, restores the focus there.
   // biome-ignore lint/correctness/useExhaustiveDependencies: must run whenever the sidebar is collapsed or expanded
   useLayoutEffect(() => {
     if (shouldRestoreFocus.current) {

@@ -1,6 +1,6 @@
 import { memo, type ReactNode, useDeferredValue, useEffect, useRef } from 'react';
 
-/** How long the browser may take to show a page again. After that, `ensureVisible` makes the page visible if needed. */
+/** How long to wait after showing a page again before `ensureVisible` checks whether the browser really displays it. */
 const SETTLED_MS = 250;
 
 /**
@@ -39,7 +39,7 @@ export function PersistentPage({ isShown, children }: { isShown: boolean; childr
   );
 }
 
-/** Doesn't render its children again while `isPaused` is true. Afterwards, it shows their latest version. */
+/** Stops updating its children while `isPaused` is true. Afterwards, shows their latest version. */
 export const Pausable = memo(
   ({ children }: { isPaused: boolean; children: ReactNode }) => children,
   (_before, { isPaused }) => isPaused,

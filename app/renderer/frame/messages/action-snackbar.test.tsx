@@ -50,7 +50,7 @@ it.each([
   },
 );
 
-it('discards pending undoable actions when the user signs out', async () => {
+it('discards pending actions that offer “Undo” when the user signs out', async () => {
   const { unmount } = render(window_);
   await schedule();
   await pass(500);
@@ -63,7 +63,7 @@ it('discards pending undoable actions when the user signs out', async () => {
   expect(action).not.toHaveBeenCalled();
 });
 
-it('runs a pending undoable action once the user has confirmed that the window should close', async () => {
+it('runs a pending action that offers “Undo” when the user has confirmed that the window should close', async () => {
   const { answer, emit } = stubBridge();
   onTestFinished(() => void vi.unstubAllGlobals());
   answer(windowClosingChannels.ready, () => {});
@@ -75,7 +75,7 @@ it('runs a pending undoable action once the user has confirmed that the window s
   expect(action).toHaveBeenCalledOnce();
 });
 
-it('logs the error if an undoable action fails', async () => {
+it('logs the error if an action that offers “Undo” fails', async () => {
   const log = vi.spyOn(console, 'error').mockImplementation(() => {});
   const refusal = new Error('no');
   action.mockRejectedValueOnce(refusal);

@@ -10,6 +10,7 @@ async function undo({ onUndo }: ActionSnackbarDetail): Promise<void> {
   }
 }
 
+/** Shows the toasts of `scheduleUndoableAction`, each with an undo button. */
 export function ActionSnackbar() {
   useEffect(() => {
     let isUnmounted = false;

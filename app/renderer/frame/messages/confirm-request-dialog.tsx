@@ -4,6 +4,7 @@ import { useLastNonNullValue } from '../../kit/use-last-value';
 import { useOpenAfterTyping } from '../../kit/use-open-after-typing';
 import type { ConfirmationService } from './confirmation';
 
+/** Shows the open question of the confirmation service in a dialog. */
 export function ConfirmRequestDialog({ confirmation }: { confirmation: ConfirmationService }) {
   const { request, settle } = confirmation;
   const open = useSyncExternalStore(request.subscribe, request.getSnapshot);

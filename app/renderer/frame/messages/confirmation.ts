@@ -6,7 +6,7 @@ interface Question {
   confirmLabel: string;
   intent?: 'danger' | 'primary';
   cancelLabel?: string;
-  /** The label of a third button, which calls `onSecondaryAction`. Like “Cancel”, it doesn't confirm the action. */
+  /** The label of a third button, which calls `onSecondaryAction` instead of confirming the action. */
   secondaryActionLabel?: string;
   onSecondaryAction?: () => void;
 }

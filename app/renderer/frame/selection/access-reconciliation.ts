@@ -147,7 +147,8 @@ export function createAccessChangeHandlers({
     });
   };
   const leaveProject = ({ id, name, access_role }: Project, wasLeftHere: boolean) => {
-    // The cloud service also reports the changes that the user made in this window. They need no message.
+    // The cloud service also reports projects that the user has left or deleted in this window. No message is needed
+    // for them.
     const wasLeftBefore = !wasLeftHere && leftProjects.delete(id);
     const wasDoneByUser = wasLeftHere || wasLeftBefore || wasDeletedInThisWindow(id);
     if (!wasDoneByUser) showLossNotice(id, { name, isOwn: access_role === 'owner' });
@@ -200,8 +201,8 @@ export function createAccessChangeHandlers({
     },
 
     /**
-     * Closes a chat that could not be loaded. The message is general, because the user may have followed a link to a
-     * chat without ever having had access.
+     * Closes a chat that could not be loaded. The message doesn't claim that the user has lost access, because they may
+     * have followed a link to a chat that they never had access to.
      */
     conversationUnreadable(conversationId: string, reason: string | null) {
       console.error('Failed to load conversation context:', reason);
@@ -260,8 +261,8 @@ export function createAccessChangeHandlers({
       } else {
         const isRenamed = readCachedConversation(client, conversationId)?.title !== title;
         applyTitleChangedElsewhere(client, conversationId, title);
-        // An event without a new title or archived state reports another change, such as one of the permissions or
-        // the pull request. The chat has to be loaded again to find out what has changed.
+        // An event without a new title or archived state reports another change, such as one of the pull request. To
+        // find out what has changed, the open chat is loaded again.
         const isEventComplete = isRenamed || isArchived !== null;
         if (isEventComplete || selectionStore.current.conversationId !== conversationId) return;
       }
@@ -277,8 +278,8 @@ export function createAccessChangeHandlers({
       invalidateSidebar();
       refreshCollaborators();
       if (action === 'revoked') return handleLostProject(projectId, wasLeftHere);
-      // The user has access again, so they no longer count as having left the project. If they lose access once more, a
-      // message has to be shown.
+      // The user has access again. If they lose it once more, a message must be shown, so the project no longer counts
+      // as left.
       leftProjects.delete(projectId);
       hideNotice(projectId);
     },

@@ -26,8 +26,8 @@ import {
 } from './selection';
 
 /**
- * The address that was last open in this window, and the account that opened it. The window keeps the address even if
- * another user signs in.
+ * The address that was last open in this window, and the account that opened it. Another user who signs in doesn't
+ * start at this address.
  */
 let lastPlace: { userId: string; path: string } | null = null;
 
@@ -71,7 +71,7 @@ export class SelectionStore {
     };
   };
 
-  /** Updates the selection when the address changes, until the returned function is called. */
+  /** Updates the selection whenever the address changes. Returns a function that stops this. */
   followAddress = () => {
     const follow = (event?: Event) => {
       syncHistoryIndex();
@@ -91,7 +91,7 @@ export class SelectionStore {
         return applyHistoryNavigation(selection, parseAppRoute(path));
       });
     };
-    // Handles a change of the address that happened before this function was called.
+    // If the address has already changed since this object was created, handles this change now.
     if (currentRoutePath() === this.firstRoute) this.rememberPlace(this.firstRoute);
     else follow();
     return subscribeToNavigation(follow);

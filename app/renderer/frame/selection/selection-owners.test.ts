@@ -136,7 +136,7 @@ describe('navigation between projects and chats', () => {
     expect(place()).toBe('a – /');
   });
 
-  it('replaces a deleted chat in the history by a new chat', async () => {
+  it('replaces a deleted chat in the history with a new chat', async () => {
     const actions = start();
     actions.selectProject(a);
     actions.selectConversation(inA);
@@ -331,7 +331,7 @@ describe('access reconciliation', () => {
     const actions = start();
     actions.selectConversation({ ...inA, access_role: 'host' });
     actions.selectConversation({ ...inB, access_role: 'collaborator' });
-    // The user opens a new chat before the other two are deleted. The collaborator's draft is moved there.
+    // The user opens a new chat before the other two are deleted. The collaborator's draft is moved to this new chat.
     actions.startConversation(b);
     const drafts = openDrafts();
     const newChat = vi.fn();
@@ -409,7 +409,7 @@ describe('access reconciliation', () => {
     ['the project', 403, ['A']],
     ['only the chat', 200, ['“away”']],
   ])(
-    'reports lost access to %s if the event about it was missed',
+    'reports lost access to %s even if the event about it was missed',
     async (_, projectStatus, lost) => {
       stubService(({ path }: SentRequest) =>
         reply({}, path.includes('/projects/') ? projectStatus : 403),
@@ -494,8 +494,8 @@ describe('access reconciliation', () => {
     bridge.answer(listBusyConversations, () => ({ success: true, conversationIds }));
     start();
     const { conversationUpdated, reconcileRequired } = reconcile();
-    // This chat was archived long ago. If its preview is running, the user has started it since, and it must go on
-    // running.
+    // This chat was archived long ago. If its preview is running, the user has started the preview again since, so it
+    // must go on running.
     const known = { conversationId: 'long archived', title: null, isArchived: true };
     await conversationUpdated(known);
     await conversationUpdated({ ...known, title: 'Renamed', isArchived: null });
@@ -551,7 +551,7 @@ describe('project tabs', () => {
   };
   const labels = (tabs: WorkspaceTabsStore) => tabs.getTabs().tabs.map(({ label }) => label);
 
-  it('are restored at the next start, also after a start without the cloud service', async () => {
+  it('are restored at the next start, even if the cloud service was unavailable at the previous start', async () => {
     save('a', 'b', 'gone');
     let status = 500;
     stubService(({ path }: SentRequest) => {
@@ -589,7 +589,7 @@ describe('project tabs', () => {
     expect(readWorkspaceTabs(localStorage)?.tabs).toHaveLength(2);
   });
 
-  it('open next to the active tab, which becomes active again when they are closed', () => {
+  it('open next to the active tab, which becomes active again when the new tab is closed', () => {
     const tabs = open();
     tabs.openProjectTab(a);
     tabs.openProjectTab(b);

@@ -36,7 +36,7 @@ const inChat: Selection = {
 const inDraft: Selection = { ...inChat, conversationId: null, sessionKey: 'draft:a:1' };
 const inSettings: Selection = { ...inChat, page: 'settings' };
 
-/** Writes the page, project, chat, page key (without its random part) and new address in one line. */
+/** Formats the page, project, chat, page key (without its random part) and new address as one line. */
 function show({ selection, route }: SelectionChange): string {
   const { page, project: selected, conversationId, sessionKey } = selection;
   const key = sessionKey.replace(/^(draft:[^:]*):.*-.*/, '$1:new');
@@ -120,21 +120,21 @@ describe('a selection step', () => {
   ])('%s', (_, step, expected) => expect(show(step)).toBe(expected));
 });
 
-describe('a change of the address', () => {
+describe('the selection', () => {
   it.each([
-    ['to the settings keeps the chat', inChat, '/settings', 'settings a c1 conversation:c1'],
-    ['to the agents closes the chat', inChat, '/agents', 'agents a – draft:a:new'],
-    ['to the home page opens a new chat', inChat, '/', 'home a – draft:a:new'],
-    ['to the home page keeps a draft', inDraft, '/', 'home a – draft:a:1'],
+    ['to the settings (keeps the chat)', inChat, '/settings', 'settings a c1 conversation:c1'],
+    ['to the agents (closes the chat)', inChat, '/agents', 'agents a – draft:a:new'],
+    ['to the home page (opens a new chat)', inChat, '/', 'home a – draft:a:new'],
+    ['to the home page (keeps a draft)', inDraft, '/', 'home a – draft:a:1'],
     [
-      'to the chat that a draft has become keeps the page',
+      'to the chat that a draft has become (keeps the page)',
       { ...inDraft, conversationId: 'c2' },
       '/chat/c2',
       'home a c2 draft:a:1',
     ],
-    ['to another chat opens it', inDraft, '/chat/c2', 'home a c2 conversation:c2'],
-    ['to an invitation closes the chat', inChat, '/invite/t', 'invite a – draft:a:new'],
-  ])('%s', (_, selection, path, expected) => {
+    ['to another chat (opens it)', inDraft, '/chat/c2', 'home a c2 conversation:c2'],
+    ['to an invitation (closes the chat)', inChat, '/invite/t', 'invite a – draft:a:new'],
+  ])('changes correctly when the address changes %s', (_, selection, path, expected) => {
     const followed = applyRoute(selection, parseAppRoute(path));
     expect(show({ selection: followed })).toBe(`${expected} –`);
     expect(applyRoute(followed, parseAppRoute(path))).toEqual(followed);
@@ -175,7 +175,7 @@ describe('a new list of projects', () => {
       { id: null, isCollaborator: false },
       'home – c1 conversation:c1 –',
     ],
-  ])('%s', (_, selection, projects, open, expected) => {
+  ])('updates the selection: %s', (_, selection, projects, open, expected) => {
     const step = updateSelectionForProjects(selection, projects, () => projects[0] ?? null, open);
     expect(show(step)).toBe(expected);
   });

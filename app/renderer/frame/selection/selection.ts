@@ -85,7 +85,7 @@ export const openPage = (
   route: `/${page}`,
 });
 
-/** Leaves another page, such as the settings, and returns to the open chat. */
+/** Returns to the open chat from another page, such as the settings. */
 export const returnToChat = (selection: Selection): SelectionChange => ({
   selection: { ...selection, ...HOME },
   route: selection.conversationId ? getChatRoute(selection.conversationId) : '/',
@@ -104,7 +104,7 @@ export function applyHistoryNavigation(selection: Selection, route: AppRoute): S
     : { selection: applyRoute(selection, route) };
 }
 
-/** Opens a conversation. Its project is selected when it has been loaded. */
+/** Opens a conversation. The conversation's project is selected later, when it has been loaded. */
 export const openConversation = (
   selection: Selection,
   conversationId: string,

@@ -25,6 +25,10 @@ interface SurfaceStatusInputs {
   isProjectPending: boolean;
 }
 
+/**
+ * Determines whether the side panel can show the files of the open chat's project. `projectless` means that there are
+ * none to show, and `unresolved` that their location is unknown.
+ */
 export function getProjectSurfaceStatus({
   conversationId,
   conversation,
@@ -33,6 +37,7 @@ export function getProjectSurfaceStatus({
 }: SurfaceStatusInputs): ProjectSurface['status'] {
   if (hasKnownLocation) return 'project';
   if (!conversationId || conversation?.project_id === null) return 'projectless';
+  // The files are on the host's computer, so a collaborator can't see them while that computer is disconnected.
   const isWaitingForHost =
     conversation?.access_role === 'collaborator' &&
     conversation.host_runtime?.status !== 'connected';

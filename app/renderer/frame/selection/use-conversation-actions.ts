@@ -9,7 +9,7 @@ import { ProjectConversationMemory } from './project-conversation-memory';
 import type { SelectionStore } from './selection-owner';
 
 /**
- * Returns the actions of `createConversationActions`. They are only created once, so later functions in `app` are
+ * Creates the actions that open and change chats when the component is first rendered. Changes of `app` after that are
  * ignored.
  */
 export function useConversationActions(

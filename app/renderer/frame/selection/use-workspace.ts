@@ -7,7 +7,7 @@ import { useAuth } from '../../services/session/auth-provider';
 import { showAlert } from '../../services/show-alert';
 import type { ConfirmationService } from '../messages/confirmation';
 import { useKnownProjects } from '../use-known-projects';
-import type { useRefreshCounters } from '../use-refresh-keys';
+import type { ListRefresher } from '../use-refresh-keys';
 import { updateSelectedProject } from './selection';
 import { useAccessReconciliation } from './use-access-reconciliation';
 import { useActiveProjectSurface } from './use-active-project-surface';
@@ -18,10 +18,7 @@ import { useWorkspaceTabs } from './use-workspace-tabs';
 export type Workspace = ReturnType<typeof useWorkspace>;
 
 /** Returns the open chat, project and tabs, and functions to change them. */
-export function useWorkspace(
-  { confirm }: ConfirmationService,
-  refresh: Omit<ReturnType<typeof useRefreshCounters>, 'sidebarKey' | 'collaboratorKey'>,
-) {
+export function useWorkspace({ confirm }: ConfirmationService, refresh: ListRefresher) {
   const client = useQueryClient();
   const userId = useAuth().user?.id ?? null;
   const routing = useAppRouting(userId);

@@ -36,8 +36,8 @@ export class WorkspaceTabsStore {
     activeTabId: null,
   });
   /**
-   * Stored tabs whose projects couldn't be loaded yet. Null until the stored tabs have been read. During that time, no
-   * tabs may be stored, because they would overwrite the existing ones.
+   * Stored tabs whose projects couldn't be loaded yet. Null until the stored tabs have been read. Until then, nothing
+   * may be stored, because it would overwrite these tabs.
    */
   private unread: UnloadedWorkspaceTabs | null = null;
   private listed: readonly Project[] = [];

@@ -23,7 +23,7 @@ export function describeUpdatePill({ state, actionError }: UpdateStatus): Update
   const hasFailed = (codes: string[]) =>
     actionError !== null || codes.includes(state.error?.code ?? '');
   const reason = actionError ?? state.error?.message ?? '';
-  /** Appends the reason to the description of a failure. */
+  /** Describes a failure, followed by its reason if there is one. */
   const failed = (failedAction: string) =>
     reason ? `${failedAction} ${/[.!?]$/.test(reason) ? reason : `${reason}.`}` : failedAction;
   const attention = 'Update needs your attention.';

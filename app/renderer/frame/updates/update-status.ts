@@ -121,7 +121,7 @@ export function createUpdateStatusStore() {
     checkForUpdates,
     downloadUpdate,
     restartToUpdate,
-    /** Updates the state until the returned function is called. */
+    /** Keeps the state up to date until the returned function is called. */
     follow(): () => void {
       const updatesApi = getAppUpdatesApi();
       if (!updatesApi) return () => {};

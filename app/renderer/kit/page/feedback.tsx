@@ -27,6 +27,7 @@ const emptyStates: Record<Exclude<EmptyStateKind, 'notifications'>, [string, str
   'generic-error': ['Could not load the changes', 'The connection was lost. Try again.'],
 };
 
+/** An error message with details that can be expanded. */
 function TechnicalDetails() {
   const [expanded, setExpanded] = useState(false);
   return (

@@ -74,6 +74,7 @@ function RenameModal() {
   );
 }
 
+/** A button that opens a confirmation dialog. */
 function Question({
   label,
   ...question
@@ -125,7 +126,7 @@ const chats = ['Faster full-text search', 'Import folders of Markdown', 'Sort at
 /** A list in which each row has a menu. Its “remove” item asks for confirmation. */
 function ChatRows() {
   const [rows, setRows] = useState(chats);
-  const [leaving, setLeaving] = useState<string | null>(null);
+  const [chatToRemove, setChatToRemove] = useState<string | null>(null);
   return (
     <ul className="chat-rows" aria-label="Chats">
       {rows.map((chat) => (
@@ -141,7 +142,7 @@ function ChatRows() {
             </ShortcutTooltip>
             <DropdownMenuContent align="end">
               <DropdownMenuItem>Rename</DropdownMenuItem>
-              <DropdownMenuItem variant="destructive" onSelect={() => setLeaving(chat)}>
+              <DropdownMenuItem variant="destructive" onSelect={() => setChatToRemove(chat)}>
                 Remove…
               </DropdownMenuItem>
             </DropdownMenuContent>
@@ -149,13 +150,13 @@ function ChatRows() {
         </li>
       ))}
       <ConfirmDialog
-        open={leaving !== null}
+        open={chatToRemove !== null}
         title="Remove chat?"
         confirmLabel="Remove"
-        onCancel={() => setLeaving(null)}
+        onCancel={() => setChatToRemove(null)}
         onConfirm={() => {
-          setRows(rows.filter((chat) => chat !== leaving));
-          setLeaving(null);
+          setRows(rows.filter((chat) => chat !== chatToRemove));
+          setChatToRemove(null);
         }}
       />
     </ul>

@@ -45,6 +45,7 @@ function ThemeChoice() {
   );
 }
 
+/** The page that shows samples of all components. */
 function Page() {
   return (
     <div className="page">

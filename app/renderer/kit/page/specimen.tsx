@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 
-/** A component with its states next to each other. */
+/** A section of the samples page, which shows a component in several states. */
 export function Specimen({
   name,
   note,

@@ -74,6 +74,7 @@ function ProjectTabs() {
   );
 }
 
+/** Tabs with a line under the active one. */
 function PullRequestTabs() {
   const [active, setActive] = useState('overview');
   const tabs = { overview: 'Overview', files: 'Files 12', checks: 'Checks', activity: 'Activity' };

@@ -38,7 +38,7 @@ export const PERMANENT_QUERIES = {
   pendingSubmissions: 'conversation-pending-submissions',
 } as const;
 
-/** Unfinished input of one account, such as a form. `retire` is called when the window no longer uses the account. */
+/** An account's unfinished input, such as a form. `retire` is called when the window no longer uses the account. */
 export interface AccountDraft {
   retire(): void;
 }
@@ -63,6 +63,7 @@ export function useAccountDraft<Draft extends AccountDraft>(
   return draft as Draft;
 }
 
+/** Creates the query client that loads and caches the data of one account. */
 export function createAccountQueryClient(accountId: string | null): QueryClient {
   const client = new QueryClient({
     defaultOptions: {
@@ -90,6 +91,7 @@ interface AccountScope {
   effectRuns: number;
 }
 
+/** Provides the query client and the drafts of one account, and clears them when it is unmounted. */
 function QueriesOfAccount({
   accountId,
   children,

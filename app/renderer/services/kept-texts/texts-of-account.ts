@@ -6,6 +6,7 @@ import { UnsentTexts } from './unsent-texts';
 const openTexts = new Map<string, UnsentTexts>();
 const pendingReads = new Map<string, Promise<void>>();
 
+/** Reads an account's unsent texts from the disk, and moves texts that earlier versions have stored elsewhere. */
 async function readUnsentTexts(accountId: string): Promise<void> {
   const texts = await getTextStorage()
     .read(accountId)

@@ -8,8 +8,8 @@ const TRANSFER_DELAY_MS = 200;
 const IGNORE_DELETED_CHAT_MS = 5000;
 
 /**
- * The purpose of a text. Texts with the same purpose are distinguished by their `place`, such as a chat's key. If a
- * text belongs to a chat, its place ends with the chat's ID.
+ * The purpose of a text. Several texts with the same purpose have different places, such as the keys of their chats. If
+ * a text belongs to a chat, its place ends with the chat's ID.
  */
 export type TextKind =
   | 'brief'
@@ -32,8 +32,8 @@ export type TextKind =
 const getTextName = (kind: TextKind, place: string) => `${kind}/${place}`;
 
 /**
- * Stores what the user of an account has written but not sent yet, and a few other texts, such as the last route. Reads
- * them from memory, and stores each change after a moment, so that a crash loses very little.
+ * Stores the texts that the user of an account hasn't sent yet, and a few others, such as the last route. Each change
+ * is saved after a moment, so that a crash loses very little.
  */
 export class UnsentTexts {
   private readonly texts: Map<string, string>;

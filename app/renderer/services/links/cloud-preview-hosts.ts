@@ -1,14 +1,14 @@
 import { windowSettings } from '../session/window-settings';
 
-/** Recognizes the addresses that show a program in a chat's cloud sandbox. */
+/** Recognizes the addresses of programs that run in a chat's cloud sandbox. */
 
-/** The domains under which the provider of the sandboxes makes their ports available. */
+/** The domains under which the sandbox provider publishes the ports of the sandboxes. */
 const SANDBOX_DOMAINS = ['proxy.daytona.work', 'daytonaproxy01.net'];
 const SANDBOX_LABEL = /^\d{1,5}-[a-z0-9_-]+$/;
 const PREVIEW_LABEL = /^preview-[0-9a-f]{32}$/;
 
 /**
- * The domains of the cloud service's own previews: those from the settings, and those of all previews that the service
+ * The domains of the cloud service's own previews. They come from the settings, and from the previews that the service
  * has reported.
  */
 const cloudPreviewDomains = new Set(windowSettings.cloudPreviewDomains);

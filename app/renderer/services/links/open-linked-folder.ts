@@ -21,6 +21,7 @@ export async function openLinkedFolder(
   let isFolder = path.endsWith('/');
   if (!isFolder && localPath) {
     const result = await platform.statFile(localPath).catch((error) => error);
+    // For a folder, `statFile` fails with this code.
     isFolder = result.code === 'EISDIR';
   }
   if (!isFolder) return false;

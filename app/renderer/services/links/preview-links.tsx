@@ -36,6 +36,7 @@ export function PreviewLinks({
   const openPreview = useCallback(
     async (link: string) => {
       if (findCloudPreview && !getCloudPreview(conversationId ?? '')) {
+        // This also opens the preview.
         const cloudUrl = await findCloudPreview();
         if (cloudUrl === null) onError(NOT_RUNNING);
         return;

@@ -85,6 +85,7 @@ function onlineDocumentLabel(host: string, segments: readonly string[]): string 
   return null;
 }
 
+/** Determines what kind of page a web address leads to, and how to label the link. */
 function classifyWebAddress(url: URL): SmartLink {
   const host = url.hostname;
   const segments = url.pathname.split('/').filter(Boolean).map(safeDecodeURIComponent);

@@ -8,8 +8,8 @@ export interface AppRoute {
 const CONVERSATION_ID = /^[A-Za-z0-9_.:-]+$/;
 
 /**
- * Decodes an ID from the page's address. Returns the text unchanged if it can't be decoded, or if `isAllowed` rejects
- * the result.
+ * Decodes a percent-encoded ID from the page's address. Returns the text unchanged if it can't be decoded, or if
+ * `isAllowed` rejects the result.
  */
 function decodeOnce(text: string, isAllowed = (_decoded: string) => true): string {
   try {
@@ -20,6 +20,7 @@ function decodeOnce(text: string, isAllowed = (_decoded: string) => true): strin
   }
 }
 
+/** Determines which page an address leads to. Unknown addresses lead to the home page. */
 export function parseAppRoute(path: string): AppRoute {
   const [route = ''] = path.split(/[?#]/, 1);
   if (route.startsWith('/chat/')) {

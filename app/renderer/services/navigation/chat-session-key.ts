@@ -6,8 +6,8 @@ const projectScope = (projectId: string | null) => projectId ?? NO_PROJECT;
 const NEW_CHAT = ':new-conversation';
 
 /**
- * Returns the key under which a chat's draft is stored. For an existing chat, it contains only the chat's ID, because
- * its project may not be loaded yet. All new chats of a project share a key.
+ * Returns the key under which a chat's draft is stored. All new chats of a project share a key. The key of an existing
+ * chat doesn't contain the project, which may not be loaded yet.
  */
 export const composerDraftScopeKey = (projectId: string | null, conversationId: string | null) =>
   conversationId ? `chat:${conversationId}` : projectScope(projectId) + NEW_CHAT;
@@ -20,7 +20,7 @@ export const getDraftKeyWhileSending = (scopeKey: string, commandId: string) =>
   `${commandId} ${scopeKey}`;
 
 /** Converts a key from `getDraftKeyWhileSending` back to the one that all new chats of the project share. */
-export const getNewChatDraftKey = (key: string) => key.replace(/^.* /, '');
+export const getNewChatDraftKey = (sendingKey: string) => sendingKey.replace(/^.* /, '');
 
 /** Converts the key of an existing chat's draft from an earlier version, which also contained the project's ID. */
 export const convertFormerDraftKey = (key: string) =>
@@ -34,8 +34,8 @@ export const newDraftSessionKey = (projectId: string | null, suffix = freshSuffi
   `draft:${projectScope(projectId)}:${suffix}`;
 
 /**
- * Returns the ID of the project from the session key of a new chat. Returns null if the chat has no project, and
- * undefined if the key belongs to an existing chat.
+ * Returns the project ID in the session key of a new chat, or null if the chat has no project. Returns undefined for
+ * the key of an existing chat.
  */
 export function draftSessionProjectId(key: string): string | null | undefined {
   const projectId = DRAFT.exec(key)?.[1];

@@ -2,7 +2,7 @@ import { beforeEach, describe, expect, it, vi } from 'vitest';
 
 type RouteHistory = typeof import('./route-history');
 
-/** Loads the module again, as a page does after a reload: it reads its position from the browser's history. */
+/** Loads the module again, like a reload of the page. The module then reads its position from the browser's history. */
 async function loadPage(): Promise<RouteHistory> {
   vi.resetModules();
   return import('./route-history');
@@ -45,7 +45,7 @@ describe('readHistoryControls', () => {
   });
 });
 
-it('navigateTo reports a change of the route once, and nothing if the route stays the same', () => {
+it('navigateTo notifies its listeners only if the route changes', () => {
   const listener = vi.fn();
   window.addEventListener('vostrel:navigation', listener);
   page.navigateTo('/chat/a?prompt=p');

@@ -136,7 +136,7 @@ it('writeWorkspaceTabs keeps saved tabs whose projects could not be loaded, at t
   });
 });
 
-it('at startup, the last selected project is opened, or else that of the active tab, or the newest', () => {
+it('at startup, the last selected project opens, or else the one of the active tab, or the last updated one', () => {
   const projects = [
     { id: 'a', updated_at: '2024-02-01' },
     { id: 'b', updated_at: '2024-03-01' },

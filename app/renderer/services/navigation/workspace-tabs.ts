@@ -51,6 +51,7 @@ export function projectTab<Project extends TabProject>(
   return { id: projectTabId(project.id), label: project.name, project, conversationId };
 }
 
+/** Parses the stored project tabs. Skips invalid entries, and all but the first tab of each project. */
 export function parseWorkspaceTabs(text: string | null): SavedWorkspaceTabs | null {
   const record = parseStoredRecord(text);
   if (!record) return null;
@@ -78,8 +79,8 @@ export function parseWorkspaceTabs(text: string | null): SavedWorkspaceTabs | nu
 }
 
 /**
- * Returns the index at which to insert a tab that follows the tab of the project `after`. Returns the start of the list
- * if `after` is null, and the end if that project has no tab.
+ * Returns the index for a tab that belongs to the right of the project `after`. Returns the start of the list if
+ * `after` is null, and the end if this project has no tab.
  */
 const getInsertIndex = (ids: readonly unknown[], after: string | null | undefined) =>
   after === null ? 0 : ids.indexOf(after) + 1 || ids.length;

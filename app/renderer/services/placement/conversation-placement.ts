@@ -19,8 +19,8 @@ function worksElsewhere({ access_role, host_runtime: host }: Conversation): bool
   const isOtherRuntime =
     Boolean(runtimeId) && Boolean(host.runtime_id) && host.runtime_id !== runtimeId;
   if (!isOtherRuntime) return false;
-  // If another runtime of this computer is disconnected, it is a previous one, because the runtime gets a new ID with
-  // each restart.
+  // The runtime gets a new ID with each restart. So if another runtime of this computer is disconnected, it is a
+  // previous run of this one, and the chat still belongs to this computer.
   const isDisconnected = host.status === 'offline' || host.status === 'unknown';
   const isPreviousRuntime = deviceId !== null && host.device_id === deviceId && isDisconnected;
   return !isPreviousRuntime;

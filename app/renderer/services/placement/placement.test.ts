@@ -130,7 +130,7 @@ it.each([
   ['host', 'ada', 'other', false],
   ['host', 'ada', null, false],
 ])(
-  'canCancelThroughLocalRuntime, for the role %s in a chat of %s with the local runtime %s, returns %s',
+  'canCancelThroughLocalRuntime (role: %s, owner: %s, local runtime: %s) returns %s',
   (accessRole, owner, session, expected) => {
     const turn = { accessRole, conversationOwnerId: owner, localSessionId: session };
     const stops = canCancelThroughLocalRuntime({ ...turn, hostRuntimeId: 'run', accountId: 'ada' });

@@ -2,13 +2,17 @@ import { cloudApi } from '../cloud/cloud-api';
 import { getProjectFoldersApi } from '../platform/main-process';
 
 /**
- * How long to wait for this computer's runtime ID. It is missing until the agent runtime has registered after its
+ * How long to wait for this computer's runtime ID, which is missing until the agent runtime has registered after its
  * start.
  */
 const MAX_WAIT_MS = 20_000;
 const RETRY_INTERVAL_MS = 500;
 
-async function describeFolder(path: string, maxWaitMs: number) {
+/**
+ * Returns how the project folder is registered on this computer. Waits until the registration contains the agent
+ * runtime's ID.
+ */
+async function waitForFolderRegistration(path: string, maxWaitMs: number) {
   const deadline = performance.now() + maxWaitMs;
   for (;;) {
     const folder = await getProjectFoldersApi()?.getProjectCheckoutRegistration(path);
@@ -29,7 +33,7 @@ export async function refreshProjectCheckout(
   path: string,
   maxWaitMs = MAX_WAIT_MS,
 ): Promise<string> {
-  const { checkout, repository } = await describeFolder(path, maxWaitMs);
+  const { checkout, repository } = await waitForFolderRegistration(path, maxWaitMs);
   const binding = await cloudApi.registerProjectCheckout(projectId, { checkout, repository });
   const id = binding.id ?? binding._id;
   if (!id || binding.project_id !== projectId) {

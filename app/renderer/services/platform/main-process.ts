@@ -1,7 +1,6 @@
 /**
- * The functions in this file give access to the main process, grouped by subject. Operations on files and git that many
- * components use are in `platformService` instead. In an ordinary browser there is no main process, so most of the
- * functions return undefined.
+ * Gives access to the main process. Most functions return undefined in an ordinary browser, where there is no main
+ * process. Common operations on files and git are in `platformService` instead.
  */
 type Bridge = NonNullable<Window['DesktopBridge']>;
 

@@ -36,8 +36,8 @@ const allowDriver = <Own>(name: string, own: Own): Own =>
   ((...args: unknown[]) => (getDriverOperation(name) ?? (own as Call))(...args)) as Own;
 
 /**
- * Creates a function that calls an operation of the main process. If the main process doesn't offer the operation, the
- * function returns a failure with the message `errorIfMissing`, or throws an error if there is no message.
+ * Creates a function that calls an operation of the main process. If the operation isn't available, the function
+ * returns a failure with the message `errorIfMissing`, or throws an error if there is no message.
  */
 function operation<Name extends Operation>(
   name: Name,

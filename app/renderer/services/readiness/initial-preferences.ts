@@ -20,6 +20,7 @@ export function getDefaultsForNewCodexSubscription(
   wasConnected: boolean | null,
 ): Partial<UserPreferences> | null {
   const isConnected = isCodexSubscriptionConnected(readiness);
+  // The subscription also counts as new if the user has never changed a preference.
   const isNew = !isPersisted || wasConnected === false;
   const isAlreadyDefault = preferences.default_coding_agent === 'codex';
   if (!isConnected || !isNew || isAlreadyDefault) return null;
@@ -44,6 +45,10 @@ export function needsIncludedCredits(
   return !readiness.onboarding_complete && !isUsable && default_funding_mode !== 'managed';
 }
 
+/**
+ * Returns the settings that pay for new chats with the included credits. If credits are left, also selects a model that
+ * they cover.
+ */
 export function getDefaultsForIncludedCredits(
   { model_catalog }: CredentialReadiness,
   credits: CreditWallet | null,

@@ -14,7 +14,7 @@ export interface ActorProjectionSignal {
   commandIds?: string[];
 }
 
-/** Marks fields whose types nobody has checked yet. Each listener has to check them itself. */
+/** Marks event fields whose types haven't been checked. Each listener has to check them itself. */
 type Unchecked = unknown;
 
 interface MessageEvents {
@@ -119,6 +119,10 @@ const SIGNAL_REASONS: Readonly<Record<string, ProjectionSignalReason>> = {
 export const isProjectionSignal = ({ type }: WireRecord) =>
   typeof type === 'string' && Object.hasOwn(SIGNAL_REASONS, type);
 
+/**
+ * Reads an event that reports a change of a chat's commands. Returns null for other events, and for events without a
+ * revision.
+ */
 export function readProjectionSignal(
   conversationId: string,
   event: WireRecord,

@@ -42,8 +42,8 @@ export class ConversationTransportPool {
   }
 
   /**
-   * Keeps the chat's realtime connection open, and calls `setUp` with it. Calls `setUp` again for the new connection
-   * after a reset. Returns a function that releases the connection and calls the cleanup function from `setUp`.
+   * Keeps the chat's realtime connection open, and passes it to `setUp`. After a reset, passes the new connection to
+   * `setUp` again. Returns a function that releases the connection and runs the cleanup that `setUp` has returned.
    */
   attach(key: string, setUp: (transport: ConversationRealtimeTransport) => () => void): () => void {
     const attach = () => {

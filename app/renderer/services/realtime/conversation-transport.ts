@@ -182,7 +182,7 @@ export class ConversationRealtimeTransport
       console.info(`[Centrifugo] Subscribed to ${subscription.channel}`);
       this.emit('connect');
     }
-    // Checked again, because a listener of the `connect` event may have switched to another chat.
+    // Checks the chat again, because a listener of the `connect` event may have opened another one.
     if (isResubscribed && this.following === following) {
       this.emit('actorProjectionSignal', { conversationId, reason });
     }

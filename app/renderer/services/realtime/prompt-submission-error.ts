@@ -32,6 +32,7 @@ function getMessage(classification: ChatErrorClassification | undefined): string
   }
 }
 
+/** Creates the error for a prompt that wasn't accepted, with a message for the user. */
 export function promptSubmissionError(result: RefusedSubmission): Error {
   const code = typeof result.code === 'string' && result.code ? result.code : undefined;
   const retryable = typeof result.retryable === 'boolean' ? result.retryable : undefined;

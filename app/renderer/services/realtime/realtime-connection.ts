@@ -158,7 +158,7 @@ export class RealtimeConnectionOwner {
     for (const service of services) service.handleOwnerReconnecting(attempt);
   }
 
-  /** Called when the client has given up reconnecting. It connects again when somebody creates a subscription. */
+  /** Called when the client has given up reconnecting. The next new subscription makes it connect again. */
   private handleDisconnected(client: Centrifuge, code: number): void {
     const services = this.services();
     logTransportState(

@@ -179,7 +179,7 @@ it.each([
   ],
   [null, { allowLocalCancellation: true }, false],
 ])(
-  'an agent runtime with the status %j can accept a request with the options %j: %s',
+  'canRuntimeAcceptRequests, for the status %j and the options %j, returns %s',
   (status, options, isAdmitted) => {
     expect(canRuntimeAcceptRequests(status, options)).toBe(isAdmitted);
   },

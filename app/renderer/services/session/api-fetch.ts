@@ -10,7 +10,7 @@ import { errorForLog, logStructured } from './structured-log';
 import { API_BASE_URL } from './window-settings';
 
 export interface ApiRequestOptions extends RequestInit {
-  /** Sends the request without a token, and doesn't use saved copies. */
+  /** Sends the request without a token, and without using the offline cache. */
   skipAuth?: boolean;
   timeoutMs?: number;
   /** Never returns a saved copy of an earlier response. */
@@ -105,6 +105,7 @@ export async function apiFetch(path: string, options: ApiRequestOptions = {}): P
   if (timeoutMs) signals.push(AbortSignal.timeout(timeoutMs));
   const signal = signals.length > 0 ? AbortSignal.any(signals) : undefined;
 
+  // Delays most read requests, because their responses could interrupt the rendering of a new page.
   if (!request.method && request.priority !== 'high') await waitUntilPageRendered();
   const device = await withAbortSignal(
     () => loadDeviceIdentity(false),

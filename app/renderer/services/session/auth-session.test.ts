@@ -42,7 +42,7 @@ describe('AuthSessionStore in the application', () => {
     expect(store.getLastRefreshState()).toEqual({ status: 'transient', retryAt: 5 });
   });
 
-  it('sends a different request to the main process depending on the options', async () => {
+  it('requests the current token, a new token or another attempt, depending on the options', async () => {
     const { answer, sent } = stubBridge();
     answer(authChannels.acquireAccessToken, () => createSessionSnapshot({ generation: 7 }));
     answer(authChannels.reportUnauthorized, () =>
@@ -60,7 +60,7 @@ describe('AuthSessionStore in the application', () => {
     ]);
   });
 
-  it('shares one request between several callers, and sends a second request if a caller forces it', async () => {
+  it('shares a request between simultaneous callers, and another one between those that force a new token', async () => {
     const { answer, sent } = stubBridge();
     answer(authChannels.acquireAccessToken, () => createSessionSnapshot());
     answer(authChannels.reportUnauthorized, () =>

@@ -64,6 +64,7 @@ export function getOutdatedCacheKeyPrefixes(changedPath: string): string[] {
     prefixes.push('/chat/conversations?');
   }
   if (changedPath.startsWith('/projects')) {
+    // Projects are also saved with their folders on this device, under keys that begin with `device:`.
     prefixes.push('/projects', 'device:', '/chat/conversations?');
   }
   return prefixes;

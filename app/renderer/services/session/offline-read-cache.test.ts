@@ -157,7 +157,7 @@ describe('fetchWithOfflineCache for a read request', () => {
 });
 
 describe('a saved projection', () => {
-  it('is also returned for requests with another limit, even if an earlier version has saved it', async () => {
+  it('is returned for requests with any limit, even if an earlier version of the application has saved it', async () => {
     const offline = new Error('offline');
     texts.set(`${keyOf(PROJECTION)}?limit=50`, '"old"');
     expect((await fetchPath(`${PROJECTION}?limit=5`, offline)).body).toBe('old');
@@ -235,7 +235,7 @@ describe('saveOfflineProjectCopy', () => {
   // The device ID is null, because the window doesn't know it yet in these tests.
   const listKey = keyOf(LIST, 'ada', null);
 
-  it('changes the project in the saved list, and an earlier request doesn’t undo that', async () => {
+  it('updates the project in the saved list, and ignores the response to an earlier request', async () => {
     texts.set(listKey, JSON.stringify([{ id: 'a' }, { id: 'b' }]));
     let finish = (_response: Response) => {};
     const answer = new Promise<Response>((resolve) => {

@@ -52,7 +52,10 @@ export const isSavedCopy = ({ headers }: Response): boolean => headers.has(COPY_
 const writeGenerations = new Map<string, number>();
 const getGeneration = (key: string) => writeGenerations.get(key) ?? 0;
 
-/** Called with the request's path whenever a saved copy is used because the service didn't respond. */
+/**
+ * The listeners that are told when a saved copy is used because the service didn't respond. They receive the request's
+ * path.
+ */
 const copyListeners = new Set<(path: string) => void>();
 
 export function onOfflineCopyUsed(listener: (path: string) => void): () => void {
@@ -104,9 +107,10 @@ async function sendChange(method: string, send: Send, access: CacheAccess): Prom
   if (method === 'DELETE' && isSingleRecordPath(path)) {
     await invalidateOfflineReads(cache, userId, path);
   }
-  const isWrittenThrough =
+  // The response to a change of preferences or of a single record contains the new state, which replaces the saved one.
+  const returnsNewState =
     path === '/auth/me/preferences' || isSingleRecordPath(removeQueryString(path));
-  if ((method === 'PATCH' || method === 'PUT') && isWrittenThrough) {
+  if ((method === 'PATCH' || method === 'PUT') && returnsNewState) {
     const text = await response.clone().text();
     if (isSameAccount()) await cache.write(key, text);
   }
@@ -118,6 +122,7 @@ async function readCopy(access: CacheAccess): Promise<Response | null> {
   const { path, signal, cache, key, isSameAccount } = access;
   let copyKey = key;
   let text = await cache.read(key);
+  // Earlier versions stored the latest state of a chat under a key with this limit.
   if (text === undefined && isLatestProjectionPath(path)) {
     copyKey = `${key}?limit=50`;
     text = await cache.read(copyKey);

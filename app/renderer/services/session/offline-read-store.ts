@@ -17,8 +17,8 @@ const LAST_CHARACTER = '\uffff';
 const TIMEOUT_MS = 1000;
 
 /**
- * Runs a transaction with one request, and returns its result. Returns undefined after an error or timeout, although
- * data may still be written after a timeout.
+ * Runs a transaction with one request, and returns its result. Returns undefined after an error or a timeout. After a
+ * timeout, the data may still be written.
  */
 function transact<Value>(
   mode: IDBTransactionMode,

@@ -1,8 +1,9 @@
 import { getSignInApi } from '../platform/main-process';
 
 /**
- * Calls the listener after each change of the session. Ignores reports of the main process without a change, which
- * arrive whenever a token is requested. Otherwise, a listener that requests a token would cause an endless loop.
+ * Calls the listener after each change of the session. The main process also reports the session whenever a token is
+ * requested. Such reports are ignored if nothing has changed, so that a listener that requests a token doesn't cause an
+ * endless loop.
  */
 export function onSessionChanged(listener: () => void): () => void {
   let lastSnapshot = '';

@@ -5,8 +5,8 @@ const TIMEOUT_MS = 1000;
 let rendered = Promise.resolve();
 
 /**
- * Delays most read requests until the page has been rendered. React renders a page in pieces, and has to start again
- * when a response changes the state. Returns a function that must be called when the page is complete.
+ * Delays most read requests until the returned function is called, which must happen when the page has been rendered.
+ * An earlier response could change the state, and React would have to start rendering again.
  */
 export function delayRequestsUntilRendered(): () => void {
   let finish = () => {};

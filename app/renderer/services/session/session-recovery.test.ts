@@ -35,7 +35,7 @@ beforeEach(() => {
 });
 
 afterEach(() => {
-  // Also ends the delay before the next refresh.
+  // This also ends the delay before the next refresh, so that it doesn't affect the next test.
   authSession.clear();
   vi.useRealTimers();
   vi.unstubAllGlobals();
@@ -67,7 +67,7 @@ describe('bootstrapAuthSession', () => {
       { '/auth/refresh': 401 },
       'unauthenticated',
     ],
-  ])('%s, in a browser', async (_case, answers, status) => {
+  ])('in a browser, %s', async (_case, answers, status) => {
     service = answers;
     const user = await bootstrapAuthSession();
     expect(authSession.getState().status).toBe(status);

@@ -18,16 +18,16 @@ export interface UserPreferences {
 
 export interface UserPreferencesResponse {
   preferences: UserPreferences;
-  /** False if these are the service's defaults, because the user hasn't changed anything yet. */
+  /** False if the user hasn't changed any preference yet, so that these are the service's defaults. */
   is_persisted: boolean;
-  /** True if the service couldn't be reached, and these are the preferences that it returned last. */
+  /** Whether the service couldn't be reached, and these are the preferences that it returned last. */
   isSavedCopy?: boolean;
 }
 
 export interface UserPreferencesState {
   preferences: UserPreferences;
   isPersisted: boolean;
-  /** Whether these are the preferences that the service returned last, because it can't be reached now. */
+  /** Whether the service can't be reached, and these are the preferences that it returned last. */
   isSavedCopy: boolean;
   /** Whether the preferences are being saved or loaded. Stays false while they are refreshed in the background. */
   isLoading: boolean;
@@ -35,7 +35,7 @@ export interface UserPreferencesState {
   hasResolved: boolean;
   /** Why the preferences couldn't be loaded. */
   error: string | null;
-  /** Whether these are only defaults for this session, because the service hasn't returned any preferences. */
+  /** Whether these are temporary defaults, because the service hasn't returned any preferences yet. */
   isUsingFallback: boolean;
   refreshPreferences(options?: { background?: boolean }): Promise<UserPreferencesResponse>;
   /** Rejects and changes nothing if the preferences couldn't be saved. */

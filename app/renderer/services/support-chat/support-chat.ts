@@ -49,6 +49,10 @@ function loadScript(): void {
 
 const sendToWidget = (...args: unknown[]) => window.Intercom?.(...args);
 
+/**
+ * Starts the support chat for the signed-in user, if the chat is enabled. Does nothing if it already runs for this
+ * user.
+ */
 export function bootSupportChat({ id, primary_email, display_name }: AuthUser): void {
   if (!isSupportChatEnabled()) {
     if (windowSettings.supportWidgetEnabled && !hasWarned) {
@@ -80,7 +84,10 @@ export function showSupportChat(): void {
   if (bootedUser !== null) sendToWidget('show');
 }
 
-/** Hides the widget's own button until the returned function is called. */
+/**
+ * Hides the support chat's own button until the returned function is called. Several components can do so at the same
+ * time.
+ */
 export function hideSupportLauncher(): () => void {
   const update = () => {
     if (bootedUser !== null) sendToWidget('update', { hide_default_launcher: hideRequests > 0 });

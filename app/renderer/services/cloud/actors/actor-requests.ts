@@ -53,9 +53,9 @@ export interface ProjectionOptions {
   beforeTranscriptSequence?: number;
   beforeActorSequence?: number;
   limit?: number;
-  /** Returns only these commands. */
+  /** If set, only these commands are returned. */
   commandIds?: readonly string[];
-  /** The revision that the chat should still have. If it has another one, the service responds with status 409. */
+  /** The chat's last known revision. If the chat has changed since, the service responds with status 409. */
   expectedRevision?: number;
   /** Never returns a copy from the offline cache. */
   requireFresh?: boolean;
@@ -69,8 +69,8 @@ const actorPath = (id: string) => apiPath`/agents/conversation-actors/${id}`;
 const delegationsPath = (id: string) => apiPath`/agents/conversations/${id}/delegations`;
 
 /**
- * Loads the states in batches, one after the other. There may be thousands of chats, and other requests must not have
- * to wait for them.
+ * Returns whether agents are working in these chats. Loads the statuses in batches, one after the other, because there
+ * may be thousands of chats, and other requests must not have to wait.
  */
 async function getActorStatuses(ids: readonly string[]): Promise<ActorStatusMap> {
   const distinctIds = [...new Set(ids)];

@@ -16,8 +16,8 @@ export interface AcceptedCommand {
 const getCommandsPath = (id: string) => apiPath`/agents/conversation-actors/${id}/commands`;
 
 /**
- * Returns the time since the user sent the command. Returns at least the measured preparation time, because the
- * computer's clock may have been set back.
+ * Returns the time since the user sent the command, but at least the measured preparation time, because the computer's
+ * clock may have been set back.
  */
 export function getCommandAgeMs({ created_at, metadata }: ActorCommand) {
   if (!created_at) return undefined;
@@ -44,6 +44,7 @@ export async function submitCollaboratorPrompt(command: ActorCommand): Promise<A
   };
 }
 
+/** Stops the turn that the command `targetCommandId` has started. */
 export async function cancelConversationActor(
   conversationId: string,
   authorId: string,

@@ -27,6 +27,7 @@ async function fetchContent(path: string, signal?: AbortSignal): Promise<Uint8Ar
   return new Uint8Array(await response.arrayBuffer());
 }
 
+/** Downloads an attachment. Repeats the request a few times after temporary errors. */
 export async function getAttachmentContent(
   conversationId: string,
   attachmentId: string,

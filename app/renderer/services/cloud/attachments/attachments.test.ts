@@ -57,16 +57,19 @@ describe('getAttachmentContent', () => {
     [[503, 503, 200], 3, null],
     [[503, 503, 503], 3, { code: 'HTTP_503', retryable: true }],
     [[404], 1, { code: 'HTTP_404', retryable: false }],
-  ])('repeats the request only if a retry may help: %j', async (statuses, attempts, failure) => {
-    const remaining = [...statuses];
-    const { sent } = stubService(() => reply(new Uint8Array([1]), remaining.shift()));
-    const content = getAttachmentContent('c', 'a');
-    content.catch(() => {});
-    await vi.advanceTimersByTimeAsync(1000);
-    if (failure) await expect(content).rejects.toMatchObject(failure);
-    else expect(await content).toEqual(new Uint8Array([1]));
-    expect(sent).toHaveLength(attempts);
-  });
+  ])(
+    'repeats the request after temporary errors, but not after others: %j',
+    async (statuses, attempts, failure) => {
+      const remaining = [...statuses];
+      const { sent } = stubService(() => reply(new Uint8Array([1]), remaining.shift()));
+      const content = getAttachmentContent('c', 'a');
+      content.catch(() => {});
+      await vi.advanceTimersByTimeAsync(1000);
+      if (failure) await expect(content).rejects.toMatchObject(failure);
+      else expect(await content).toEqual(new Uint8Array([1]));
+      expect(sent).toHaveLength(attempts);
+    },
+  );
 
   it('rejects with the reason for which the caller has aborted it', async () => {
     stubService(() => reply({}, 503));

@@ -30,6 +30,7 @@ const SIGNED_ONLY_HEADERS = new Set([
 const getUploadsPath = (conversationId: string) =>
   apiPath`/chat/conversations/${conversationId}/attachments/uploads`;
 
+/** Announces a file to the service. Returns the URL to which the file has to be uploaded. */
 async function requestTicket(
   conversationId: string,
   attachmentId: string,

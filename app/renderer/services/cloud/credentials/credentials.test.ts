@@ -72,7 +72,7 @@ describe('isModelUsable', () => {
     expect(isModelUsable(model_selection, availability(facts))).toBe(expected);
   });
 
-  it("returns true for a model that the user can't select if the option to ignore this restriction is set", () => {
+  it('accepts a model that the user can’t select if the caller allows such models', () => {
     expect(isModelUsable(HIDDEN.model_selection, availability({ anthropic: true }), true)).toBe(
       true,
     );
@@ -87,7 +87,7 @@ it('a selected model that can’t be used is replaced, unless there is no usable
   expect(usableModelSelection(HIDDEN.model_selection, availability())).toBe(HIDDEN.model_selection);
 });
 
-it('it stays unknown whether a subscription is connected if the service doesn’t report it', () => {
+it('providerAvailabilityFromConfig leaves out the subscription’s state if the service doesn’t report it', () => {
   const configuration = {
     providers: [
       { provider: 'openai', configured: true, validation_status: 'valid' as const },

@@ -106,6 +106,10 @@ export const isModelEnabled = (
   { enabled_model_ids }: Pick<ProviderAvailability, 'enabled_model_ids'>,
 ): boolean => enabled_model_ids?.includes(model_id) ?? default_enabled !== false;
 
+/**
+ * Returns whether the user can use a model with the available credentials. With `allowsUnselectable`, also accepts
+ * models that the user can't select or has disabled.
+ */
 export function isCatalogModelUsable(
   entry: CatalogModel,
   availability: ProviderAvailability,

@@ -3,7 +3,7 @@ import type { CatalogModel, ModelSelection, ProviderAvailability } from './model
 
 export type ModelDiscoveryStatus = 'unknown' | 'success' | 'cached' | 'empty' | 'failed';
 
-/** The service's information about the credentials on this computer. */
+/** The model providers with their credentials, and the available models, as reported by the service. */
 export interface ProviderConfiguration {
   providers: {
     provider: string;
@@ -51,6 +51,7 @@ export const hasValidApiKey = (configuration: ProviderConfiguration, provider?: 
       entry.validation_status === 'valid',
   );
 
+/** Determines for which model providers the user has valid credentials, and which models they offer. */
 export function providerAvailabilityFromConfig(
   configuration: ProviderConfiguration,
 ): ProviderAvailability {

@@ -41,7 +41,7 @@ export interface DeploymentRun {
   deployed: boolean;
   cancelRequested: boolean;
   reconciliationDetail?: string;
-  /** Whether the version can't be taken offline. */
+  /** Whether the version is protected, so that it can't be taken offline. */
   targetLocked: boolean;
   /** Whether the user can remove what a failed deployment has left behind. */
   providerCleanupAvailable: boolean;

@@ -14,7 +14,7 @@ type DeploymentSource = { branch: string; expectedSha: string } & (
 );
 
 interface DeploymentCapabilities {
-  /** Whether new projects can be created from the template of a web application, which is ready to be published. */
+  /** Whether new projects can be created from a template for web applications, which are then ready to be published. */
   isLeanPublishEnabled: boolean;
   /** Whether publishing a project on GitHub requires the GitHub App. True if the service doesn't report it. */
   isGitHubAppRequired: boolean;
@@ -30,11 +30,11 @@ const postAction = async (runId: string, action: 'cancel' | 'undeploy') =>
 /** A change of an app's environment variables. */
 export interface EnvironmentChange {
   /**
-   * The version of the values that the user has seen. The service can refuse the change if there is a newer version.
+   * The version of the values before the change. If there is a newer version, the service can refuse the change.
    */
   baseVersion: number;
   values: Record<string, string>;
-  /** The variables in `values` that the app doesn't have yet. */
+  /** The variables in `values` that are new, with their services. */
   additions: { service: string; name: string }[];
 }
 

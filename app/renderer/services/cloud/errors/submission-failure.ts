@@ -126,6 +126,10 @@ interface FailureFacts {
   afterDispatch: boolean;
 }
 
+/**
+ * Determines how a failed prompt can be handled. The error code is more specific than the HTTP status, so it comes
+ * first.
+ */
 function classify({
   code,
   status,

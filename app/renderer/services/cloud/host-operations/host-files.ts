@@ -13,7 +13,8 @@ interface FileStat {
 }
 
 /**
- * Runs a host operation on files and returns its result. Throws if the operation fails, unlike other host operations.
+ * Runs a host operation and returns its result. Throws if the operation fails, whereas `runHostOperation` returns the
+ * error.
  */
 async function requireResult(
   conversationId: string,
@@ -71,6 +72,7 @@ async function readFileChunk(
   };
 }
 
+/** Reads a whole file from the host of a chat, one part after the other. */
 async function readProjectFileBytes(
   conversationId: string,
   filePath: string,

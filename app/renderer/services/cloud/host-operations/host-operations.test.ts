@@ -23,16 +23,19 @@ describe('hostOperationClient after a failure on the host', () => {
   it.each([
     ['offline', 1],
     ['connected', 0],
-  ])('tells the window if the host is really unavailable (status: %s)', async (status, count) => {
-    const listener = vi.fn();
-    window.addEventListener(HOST_UNAVAILABLE_EVENT, listener);
-    const { conversation } = stubHost([failure('HOST_OFFLINE')], status);
-    const view = await hostOperationClient.readGitActionView('c');
-    window.removeEventListener(HOST_UNAVAILABLE_EVENT, listener);
-    expect(listener).toHaveBeenCalledTimes(count);
-    expect(view).toMatchObject({ success: false, code: 'HOST_OFFLINE', retryable: true });
-    if (count > 0) expect(view).toMatchObject({ conversation });
-  });
+  ])(
+    'tells the window that the host is unavailable only if the chat confirms this (status: %s)',
+    async (status, count) => {
+      const listener = vi.fn();
+      window.addEventListener(HOST_UNAVAILABLE_EVENT, listener);
+      const { conversation } = stubHost([failure('HOST_OFFLINE')], status);
+      const view = await hostOperationClient.readGitActionView('c');
+      window.removeEventListener(HOST_UNAVAILABLE_EVENT, listener);
+      expect(listener).toHaveBeenCalledTimes(count);
+      expect(view).toMatchObject({ success: false, code: 'HOST_OFFLINE', retryable: true });
+      if (count > 0) expect(view).toMatchObject({ conversation });
+    },
+  );
 });
 
 describe('hostOperationClient.readProjectText', () => {

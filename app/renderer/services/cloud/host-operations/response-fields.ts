@@ -30,9 +30,9 @@ export const parseEntries = <Item>(
     return item ? [item] : [];
   });
 
-/** Returns the value if it is in `known`, and the fallback otherwise. */
-export const parseChoice = <Known extends string>(
+/** Returns the value if it is one of the choices, and the fallback otherwise. */
+export const parseChoice = <Choice extends string>(
   value: unknown,
-  known: readonly Known[],
-  fallback: Known,
-): Known => known.find((entry) => entry === value) ?? fallback;
+  choices: readonly Choice[],
+  fallback: Choice,
+): Choice => choices.find((choice) => choice === value) ?? fallback;

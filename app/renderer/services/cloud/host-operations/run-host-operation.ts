@@ -30,7 +30,7 @@ export interface HostOperationFailure {
   details?: string;
   retryable: boolean;
   retryAfterMs?: number;
-  /** The current state of the chat, if its host is unavailable. */
+  /** The current state of the chat. Only set if its host is unavailable. */
   conversation?: Conversation;
 }
 
@@ -80,7 +80,7 @@ async function createFailure(
     ? await announceUnavailableHost(conversationId)
     : undefined;
   return {
-    // The code means nothing to users, so it is shown only if there is no message.
+    // The code means nothing to users, so it is shown only if the host sent no message.
     error: message.trim() || `Git status failed. (${code})`,
     code,
     retryable: retryable || isTransientCode(code),
@@ -90,6 +90,7 @@ async function createFailure(
   };
 }
 
+/** Runs an operation on the computer that hosts the chat. Returns its result, or the error if it failed. */
 export async function runHostOperation(
   conversationId: string,
   { name, payload, fallback, actionPrefix, actionId }: HostOperationRequest,
