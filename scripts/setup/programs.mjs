@@ -212,6 +212,7 @@ export function installPrograms(programs, options) {
   );
 }
 
+/** Returns instructions for installing the missing programs. */
 function howToInstall(programs, manager) {
   const hasPackage = ({ packages }) => Boolean(manager && packages[manager.name]);
   const withPackage = programs.filter(hasPackage);

@@ -8,6 +8,7 @@ const LARGEST_LOG = 4 * 1024 * 1024;
 export const getStateFolder = (name) =>
   join(process.env.XDG_STATE_HOME || join(homedir(), '.local', 'state'), name);
 
+/** Opens a log file for appending, and creates it if necessary. Empties a file that has become too large. */
 export function openLogFile(folder, name) {
   const path = join(folder, name);
   try {

@@ -41,6 +41,10 @@ async function isOwnServer(address) {
   return proof === sign(question);
 }
 
+/**
+ * Starts the development server for the window's page, or finds one that this user has already started. Returns its
+ * address, and a function that ends it if it was started here.
+ */
 export async function servePage(root) {
   const { createServer } = await import('vite');
   // Uses its own HTTP server, because Vite's would end this process at the first signal, while the application is still

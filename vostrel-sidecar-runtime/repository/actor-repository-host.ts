@@ -50,6 +50,7 @@ async function runGit(folder: string, args: readonly string[]): Promise<string> 
   throw new Failure('The bound checkout could not be read.');
 }
 
+/** Converts an error code of the cloud service to an error that tells the agent what to do. */
 function refusalOf(code: unknown): RepositoryFailure {
   switch (code) {
     case 'GITHUB_CONNECTION_REQUIRED':

@@ -17,6 +17,7 @@ export interface RepositoryContext {
   role?: string;
 }
 
+/** Reads the repository from a response of the cloud service. Throws an error if the response is incomplete. */
 export function readContext(response: unknown): RepositoryContext {
   const context = isRecord(response) ? response.repository_context : null;
   if (

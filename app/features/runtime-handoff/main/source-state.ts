@@ -47,6 +47,10 @@ export async function writeHandoffRecord(folder: string, file: string, value: ob
   await writePrivateFileAtomically(file, JSON.stringify(value));
 }
 
+/**
+ * Reads the data that was saved when the checkout's chat was handed over. Throws if it is missing or belongs to another
+ * checkout.
+ */
 export async function loadState(file: string, checkout: string): Promise<HandoffSourceState> {
   const read = async (): Promise<unknown> => JSON.parse((await readFileIfPresent(file)) ?? '');
   const state = await read().catch((cause) => {

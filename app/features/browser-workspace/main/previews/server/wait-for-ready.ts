@@ -21,6 +21,7 @@ const USUAL_TIMEOUT_MS = 30_000;
 export const getReadinessTimeoutMs = ({ readinessCheck }: PreviewConfig): number =>
   readinessCheck.timeoutMs ?? USUAL_TIMEOUT_MS;
 
+/** Checks once whether the server is ready. If it isn't, calls `setReason` with the reason. */
 async function isResponding(
   { expectedUrl, readinessCheck }: PreviewConfig,
   signal: AbortSignal,
