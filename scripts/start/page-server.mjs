@@ -9,7 +9,8 @@ import { getStateFolder } from './log-file.mjs';
 const PROOF_PATH = '/own-page-server/';
 
 /**
- * Signs a text with a key that only this user can read. So two processes can check that they belong to the same user.
+ * Signs a text with a key that only this user can read, so that two processes can check whether they belong to the same
+ * user.
  */
 function sign(text) {
   const folder = getStateFolder('vostrel');

@@ -67,7 +67,7 @@ function devCodexPackageRoots(app: RuntimeApplication, platform: string, arch: s
     const linkedPackage = join(realPackages, basename(platformPackage));
     return [...new Set([platformPackage, linkedPackage])];
   } catch {
-    // Returns only the usual folder, because `@openai/codex` doesn't exist, so it can't link to another one.
+    // There is no linked folder to search if `@openai/codex` doesn't exist.
     return [platformPackage];
   }
 }

@@ -140,7 +140,7 @@ function evaluateRequired(checks: readonly CiCheck[], names: readonly string[] |
 
   let state: CiState = names ? aggregate(required) : 'unknown';
   const isDecided = state === 'failed' || state === 'unknown';
-  // Some checks count as required, although the branch requires none.
+  // GitHub's data is contradictory if it contains required checks although the branch requires none.
   const isContradictory = names?.length === 0 && required.length > 0;
   if (!isDecided && isContradictory) state = 'unknown';
   else if (!isDecided && missing.length > 0) state = 'pending';

@@ -42,9 +42,9 @@ export function statePath(folder: string, apiBaseUrl: string, key: string): stri
   return join(folder, `${name}.json`);
 }
 
-export async function writeHandoffRecord(folder: string, file: string, value: object) {
+export async function writeHandoffRecord(folder: string, path: string, record: object) {
   await ensurePrivateDirectory(folder);
-  await writePrivateFileAtomically(file, JSON.stringify(value));
+  await writePrivateFileAtomically(path, JSON.stringify(record));
 }
 
 /**
