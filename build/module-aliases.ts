@@ -1,6 +1,9 @@
 import { fileURLToPath } from 'node:url';
 
-/** Entities of markup are decoded with the page's document otherwise, which a worker lacks. */
+/**
+ * Replaces the browser version of a package that decodes HTML entities. It needs `document`, which web workers don't
+ * have.
+ */
 export const moduleAliases = {
   'decode-named-character-reference': fileURLToPath(
     import.meta.resolve('decode-named-character-reference'),
@@ -8,8 +11,8 @@ export const moduleAliases = {
 };
 
 /**
- * Where a page's packages are looked for before it is served from its sources. A worker whose packages
- * are found only when it starts does not start.
+ * The files in which Vite searches for packages to prepare before it serves the page. They include the worker, which
+ * can't start if its packages are found only afterwards.
  */
 export const pageEntries = [
   'index.html',

@@ -45,8 +45,8 @@ const tool = (name) => join(root, 'node_modules', '.bin', name);
 const readOrNull = (path) => readFile(path).catch(() => null);
 
 /**
- * Writes the files that have changed. Each is first written under a temporary name and then renamed, because other
- * processes may read the files or build at the same time.
+ * Writes the files that have changed. Each is written under a temporary name and then renamed, so that other processes
+ * never read an incomplete file.
  */
 async function writeBundle({ outputFiles }) {
   await Promise.all(
@@ -63,8 +63,8 @@ async function writeBundle({ outputFiles }) {
 }
 
 /**
- * Returns the first lines of a script that can be started like a program. The shell runs it with the Node.js that ran
- * the build, because PATH may not contain Node.js. In JavaScript, the second line has no effect.
+ * Returns the first lines of a script that can be started like a program. The second line is a shell command that runs
+ * the script with the Node.js of this build, because PATH may not contain Node.js. JavaScript ignores this line.
  */
 const createProgramHeader = () => {
   const builder = `'${process.execPath.replaceAll("'", "'\\''")}'`;
@@ -128,8 +128,8 @@ async function bundleNode(entries, { head = '', bundled = [], partsFolder, const
 }
 
 /**
- * Converts an ES module to CommonJS, which Node.js loads faster. The bundler can't create CommonJS directly, because it
- * can only split ES modules into several files.
+ * Converts an ES module to CommonJS, which Node.js loads faster. This is a separate step, because the bundler can split
+ * its output into several files only if they are ES modules.
  */
 async function asCommonJs({ path, text }) {
   const esbuild = await import('esbuild');

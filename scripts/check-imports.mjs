@@ -311,7 +311,7 @@ const findEntry = (path, table) =>
     .sort((a, b) => lengthOf(a) - lengthOf(b))
     .at(-1);
 
-/** Returns the part of a file's path that matches an entry's folder, with actual names in place of `*`. */
+/** Replaces each `*` in an entry's folder with the actual name from the file's path. */
 const matchingFolderOf = (path, folder) =>
   path.split('/').slice(0, folder.split('/').length).join('/');
 

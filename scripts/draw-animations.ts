@@ -31,7 +31,7 @@ function numbers(...values: number[]) {
 function pixels({ width, height, shown }: Motion, moment: number) {
   const bytes: number[] = [];
   for (let y = 0; y < height; y++) {
-    // Each row begins with the type of its compression filter: none.
+    // Starts the row with the PNG filter type 0, which stands for unfiltered data.
     bytes.push(0);
     for (let x = 0; x < width; x++) bytes.push(0, Math.round(255 * shown(x, y, moment)));
   }
@@ -45,7 +45,7 @@ function draw(motion: Motion) {
   // Shows each frame for 1/60 of a second.
   const delay = Buffer.from([0, 1, 0, FRAMES_PER_SECOND, 0, 0]);
   const frames: Buffer[] = [];
-  // The control chunks and the `fdAT` chunks of all frames are numbered together.
+  // The next sequence number, which the `fcTL` and `fdAT` chunks of all frames share.
   let sequence = 0;
   for (let frame = 0; frame < frameCount; frame++) {
     frames.push(chunk('fcTL', numbers(sequence++, width, height, 0, 0), delay));
@@ -61,7 +61,10 @@ function draw(motion: Motion) {
   ]);
 }
 
-/** Returns the brightness of a cell, which is dark first, gradually lights up, and gradually goes dark again. */
+/**
+ * Returns the brightness of a dot at a moment of its cycle. It is dark first, gradually lights up, and gradually goes
+ * dark again.
+ */
 function cellLight(moment: number) {
   const gently = (fraction: number) =>
     (1 - Math.cos(Math.PI * Math.min(1, Math.max(0, fraction)))) / 2;

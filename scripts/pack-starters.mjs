@@ -38,9 +38,9 @@ function createGitEnvironment() {
 }
 
 /** Commits the folder's files to the bare repository, without a parent commit. Returns the commit's ID. */
-async function packRepository(git, folder, repository) {
+async function packRepository(gitPath, folder, repository) {
   const runGit = async (env, ...args) => {
-    const { stdout } = await promisify(execFile)(git, args, { env });
+    const { stdout } = await promisify(execFile)(gitPath, args, { env });
     return stdout.trim();
   };
   const environment = createGitEnvironment();
@@ -82,14 +82,14 @@ async function readTexts(folder) {
  * Commits the folder's files if they have changed, and returns the commit's ID. Changes are detected without git,
  * which would be slower.
  */
-async function packChanged(git, folder, repository) {
+async function packChanged(gitPath, folder, repository) {
   const content = JSON.stringify([AUTHOR, MESSAGE, await readTexts(folder)]);
   const digest = createHash('sha256').update(content).digest('hex');
   const stampFile = join(repository, 'made-from');
   const stamp = await readFile(stampFile, 'utf8').catch(() => '');
   const [lastDigest, lastCommit] = stamp.split(' ');
   if (lastDigest === digest) return lastCommit;
-  const commit = await packRepository(git, folder, repository);
+  const commit = await packRepository(gitPath, folder, repository);
   await writeFile(stampFile, `${digest} ${commit}`);
   return commit;
 }
@@ -98,11 +98,11 @@ async function packChanged(git, folder, repository) {
  * Creates the templates' repositories in the folder. Returns the IDs of their commits, and the files that all new
  * projects get in addition.
  */
-export async function packProjectTemplates(git, folder) {
+export async function packProjectTemplates(gitPath, folder) {
   const revisions = await Promise.all(
     ['nextjs', 'vite-fastapi'].map(async (name) => {
       const repository = join(folder, 'vostrelhq', `starter-${name}.git`);
-      return [name, await packChanged(git, join(starters, name), repository)];
+      return [name, await packChanged(gitPath, join(starters, name), repository)];
     }),
   );
   return {

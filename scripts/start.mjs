@@ -3,8 +3,8 @@
 //
 // The start script and the application communicate as follows:
 // - SIGTERM asks the application to quit. It asks the user first only if unsaved text would be lost, and sends
-//   `{ stays: true }` if the user decides against quitting. Ctrl-C and a closed terminal reach only this script, because
-//   the application has its own process group. The script then sends SIGTERM to the application.
+//   `{ stays: true }` if the user decides against quitting. Ctrl-C and a closed terminal reach only this script,
+//   because the application has its own process group. The script then sends SIGTERM to the application.
 // - If the application ends with the exit code in VOSTREL_RESTART_EXIT_CODE, it is started again.
 // - The application sends messages for the user at the terminal as `{ line }`. Its other output goes to a log file, or
 //   to the terminal in development mode.
@@ -29,8 +29,8 @@ import { removeNpmEnvironment } from './start/remove-npm-environment.mjs';
 const root = dirname(dirname(fileURLToPath(import.meta.url)));
 const RESTART_EXIT_CODE = 75;
 /**
- * If a second signal arrives within this time, it is ignored. The terminal sends a signal to this script and to npm,
- * which forwards it to this script again.
+ * A second signal within this time is ignored, because it is a copy of the first: the terminal sends each signal both
+ * to this script and to npm, which forwards it to this script.
  */
 const SAME_SIGNAL_MS = 500;
 
@@ -109,8 +109,8 @@ async function connectCloudService() {
 }
 
 /**
- * Returns the time when a build last changed a file. A build replaces only files that have changed, which updates the
- * modification time of their folder.
+ * Returns the time when a build last changed a file. This is the modification time of the file's folder, because a
+ * build replaces changed files instead of overwriting them.
  */
 function lastChangeOfBuild() {
   const folders = ['main', 'main/page', 'local', 'renderer'].map((name) =>
@@ -179,7 +179,8 @@ async function start() {
   return code === RESTART_EXIT_CODE ? 0 : code;
 }
 
-// Ignores errors in writing output, so that closing it, as `| head` does, doesn't end the application.
+// Ignores errors when writing output. Otherwise, the application would end as soon as its output is closed, as in `npm
+// start | head`.
 for (const output of [process.stdout, process.stderr]) output.on('error', () => {});
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, quit);
 try {

@@ -8,8 +8,8 @@ const SERVER_FOLDERS = ['/usr/local/bin', '/usr/local/sbin', '/usr/sbin', '/opt/
 
 const onLinux = process.platform === 'linux';
 /**
- * Whether this is Ubuntu or a system based on it. Their Chromium package can't be used, because it is a snap, which is
- * isolated from the application's files.
+ * Whether this is Ubuntu or a system based on it. Ubuntu's Chromium package can't be used, because it is a snap, which
+ * can't access the application's files.
  */
 const isUbuntu =
   existsSync('/etc/os-release') &&
@@ -20,9 +20,11 @@ const hasDisplay = () => Boolean(process.env.DISPLAY || process.env.WAYLAND_DISP
 const needsDisplay = ({ withTests }) => onLinux && (withTests || hasDisplay());
 
 /**
- * The programs that the application or its tests need. `names`: any one of these programs is enough. `packages`: the
- * package's name for each package manager that has it. `isForTests`: only tests need the program. `isOptional`: the
- * application also works without it, except for some functions.
+ * The programs that the application or its tests need:
+ * - `names`: The program's possible names. One of them is enough.
+ * - `packages`: The name of its package for each package manager that has it.
+ * - `isForTests`: Whether only tests need the program.
+ * - `isOptional`: Whether the application works without it, except for some functions.
  */
 const PROGRAMS = [
   {
@@ -212,6 +214,7 @@ export function installPrograms(programs, options) {
   );
 }
 
+/** Returns instructions for installing the missing programs. */
 function howToInstall(programs, manager) {
   const hasPackage = ({ packages }) => Boolean(manager && packages[manager.name]);
   const withPackage = programs.filter(hasPackage);

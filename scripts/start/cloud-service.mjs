@@ -16,8 +16,8 @@ const PAUSE_MS = 3000;
 const ENDED_EARLY = 'The service stopped while it was starting.';
 
 /**
- * Opens the service's log file. Returns a function that reads what the service writes from now on, and the path of a
- * file that shows which build is running.
+ * Opens the service's log file. `newText` returns what has been written to it since then. `build` is the path of a file
+ * that contains a hash of the running build.
  */
 function openState() {
   const folder = getStateFolder('vostrel-cloud');
@@ -116,8 +116,8 @@ async function startAndLease(program, runMode, signal) {
     try {
       return await holdLease(service, signal);
     } catch (error) {
-      // Tries again, because the service ends when no application uses it. This may have happened just before this
-      // request.
+      // Starts the service again, because it may have ended just before this request. It ends when no application uses
+      // it.
       if (attempt === 3 || signal.aborted) throw error;
     }
   }

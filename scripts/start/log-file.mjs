@@ -8,6 +8,7 @@ const LARGEST_LOG = 4 * 1024 * 1024;
 export const getStateFolder = (name) =>
   join(process.env.XDG_STATE_HOME || join(homedir(), '.local', 'state'), name);
 
+/** Opens a log file for appending, and creates it if necessary. Empties a file that has become too large. */
 export function openLogFile(folder, name) {
   const path = join(folder, name);
   try {
@@ -17,8 +18,8 @@ export function openLogFile(folder, name) {
     if (fstatSync(file).size > LARGEST_LOG) ftruncateSync(file);
     return { path, file };
   } catch (error) {
-    // Throws an error instead of using another folder for the log, because the application also needs to write to the
-    // home folder, for projects and chats.
+    // Doesn't try another folder for the log, because the application couldn't store projects and chats without access
+    // to the home folder anyway.
     throw new Error(
       `Vostrel can’t write to ${path} (${error.code}). Make it writable, or set HOME to another folder, then start Vostrel again.`,
       { cause: error },

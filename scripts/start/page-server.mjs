@@ -9,7 +9,8 @@ import { getStateFolder } from './log-file.mjs';
 const PROOF_PATH = '/own-page-server/';
 
 /**
- * Signs a text with a key that only this user can read. So two processes can check that they belong to the same user.
+ * Signs a text with a key that only this user can read, so that two processes can check whether they belong to the same
+ * user.
  */
 function sign(text) {
   const folder = getStateFolder('vostrel');
@@ -41,6 +42,10 @@ async function isOwnServer(address) {
   return proof === sign(question);
 }
 
+/**
+ * Starts the development server for the window's page, or finds one that this user has already started. Returns its
+ * address, and a function that ends it if it was started here.
+ */
 export async function servePage(root) {
   const { createServer } = await import('vite');
   // Uses its own HTTP server, because Vite's would end this process at the first signal, while the application is still

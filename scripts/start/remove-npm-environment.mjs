@@ -21,13 +21,13 @@ function settingsIn(file) {
 export function removeNpmEnvironment(env) {
   if (!env.npm_lifecycle_event) return;
   const settingsFiles = [env.npm_config_userconfig, env.npm_config_globalconfig, '.npmrc'];
-  // Also reads the file with npm's built-in settings. On Debian, it sets a prefix, and nvm refuses to work if the
-  // environment contains that.
+  // Also reads npm's built-in settings. On Debian, they contain a prefix, which npm adds to the environment, where it
+  // prevents nvm from working.
   if (env.npm_execpath) settingsFiles.push(join(dirname(env.npm_execpath), '..', 'npmrc'));
-  // Removes settings that come from these files, because npm reads them again anyway. Others may be the user's own
-  // environment variables, so they are kept.
+  // Removes the settings in these files from the environment, because npm reads the files again anyway. Keeps all
+  // others, which may be the user's own variables.
   const settingsToRemove = new Set(settingsFiles.flatMap(settingsIn));
-  // Also removes the folder for global packages if npm has chosen it itself.
+  // Also removes `prefix`, the folder for global packages, if npm has chosen the folder itself.
   const { npm_config_prefix: prefix, npm_config_local_prefix, npm_node_execpath } = env;
   const isPrefixFromNpm =
     prefix === npm_config_local_prefix || npm_node_execpath?.startsWith(prefix);
@@ -40,7 +40,7 @@ export function removeNpmEnvironment(env) {
       : /^(npm_.*|INIT_CWD|NODE|COLOR)$/.test(name);
     if (isAddedByNpm) delete env[name];
   }
-  // Removes npm's folders from the beginning of PATH. They are there several times if one script has started another.
-  // In a terminal that a script has opened, other folders come first, and npm's are kept.
+  // Removes all of npm's folders from the beginning of PATH. There are several if one npm script has started another.
+  // If PATH begins with another folder, as in a terminal that a script has opened, it isn't changed.
   env.PATH = env.PATH.replace(/^(([^:]*\/node_modules\/\.bin:)+[^:]*\/node-gyp-bin:)+/, '');
 }

@@ -30,8 +30,11 @@ test.each([
       unspecified: 8,
     },
   ],
-])('%o converts known words to enum values, and others to its default value', (read, words) => {
-  for (const [word, value] of Object.entries(words))
-    expect([word, read(word)]).toEqual([word, value]);
-  expect(read(null)).toBe(read('no such word'));
-});
+])(
+  '%o converts known words to enum values, and unknown words to a default value',
+  (read, words) => {
+    for (const [word, value] of Object.entries(words))
+      expect([word, read(word)]).toEqual([word, value]);
+    expect(read(null)).toBe(read('no such word'));
+  },
+);

@@ -9,8 +9,8 @@ import {
   PromptRuntimeWorkingTreeState,
 } from './generated/vostrel/local_runtime';
 
-// The desktop stores enum values as words, such as "in_sync" for …_HEAD_SYNC_IN_SYNC: the end of the name in lower
-// case. The functions below convert these words to enum values.
+// The functions below convert the words that the desktop uses to enum values. A word is the end of the value's name in
+// lower case: "in_sync" stands for PROMPT_RUNTIME_PULL_REQUEST_HEAD_SYNC_IN_SYNC.
 
 type Word = string | null | undefined;
 

@@ -93,18 +93,21 @@ const codecs = Object.entries({ ...agent, ...hostAction, ...localRuntime }).filt
     typeof entry[1] === 'object' && 'decode' in entry[1] && !entry[0].includes('_'),
 );
 
-test.each(codecs)('%s can be read and written by another protobuf library', (name, codec) => {
-  const type = root.lookupType(`vostrel.${name}`);
-  const choices = type.oneofsArray.filter((oneof) => !oneof.isProto3Optional);
-  const members = choices.flatMap((oneof) => oneof.fieldsArray.map((field) => field.name));
-  for (const member of members.length > 0 ? members : [undefined]) {
-    const sample = sampleMessage(type, member);
-    const sent = type.encode(type.fromObject(sample.theirs as object)).finish();
-    const message = codec.decode(sent);
-    expect(codec.toJSON(message)).toEqual(sample.json);
-    const read = type.decode(codec.encode(message).finish());
-    expect(type.toObject(read, { longs: Number, enums: String, bytes: String })).toEqual(
-      sample.theirs,
-    );
-  }
-});
+test.each(codecs)(
+  'messages of the type %s can be exchanged with another protobuf library',
+  (name, codec) => {
+    const type = root.lookupType(`vostrel.${name}`);
+    const choices = type.oneofsArray.filter((oneof) => !oneof.isProto3Optional);
+    const members = choices.flatMap((oneof) => oneof.fieldsArray.map((field) => field.name));
+    for (const member of members.length > 0 ? members : [undefined]) {
+      const sample = sampleMessage(type, member);
+      const sent = type.encode(type.fromObject(sample.theirs as object)).finish();
+      const message = codec.decode(sent);
+      expect(codec.toJSON(message)).toEqual(sample.json);
+      const read = type.decode(codec.encode(message).finish());
+      expect(type.toObject(read, { longs: Number, enums: String, bytes: String })).toEqual(
+        sample.theirs,
+      );
+    }
+  },
+);

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { backendSessionPhase, lifecycleStatus } from './runtime-status-texts';
 
-test('each status and phase is converted to its text, and unknown ones to a default text', () => {
+test('lifecycleStatus and backendSessionPhase return a text for each value, and a default text for unknown values', () => {
   expect([-1, 0, 1, 2, 3, 4].map(lifecycleStatus)).toEqual([
     'starting',
     'starting',

@@ -48,8 +48,8 @@ export function createTabNotFoundFailure(toolCallId: string, tabId: string): Too
 }
 
 /**
- * Returns the result of a Google Drive call that the user has denied. Unlike all others, it tells the agent not to try
- * again.
+ * Returns the result of a Google Drive call that the user has denied. Unlike the other failures in this file, it tells
+ * the agent not to try again.
  */
 export function createGoogleDriveDeniedFailure(toolCallId: string): ToolResult {
   return failure(toolCallId, {

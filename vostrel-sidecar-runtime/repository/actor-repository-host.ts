@@ -50,6 +50,7 @@ async function runGit(folder: string, args: readonly string[]): Promise<string> 
   throw new Failure('The bound checkout could not be read.');
 }
 
+/** Converts an error code of the cloud service to an error that tells the agent what to do. */
 function refusalOf(code: unknown): RepositoryFailure {
   switch (code) {
     case 'GITHUB_CONNECTION_REQUIRED':
@@ -75,8 +76,8 @@ function refusalOf(code: unknown): RepositoryFailure {
 }
 
 /**
- * Returns a function that sends requests to the cloud service in the name of the current agent runtime. Throws an error
- * for commands that an earlier runtime has started.
+ * Returns a function that sends requests to the cloud service on behalf of the current agent runtime. The function
+ * throws an error for commands that an earlier runtime has started.
  */
 const askAsRuntime =
   ({ apiBaseUrl, getAccessToken, getRuntimeProof }: ActorRepositoryHostOptions) =>
@@ -169,7 +170,7 @@ export class ActorRepositoryHost extends RepositoryHost {
   ): Promise<void> {
     const owner = getRepositorySessionOwnerKey(payload, request);
     for (const [key, invocation] of this.invocations) {
-      // Forgets a tool call only after it has ended. If the call is repeated before that, it gets the same result.
+      // Forgets a tool call only after it has ended, because a repeated call must get the same result until then.
       if (invocation.owner === owner) invocation.result.then(() => this.invocations.delete(key));
     }
     await super.releaseCommand(payload, request);

@@ -47,7 +47,8 @@ const withoutTokens = (env: NodeJS.ProcessEnv): NodeJS.ProcessEnv =>
 
 const side = (pr: ProviderRecord, name: 'head' | 'base') => (pr[name] ?? {}) as ProviderRecord;
 
-function reviewed(pr: ProviderRecord, repository: string): GitHubCliPullRequest {
+/** Adds the properties that `gh` returns to a pull request from a host's REST API. */
+function addGitHubCliProperties(pr: ProviderRecord, repository: string): GitHubCliPullRequest {
   const { html_url, merged, merged_at, state, draft, mergeable, mergeable_state } = pr;
   const head = side(pr, 'head');
   let mergeability: GitHubCliPullRequest['mergeable'] = 'UNKNOWN';
@@ -137,9 +138,9 @@ function createRepositoryApplication(
       if (http) return http.json('/user');
       throw notSupported('This provider has no GitHub profile.');
     },
-    viewPullRequest: async (number) => reviewed(await raw(number), repository),
+    viewPullRequest: async (number) => addGitHubCliProperties(await raw(number), repository),
     listPullRequests: async (filter) =>
-      (await list(filter)).map((pullRequest) => reviewed(pullRequest, repository)),
+      (await list(filter)).map((pullRequest) => addGitHubCliProperties(pullRequest, repository)),
     async mergePullRequest(number, expected_head, method = 'squash') {
       if (method !== 'squash') throw notSupported('RepositoryClient supports squash merge.');
       const { adapter } = await connect();

@@ -134,6 +134,7 @@ const FILE_STATES: ReadonlyMap<unknown, NormalizedFileChange['status']> = new Ma
 const isAmount = (value: unknown): value is number =>
   Number.isSafeInteger(value) && Number(value) >= 0;
 
+/** Converts the list of changed files from a host's REST API to the common format. */
 export function normalizeRestFiles(raw: unknown): NormalizedFileChange[] {
   if (!Array.isArray(raw)) throw unavailable('The provider response is incomplete.');
   return raw.map((entry) => {

@@ -36,7 +36,9 @@ export interface RepositoryClient {
   readonly repository: string;
   readonly canonicalUrl: string;
   createPullRequest(input: CreatePullRequest): Promise<CreatedPullRequest>;
-  /** Changes a pull request. Like `setPullRequestDraft`, this is only allowed for the host of a shared project. */
+  /**
+   * Changes a pull request. In a shared project, only the user who shares it may do this, as for `setPullRequestDraft`.
+   */
   updatePullRequest(input: UpdatePullRequest): Promise<object>;
   setPullRequestDraft(input: { pr_number: number; draft: boolean }): Promise<object>;
   read(number: number): Promise<FetchedPullRequest>;

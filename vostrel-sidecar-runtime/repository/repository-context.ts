@@ -13,10 +13,11 @@ export interface RepositoryContext {
   provider_login?: string;
   /** The base URL of Vostrel Git's web pages. */
   product_url_base?: string;
-  /** The user's role in the project: "host" for its host, and any other value for collaborators. */
+  /** The user's role in the project: "host" for the user who shares it, and any other value for collaborators. */
   role?: string;
 }
 
+/** Reads the repository from a response of the cloud service. Throws an error if the response is incomplete. */
 export function readContext(response: unknown): RepositoryContext {
   const context = isRecord(response) ? response.repository_context : null;
   if (

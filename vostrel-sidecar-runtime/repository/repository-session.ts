@@ -37,7 +37,7 @@ interface GitExecution {
   environment: NodeJS.ProcessEnv;
   program: string;
   socket: string;
-  /** The folder of the application that runs `program`. */
+  /** The installation folder of the executable that runs `program`. */
   runtime_root: string;
 }
 
@@ -65,8 +65,8 @@ async function findRuntimeRoot(): Promise<string> {
 }
 
 /**
- * Gives access to the repository of one checkout. When it is used more than a minute after the last check, checks again
- * whether the access is still allowed.
+ * Gives access to the repository of one checkout. Before it is used, checks whether the access is still allowed, unless
+ * the last check was less than a minute ago.
  */
 export class RepositorySession {
   /** The repository, as described by the cloud service. */

@@ -33,7 +33,8 @@ const completed = (result: object): RepositoryInvocationResult => ({
   invocation_status: 'completed',
 });
 
-async function perform(
+/** Runs the operation that the payload selects. By default, this is the agent's command line. */
+async function runRequestedOperation(
   host: ActorRepositoryHost,
   { root, conversationId, toolCallId, payload, signal, resolveIdentity }: RepositoryToolCall,
 ): Promise<RepositoryInvocationResult> {
@@ -41,7 +42,7 @@ async function perform(
     await host.releaseCommand(payload, { conversationId });
     return completed({});
   }
-  // The agent has already merged the pull request with the user's own `gh`.
+  // There is nothing to do, because the agent has already merged the pull request with the user's own `gh`.
   if (payload.merged) return completed({});
   if (payload.git_identity) return completed({ identity: await resolveIdentity(root) });
   const request = { conversationId, signal };
@@ -54,7 +55,7 @@ export async function executeRepositoryTool(
   host: ActorRepositoryHost,
   call: RepositoryToolCall,
 ): Promise<ToolResult> {
-  const result = await perform(host, call);
+  const result = await runRequestedOperation(host, call);
   const { exit_code, invocation_status } = result;
   return {
     toolCallId: call.toolCallId,

@@ -4,8 +4,8 @@ import { InterceptingCall, type Interceptor } from '@grpc/grpc-js';
 export const CALL_SECRET_KEY = 'vostrel-call-secret';
 
 /**
- * The file descriptor from which the runtime reads the secret when it starts. Other programs could read an argument
- * or an environment variable.
+ * The file descriptor from which the runtime reads the secret when it starts. In an argument or environment variable,
+ * the secret would be visible to other programs.
  */
 export const CALL_SECRET_DESCRIPTOR = 3;
 

@@ -6,8 +6,8 @@ import { writeFileAtomicallySync } from '../../base/node/atomic-file';
 import type { Logger, RuntimeApplication } from './executables';
 
 /**
- * Returns the Codex folder that agents use. By default, it is separate from the user's own, but starts with a copy of
- * the user's credentials.
+ * Returns the folder in which Codex stores its sign-in and settings when agents use it. By default, this isn't the
+ * user's own Codex folder, but a separate one with a copy of the user's sign-in.
  */
 export function resolveCodexHome(
   app: RuntimeApplication,

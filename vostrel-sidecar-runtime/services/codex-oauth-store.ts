@@ -150,7 +150,8 @@ export class CodexOAuthStore {
     try {
       await this.writeRecord(accountId, signIn);
     } catch (error) {
-      // Ignores the error if the user has signed out in the meantime, which deletes the file that is being written.
+      // Ignores the error if the user has signed out in the meantime, because this deletes the file that is being
+      // written.
       if (await isNamed()) throw error;
     }
     if (await isNamed()) return true;

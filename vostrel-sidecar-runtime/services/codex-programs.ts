@@ -30,6 +30,7 @@ const CODEX_TARGET_TRIPLES: Record<string, string> = {
   'win32-arm64': 'aarch64-pc-windows-msvc',
 };
 
+/** Finds a Codex program that the user has installed. */
 export function resolveInstalledCodexBin({ app, env, platform, logger }: ProgramSearch) {
   const name = executableName('codex', platform);
   const home = getHomePath(app);
@@ -66,11 +67,15 @@ function devCodexPackageRoots(app: RuntimeApplication, platform: string, arch: s
     const linkedPackage = join(realPackages, basename(platformPackage));
     return [...new Set([platformPackage, linkedPackage])];
   } catch {
-    // Returns only the usual folder, because `@openai/codex` doesn't exist, so it can't link to another one.
+    // There is no linked folder to search if `@openai/codex` doesn't exist.
     return [platformPackage];
   }
 }
 
+/**
+ * Finds the Codex program that is bundled with the application: for this platform, or else a launcher for all
+ * platforms.
+ */
 function resolveShippedCodexBin({ app, platform, logger }: ProgramSearch, triple?: string) {
   const folder = join(app.resourcesPath, 'codex-bin');
   const name = executableName('codex', platform);
@@ -88,6 +93,7 @@ function resolveShippedCodexBin({ app, platform, logger }: ProgramSearch, triple
   return undefined;
 }
 
+/** Finds the Codex program in the `node_modules` folder of a development build. */
 function resolveDevCodexBin({ app, platform, arch, logger }: ProgramSearch, triple?: string) {
   if (!triple) {
     logger.warn(

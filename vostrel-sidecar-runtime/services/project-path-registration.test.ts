@@ -15,7 +15,7 @@ function setup() {
 }
 const settled = () => new Promise((resolve) => setTimeout(resolve, 0));
 
-it('ProjectPathRegistration sends only the latest of several waiting folder lists, and then resolves all calls', async () => {
+it('ProjectPathRegistration skips outdated folder lists, and resolves all calls when the latest list was sent', async () => {
   const { registration, sent } = setup();
   const calls = [['/a'], ['/a', '/b'], [' /c ', '', '/c']].map(registration.replace);
   expect(sent.map(({ paths }) => paths)).toEqual([['/a']]);

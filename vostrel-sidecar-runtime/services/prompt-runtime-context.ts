@@ -121,7 +121,7 @@ const gitObservation = (context: GitPromptContext): PromptRuntimeGitObservation 
   cacheKey: context.cache_key ?? '',
   localHeadSha: context.local_head_sha ?? '',
   workingTree: promptWorkingTree(context.working_tree),
-  // Keeps a count of zero. A missing count means that the number is unknown.
+  // Keeps a count of zero, because a missing count means that the number is unknown.
   staged: context.staged ?? undefined,
   unstaged: context.unstaged ?? undefined,
   untracked: context.untracked ?? undefined,

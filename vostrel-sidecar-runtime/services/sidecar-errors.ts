@@ -105,6 +105,7 @@ function firstText(metadata: Metadata | undefined, name: string): string | null 
 
 const UNKNOWN_OUTCOME_CODES = [status.DEADLINE_EXCEEDED, status.UNAVAILABLE, status.INTERNAL];
 
+/** Returns what to do after a failed call. What the runtime says takes precedence over the gRPC status. */
 function classify(
   trustedCode: string | null,
   error: Partial<ServiceError>,

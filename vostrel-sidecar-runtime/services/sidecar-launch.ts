@@ -45,6 +45,7 @@ const MODULE = ['-m', 'vostrel_sidecar.server'];
 
 const joinPaths = (...paths: (string | undefined)[]) => paths.filter(Boolean).join(delimiter);
 
+/** Returns where a packaged application contains the agent runtime and its Python. */
 export function resolvePackagedAgentRuntimePaths(
   resourcesPath: string,
   platform: NodeJS.Platform = process.platform,
@@ -61,6 +62,10 @@ export function resolvePackagedAgentRuntimePaths(
   };
 }
 
+/**
+ * Returns the Python program for a development build. Prefers that of a virtual environment, either the active one or
+ * one in the repository.
+ */
 export function resolvePythonForSidecar(
   repositoryPath: string,
   env: Environment,

@@ -58,6 +58,7 @@ export function seedStackCatalog(app: RuntimeApplication, logger: Logger = conso
       throw new Error(`Bundled stack catalog not found at ${sourcePath}`);
     }
     writeFileSync(draft, readFileSync(sourcePath), { flag: 'wx', mode: 0o600 });
+    // Checks again, because another process may have created the catalog in the meantime.
     if (existsSync(targetPath)) {
       rmSync(draft, { force: true });
       return alreadyExists();

@@ -44,6 +44,7 @@ export function resolveRipgrepBin({ app, env, platform, logger }: ProgramSearch)
   return undefined;
 }
 
+/** Finds the Claude program. A configured path takes precedence, followed by the bundled program and installed ones. */
 export function resolveClaudeCliPath({ app, env, platform, logger }: ProgramSearch) {
   const override =
     resolveHelperBinaryEnvOverride('VOSTREL_CLAUDE_CLI_PATH', env, logger) ??
@@ -75,6 +76,7 @@ export function resolveClaudeCliPath({ app, env, platform, logger }: ProgramSear
   return installed;
 }
 
+/** Finds the git program for the agent runtime. A configured path takes precedence, followed by `gitBinPath`. */
 export function resolveGitBin(search: ProgramSearch, gitBinPath?: string): string | undefined {
   const { app, env, platform, logger } = search;
   const override = resolveHelperBinaryEnvOverride(SETTING.gitPath, env, logger);

@@ -9,8 +9,8 @@ const WITHOUT_BODY = [204, 205, 304];
 export function parseGitHubCliResponse(text: string, exitCode: number | null): Response {
   const statusLine = STATUS_LINE.exec(text);
   const emptyLine = EMPTY_LINE.exec(text);
-  // Checks that the empty line comes after the status line. Ignores the line break at the end of the status line,
-  // because without headers, the match for the empty line begins with it.
+  // The empty line must come after the status line. If there are no headers, its match already begins with the line
+  // break of the status line, which is therefore not counted here.
   const hasHead = statusLine && emptyLine && emptyLine.index >= statusLine[0].trimEnd().length;
   if (!hasHead) throw new Error('Missing GitHub response status');
   const status = Number(statusLine.groups?.status);

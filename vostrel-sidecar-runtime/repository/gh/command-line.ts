@@ -1,7 +1,7 @@
 import { githubAddresses } from '../../../base/common/github-addresses';
 import { RepositoryFailure, type RepositoryFailureCode } from '../repository-failure';
 
-/** The size limit for the arguments, and also for the program's input. */
+/** The size limit for the arguments of `gh`, and also for its standard input. */
 export const LARGEST_GH_INPUT_BYTES = 65_536;
 
 const STANDALONE_OPTIONS = ['-h', '--help', '--version'];

@@ -16,7 +16,10 @@ export const createUnavailableProgramFailure = (
   reason = 'The packaged GitHub executor or sandbox is unavailable.',
 ) => new RepositoryFailure('EXECUTION_UNAVAILABLE', reason, { outcome: 'not_started' });
 
-/** Tells the user how to fix a missing `gh`. At each start, Vostrel copies the installed `gh` into the application. */
+/**
+ * The error message if `gh` is missing. The user has to restart Vostrel, because it copies the installed `gh` into the
+ * application only when it starts.
+ */
 const NOT_INSTALLED = 'Install GitHub CLI (gh), then restart Vostrel.';
 
 /**

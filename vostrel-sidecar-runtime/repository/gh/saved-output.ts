@@ -17,7 +17,7 @@ function* partsOf(text: string): Generator<string> {
   let start = 0;
   while (start < text.length) {
     let end = start + PIECE_LENGTH;
-    // Both halves of a surrogate pair must be in the same piece.
+    // Keeps both halves of a surrogate pair in the same part, because half a pair is an invalid character.
     const endsWithHalf = /[\uD800-\uDBFF]/.test(text.charAt(end - 1));
     if (endsWithHalf) end--;
     yield text.slice(start, end);
@@ -77,7 +77,10 @@ async function makeRoom(folder: string, bytes: number): Promise<void> {
 export class SavedOutputs {
   private readonly turns = new KeyedQueue();
 
-  /** Saves the output, and returns the path and size of the file. `workspace` must not contain symbolic links. */
+  /**
+   * Saves the output, and returns the path and size of the file. `workspace` must be a real path, without symbolic
+   * links.
+   */
   save = (workspace: string, output: Output): Promise<{ path: string; size: number }> =>
     this.turns.run('', async () => {
       const parent = await ownFolder(workspace, '.vostrel_tmp');

@@ -103,7 +103,8 @@ function addressOf(value: unknown): string | undefined {
   return isPlain ? url.href : undefined;
 }
 
-function normalize(node: unknown): { id: string; check: CiCheck } {
+/** Converts a CI check from GitHub's API to the common format. */
+function readCheck(node: unknown): { id: string; check: CiCheck } {
   const checkRecord = record(node);
   const { __typename: type, isRequired: required, detailsUrl, targetUrl } = checkRecord;
   if (type !== 'CheckRun' && type !== 'StatusContext') {
@@ -139,7 +140,7 @@ function evaluateRequired(checks: readonly CiCheck[], names: readonly string[] |
 
   let state: CiState = names ? aggregate(required) : 'unknown';
   const isDecided = state === 'failed' || state === 'unknown';
-  // Some checks count as required, although the branch requires none.
+  // GitHub's data is contradictory if it contains required checks although the branch requires none.
   const isContradictory = names?.length === 0 && required.length > 0;
   if (!isDecided && isContradictory) state = 'unknown';
   else if (!isDecided && missing.length > 0) state = 'pending';
@@ -152,6 +153,7 @@ interface Page {
   contexts: ProviderRecord | null;
 }
 
+/** Reads a page of CI checks. Throws an error if it isn't about the expected repository and head commit. */
 function readPage(response: ProviderRecord, repositoryId: string, head: string): Page {
   const repository = record(response.repository);
   const pullRequest = record(repository.pullRequest);
@@ -212,7 +214,7 @@ export async function readGitHubCi(
     const isWhole = isCount && Number(totalCount) <= MOST_CHECKS && totalCount === total;
     if (!Array.isArray(nodes) || typeof hasNextPage !== 'boolean' || !isWhole) throw incomplete();
     for (const node of nodes) {
-      const { id, check } = normalize(node);
+      const { id, check } = readCheck(node);
       if (checks.has(id)) throw unavailable('CI pagination repeated a check.');
       checks.set(id, check);
     }

@@ -122,7 +122,7 @@ describe('createPullRequest', () => {
   const create = () =>
     host.adapter.createPullRequest({ head: 'shop', base: 'main', title: 'A shop', body: '' });
 
-  it('creates a pull request, and returns the same one when called again', async () => {
+  it('creates a pull request only once, even if it is called again', async () => {
     expect((await create()).data).toEqual({
       pr_number: 7,
       url: 'https://ours/7',

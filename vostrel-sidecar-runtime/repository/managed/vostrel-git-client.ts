@@ -24,8 +24,8 @@ const CODES: Readonly<Record<number, RepositoryFailureCode>> = {
 };
 
 /**
- * Converts an error response to an error that includes the host's message. For some statuses, it isn't known whether
- * the request has changed anything.
+ * Converts an error response to an error with the host's message. Its `outcome` says whether the request may have
+ * changed something nevertheless.
  */
 function toFailure(status: number, responseBody: unknown): RepositoryFailure {
   const isDefinite = status >= 400 && status < 500 && status !== 408;

@@ -98,7 +98,7 @@ describe('validateGuestSubmitMessage', () => {
   });
 });
 
-it('validateGuestState accepts only comments on targets in the same state', () => {
+it('validateGuestState returns null if a comment belongs to an unknown target', () => {
   const state = { sessionId: 's', theme: 'light', maxTargets: 1, targets: [region('a')] };
   expect(validateGuestState(state)?.comments).toEqual({});
   expect(validateGuestState({ ...state, comments: { a: 'Why?' } })).not.toBeNull();

@@ -84,6 +84,7 @@ export function validateRect(
   return isInside ? rect : null;
 }
 
+/** Validates an annotated element or area. If `viewport` is given, its rectangle must be inside the viewport. */
 export function validateTarget(
   value: unknown,
   viewport?: BrowserAnnotationViewport,
@@ -93,6 +94,7 @@ export function validateTarget(
   const { kind, id, selector, tag, role, name, textPreview, row } = target;
   if (!rect || !isValidId(id)) return null;
   if (kind === 'region') {
+    // The position in the document may be negative, for example on pages that are written from right to left.
     const documentRect = validateRectCoordinates(
       target.documentRect,
       LIMITS.maxDocumentCoordinate,

@@ -18,7 +18,7 @@ function createSource(sizes: Record<string, number>) {
   return { images: createFakeShell().images, fetch };
 }
 
-it('a page gets the first icon that can be loaded, without a second request for the same URL', async () => {
+it('a page gets the first icon that can be loaded, and no URL is requested twice', async () => {
   const source = createSource({ 'https://a/large': MAX_FAVICON_BYTES + 1, 'https://a/good': 9 });
   const urls = ['', 'https://a/none', 'https://a/none', 'ftp://a/x', 'https://a/large'];
   const icon = await loadBrowserFaviconCandidates([...urls, 'https://a/good'], source, signal);

@@ -50,6 +50,7 @@ const textsOf = (value: unknown): Record<string, string> =>
     }),
   );
 
+/** Restores a saved tab. Returns an empty array if the data is invalid, so that `flatMap` skips the tab. */
 function readTab(saved: unknown): BrowserTabRecord[] {
   const tab = recordOrEmpty(saved);
   const tabId = textOf(tab.tabId);
@@ -111,6 +112,7 @@ function hydrateBrowserWorkspaceRecord(saved: unknown): BrowserWorkspaceRecord {
   };
 }
 
+/** Parses the file with the saved workspaces. Throws an error if its format isn't supported. */
 function parseStore(content: string): BrowserWorkspaceStore {
   const store: unknown = JSON.parse(content);
   if (!isRecord(store) || store.version !== VERSION || !Array.isArray(store.workspaces)) {

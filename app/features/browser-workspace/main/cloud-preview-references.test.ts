@@ -11,7 +11,7 @@ import {
 const REFERENCE = 'vostrel-preview://preview/c%201';
 const toSavedValue = (text: unknown) => persistCloudPreviewReferences('', text);
 
-it('references to a cloud preview and its old addresses lead to its current address', async () => {
+it('resolveCloudPreviewReference replaces references and old addresses with the preview’s current address', async () => {
   await expect(resolveCloudPreviewReference(`${REFERENCE}/app`)).rejects.toThrow(
     'Cloud preview is reconnecting.',
   );

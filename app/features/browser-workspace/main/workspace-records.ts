@@ -5,6 +5,7 @@ import { resetTabToBlank } from './guest/tab-state';
 import { createDefaultPreviewState } from './previews/read-saved-preview';
 import type { WorkspaceIdentity } from './workspace-identity';
 
+/** Creates a workspace without tabs. Its web pages store their data in a partition of their own. */
 export function createBrowserWorkspaceRecord(
   identity: WorkspaceIdentity,
   projectId: string,
@@ -35,6 +36,7 @@ export function createBlankCopyOfTab(tab: BrowserTabRecord): BrowserTabRecord {
   return blank;
 }
 
+/** Returns the state of a workspace for the window, without the properties that only the main process needs. */
 export function buildBrowserWorkspaceStateSnapshot(
   record: BrowserWorkspaceRecord,
 ): Omit<BrowserWorkspaceStateSnapshot, 'revision'> {

@@ -23,6 +23,7 @@ export interface HandoffAccount {
   lastToken: () => Promise<string>;
 }
 
+/** Returns the account that is signed in now. Throws an error with `signInMessage` if there is none. */
 export async function getHandoffAccount(
   { getAccessToken, getManagedAccountId }: AccountOptions,
   signInMessage: string,

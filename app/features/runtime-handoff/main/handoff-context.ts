@@ -28,6 +28,7 @@ const NOT_VERIFIED = 'Could not verify this chat project. Refresh and retry.';
 const isTextOrNothing = (value: unknown): value is string | null | undefined =>
   value === undefined || value === null || typeof value === 'string';
 
+/** Returns the project from a response of the cloud service, or null if the data is invalid. */
 function readProject(value: unknown): HandoffProject | null {
   if (!isRecord(value)) return null;
   const { id, name, repository_full_name, source_provider } = value;
@@ -72,6 +73,7 @@ interface ContextRequest {
   knownProjectId?: string;
 }
 
+/** Requests the project and base branch of a chat. Throws an error if the chat has no project. */
 export async function readHandoffContext(
   read: ReadRoute,
   conversationId: string,

@@ -78,7 +78,7 @@ describe('handing a chat over to the cloud', () => {
     expect(desk.sandbox.statusOf(id).git_revision?.sha).toBe(pushed);
   });
 
-  it('lets the chat continue on this computer once the cloud service knows about a failure, even after a restart', async () => {
+  it('keeps the chat on this computer after a failure, and reports the failure to the cloud service even after a restart', async () => {
     const { id } = await newChat();
     const phase = () => desk.sandbox.statusOf(id).phase;
     desk.sandbox.afterRequest = (request) => (request === 'POST prepare' ? broken() : undefined);
@@ -147,7 +147,7 @@ describe('handing a chat over to the cloud', () => {
     expect(await desk.github.read(`ada/shop-${chats - 1}`, 'for-each-ref')).toBe('');
   });
 
-  it('fails if the cloud service lacks a feature, or if the checkout already has another handoff', async () => {
+  it('fails if the cloud service lacks a required feature, or if the checkout is already being handed over', async () => {
     const { id } = await newChat();
     const [first, second] = await Promise.all([desk.moveToCloud(id), desk.moveToCloud(id)]);
     expect([first, second]).toContainEqual(refused(/already in progress/));
@@ -192,7 +192,7 @@ describe('returning a chat to this computer', () => {
   });
 
   it.each(['github', 'vostrel'] as const)(
-    'succeeds after git was killed while it was writing files from %s',
+    'succeeds after git was killed during an earlier checkout from %s',
     async (way) => {
       const { id, folder, git } = await inCloud(way);
       const lock = join(folder, '.git/refs/heads/main.lock');
@@ -229,7 +229,7 @@ describe('returning a chat to this computer', () => {
     },
   );
 
-  it('succeeds in the end, regardless of the step at which earlier attempts have failed', async () => {
+  it('succeeds when it is repeated, regardless of the step that failed before', async () => {
     const { id, folder, git } = await inCloud();
     const { sandbox } = desk;
     const attempt = async (text: string, step: string, moment: 'onRequest' | 'afterRequest') => {

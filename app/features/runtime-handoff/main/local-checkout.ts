@@ -71,6 +71,7 @@ interface OwnerContext {
   request: (path: string, body?: object) => Promise<Record<string, unknown>>;
 }
 
+/** Requests the chat's project for the signed-in user. Throws an error if the chat belongs to someone else. */
 async function openOwnerContext(
   options: CloudLocalCheckoutOptions,
   conversationId: string,
@@ -123,7 +124,7 @@ async function readJournal(path: string): Promise<PendingLocalCheckout | null> {
   return refuse(FOLDER_CHANGED);
 }
 
-/** Throws if the folder has changed since it was recorded. */
+/** Throws if the recorded folder belongs to another project or account, or if it has changed since it was recorded. */
 async function assertUntouched(
   journal: PendingLocalCheckout,
   { userId, project, scope }: OwnerContext,
@@ -146,8 +147,8 @@ async function assertUntouched(
   }
   const changes = await git(root, 'status', '--porcelain', '--untracked-files=all');
   const head = await git(root, 'rev-parse', '--verify', 'HEAD').catch(() => '');
-  const isElsewhere = restoredSha !== undefined && head !== restoredSha;
-  if (changes || isElsewhere || (checkoutId && !restoredSha)) refuse(FOLDER_CHANGED);
+  const hasOtherCommit = restoredSha !== undefined && head !== restoredSha;
+  if (changes || hasOtherCommit || (checkoutId && !restoredSha)) refuse(FOLDER_CHANGED);
 }
 
 /** Downloads projects that exist only in the cloud. An interrupted attempt is continued in the same folder. */

@@ -338,6 +338,10 @@ class CloudHandoff {
 /** The checkouts whose chats are being handed over. Each checkout can have only one handoff at a time. */
 export type CheckoutsBeingHandedOver = Set<string>;
 
+/**
+ * Hands a chat over to the cloud, together with the code in its checkout. Returns an error if the checkout is already
+ * being handed over.
+ */
 export async function moveChatToCloud(
   options: RuntimeHandoffIpcOptions,
   request: RuntimeHandoffStartRequest,
@@ -348,6 +352,7 @@ export async function moveChatToCloud(
   if (!options.isProjectRootRegistered(key)) return { success: false, error: NOT_REGISTERED };
   if (busyCheckouts.has(key)) return { success: false, error: IN_PROGRESS };
   busyCheckouts.add(key);
+  // Reserves the checkout itself as soon as its path is known, because the requested path may be a symbolic link.
   const claim = (checkout: string) => {
     if (checkout === key) return;
     if (busyCheckouts.has(checkout)) throw new Error(IN_PROGRESS);

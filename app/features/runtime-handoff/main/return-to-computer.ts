@@ -379,6 +379,9 @@ class LocalReturn {
   }
 }
 
+/**
+ * Returns a chat from the cloud to this computer. After a failure, the answer says whether another attempt is possible.
+ */
 export async function returnChatToComputer(
   options: RuntimeHandoffIpcOptions,
   request: RuntimeHandoffResumeRequest,

@@ -9,6 +9,7 @@ import { type CheckoutsBeingHandedOver, moveChatToCloud } from './move-to-cloud'
 import { returnChatToComputer } from './return-to-computer';
 import { UnfinishedHandoffs } from './unfinished-handoffs';
 
+/** Returns whether the cloud service is ready for handoffs, or an error message for the user. */
 async function readReadiness({
   apiBaseUrl,
   getAccessToken,
@@ -48,15 +49,15 @@ export function setupRuntimeHandoffIpc(
   channels: ChannelRegistry,
   options: RuntimeHandoffIpcOptions,
 ): RuntimeHandoff {
-  const starting: CheckoutsBeingHandedOver = new Set();
-  const localResumes = new Set<string>();
-  const openMoves = new UnfinishedHandoffs(options);
-  void openMoves.takeBack();
+  const busyCheckouts: CheckoutsBeingHandedOver = new Set();
+  const returningChats = new Set<string>();
+  const unfinishedHandoffs = new UnfinishedHandoffs(options);
+  void unfinishedHandoffs.takeBack();
   const cleanUps = new CleanUps();
   cleanUps.add(
-    () => openMoves.close(),
+    () => unfinishedHandoffs.close(),
     channels.handle(RUNTIME_HANDOFF_IPC.start, (_sender, request) =>
-      moveChatToCloud(options, request, starting, openMoves),
+      moveChatToCloud(options, request, busyCheckouts, unfinishedHandoffs),
     ),
     channels.handle(RUNTIME_HANDOFF_IPC.readiness, () =>
       readReadiness(options).catch((error) => ({
@@ -66,11 +67,11 @@ export function setupRuntimeHandoffIpc(
       })),
     ),
     channels.handle(RUNTIME_HANDOFF_IPC.resumeLocal, (_sender, request) =>
-      returnChatToComputer(options, request, localResumes),
+      returnChatToComputer(options, request, returningChats),
     ),
   );
   return {
-    hasUnsafeOperations: () => starting.size + localResumes.size > 0,
+    hasUnsafeOperations: () => busyCheckouts.size + returningChats.size > 0,
     close: cleanUps.run,
   };
 }

@@ -42,11 +42,15 @@ export function statePath(folder: string, apiBaseUrl: string, key: string): stri
   return join(folder, `${name}.json`);
 }
 
-export async function writeHandoffRecord(folder: string, file: string, value: object) {
+export async function writeHandoffRecord(folder: string, path: string, record: object) {
   await ensurePrivateDirectory(folder);
-  await writePrivateFileAtomically(file, JSON.stringify(value));
+  await writePrivateFileAtomically(path, JSON.stringify(record));
 }
 
+/**
+ * Reads the data that was saved when the checkout's chat was handed over. Throws if it is missing or belongs to another
+ * checkout.
+ */
 export async function loadState(file: string, checkout: string): Promise<HandoffSourceState> {
   const read = async (): Promise<unknown> => JSON.parse((await readFileIfPresent(file)) ?? '');
   const state = await read().catch((cause) => {

@@ -66,6 +66,7 @@ const makeId = (kind: string): string =>
 const isTooLarge = ({ width, height }: BrowserAnnotationRect) =>
   width * height > LIMITS.maxCaptureArea;
 
+/** Describes an element that the user has selected for a comment. Returns null if it isn't visible or is too large. */
 export function elementTarget(element: Element): BrowserAnnotationElement | null {
   const rect = visibleRect(element);
   if (!rect || isTooLarge(rect)) return null;
@@ -90,6 +91,7 @@ export function elementTarget(element: Element): BrowserAnnotationElement | null
   };
 }
 
+/** Describes an area that the user has marked for a comment. Returns null if it is too small or too large. */
 export function regionTarget(drag: AnnotationDrag): BrowserAnnotationRegion | null {
   const rect = clipRectToViewport(getDraggedRect(drag), getPageViewport());
   if (!rect || Math.min(rect.width, rect.height) < DRAG_THRESHOLD || isTooLarge(rect)) return null;

@@ -47,6 +47,7 @@ interface CardActions {
   onClosed(shown: ShownComment): void;
 }
 
+/** Creates an icon button for the comment card. It ignores clicks that a script of the page has simulated. */
 function editorButton(
   label: string,
   icon: keyof typeof ICONS,

@@ -42,11 +42,15 @@ export function selectorFor(element: Element): string {
   return path || element.localName.slice(0, MAX_LENGTH);
 }
 
-/** Returns null if no element matches or the selector is invalid. */
+/**
+ * Returns the first element that matches a selector from `selectorFor`, including elements in shadow trees. Returns
+ * null if there is none or the selector is invalid.
+ */
 export function findBySelector(selector: string): Element | null {
   try {
     const found = document.querySelector(selector);
     if (found) return found;
+    // Follows the path step by step, because `querySelector` doesn't search shadow trees.
     let nodes: ParentNode[] = [document];
     for (const step of selector.split(' > ')) {
       nodes = nodes

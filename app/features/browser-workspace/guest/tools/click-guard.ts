@@ -12,15 +12,16 @@ const EVENTS = [
   'dblclick',
 ] as const;
 /**
- * After this time, the guard ends by itself, so that it doesn't block clicks of the user if `endClickGuardAndReportObstacle` isn't called.
+ * The time after which clicks are no longer blocked, even if `endClickGuardAndReportObstacle` isn't called. Otherwise,
+ * the user's own clicks could be blocked.
  */
 const MAX_GUARD_MS = 2000;
 
 let end = () => '';
 
 /**
- * Blocks the next click if it hits another element than `receiver`, because the page may move something else under the
- * pointer at the last moment.
+ * Blocks the next click unless it hits `receiver`, because the page may move another element under the pointer at the
+ * last moment.
  */
 export function blockNextClickOutside(receiver: Element): void {
   end();
@@ -33,6 +34,7 @@ export function blockNextClickOutside(receiver: Element): void {
     if (!event.isTrusted) return;
     const path = event.composedPath();
     wrongElement ??= path.includes(receiver) ? '' : getEngine().previewNode(path[0] as Node);
+    // Detects that the page has replaced the element with an identical one after `mousedown`.
     if (event.type === 'pointerup' && isConnectedAfterMouseDown && !path.includes(receiver)) {
       const preview = getEngine().previewNode(receiver);
       wasReplaced = path.some(
@@ -53,8 +55,7 @@ export function blockNextClickOutside(receiver: Element): void {
     clearTimeout(timer);
     listening.abort();
     end = () => '';
-    // If the page replaces an element between `mousedown` and `mouseup`, neither the old nor the new one gets a click
-    // event.
+    // A replaced element is reported too, because neither the old nor the new element has received a click event.
     return wrongElement || (wasReplaced ? 'a new copy of the element' : '');
   };
 }

@@ -89,19 +89,23 @@ function findPlaceBesideControls(element: Element): Place | undefined {
  * accepts it if both are in a box that isn't much larger than the field and has no other controls.
  */
 function findCoveringElement(field: Element, place: Place): Element | null {
-  const drawing = elementAt(place);
-  if (!drawing || isWithin(field, drawing)) return null;
-  let box = getRenderedParent(field);
-  while (box && !isWithin(drawing, box)) box = getRenderedParent(box);
-  if (!box || box === document.body || box === document.documentElement) return null;
-  const [outer, inner] = [box.getBoundingClientRect(), field.getBoundingClientRect()];
-  const isItsOwn =
+  const topElement = elementAt(place);
+  if (!topElement || isWithin(field, topElement)) return null;
+  let commonBox = getRenderedParent(field);
+  while (commonBox && !isWithin(topElement, commonBox)) commonBox = getRenderedParent(commonBox);
+  if (!commonBox || commonBox === document.body || commonBox === document.documentElement) {
+    return null;
+  }
+  const boxRect = commonBox.getBoundingClientRect();
+  const fieldRect = field.getBoundingClientRect();
+  const isBoxOfField =
     isCodeEditor(field) ||
-    (outer.width <= inner.width + MAX_MARGIN && outer.height <= inner.height + MAX_MARGIN);
-  const others = [...box.querySelectorAll(OTHER_CONTROLS)].filter(
+    (boxRect.width <= fieldRect.width + MAX_MARGIN &&
+      boxRect.height <= fieldRect.height + MAX_MARGIN);
+  const otherControls = [...commonBox.querySelectorAll(OTHER_CONTROLS)].filter(
     (each) => each !== field && each.ariaHidden !== 'true',
   );
-  return isItsOwn && others.length === 0 ? drawing : null;
+  return isBoxOfField && otherControls.length === 0 ? topElement : null;
 }
 
 /**
@@ -122,10 +126,11 @@ export function findClickPoint(element: Element, visibility: Visibility): ClickP
     (element.matches(MAY_CONTAIN_CONTROLS) && findPlaceBesideControls(element)) ||
     places.find((place) => isClickPossibleAt(place, element));
   if (own) return { ...own, receiver: element };
+  // A covered field can still be used by clicking what covers it, the box around it, or its label.
   if (isField(element)) {
     for (const place of [...places, getLeftEdge(element)]) {
-      const drawing = findCoveringElement(element, place);
-      if (drawing) return { ...place, receiver: drawing };
+      const coveringElement = findCoveringElement(element, place);
+      if (coveringElement) return { ...place, receiver: coveringElement };
     }
     const box = findComboboxBox(element);
     if (box) return box;

@@ -43,16 +43,20 @@ async function isMoving(element: Element): Promise<boolean> {
   return isElsewhere && !movesForever(element);
 }
 
-function describe(element: Element, flags: Partial<ProbeRequest> = {}): ProbedElement {
+/**
+ * Returns the state of an element, and the point at which to click it. If a click would reach the element, also focuses
+ * it and blocks clicks on other elements, as requested by `flags`.
+ */
+function inspectAndPrepare(element: Element, flags: Partial<ProbeRequest> = {}): ProbedElement {
   const visibility = new Visibility();
   const clickPoint = findClickPoint(element, visibility);
-  const isNowhere = typeof clickPoint === 'string';
+  const isUnreachable = typeof clickPoint === 'string';
   const visible = visibility.visibleElement(element);
   const isLabelled = () =>
     isField(element) && getLabels(element).some((label) => visibility.visibleElement(label));
-  const { x, y } = isNowhere ? getCenter(element) : clickPoint;
+  const { x, y } = isUnreachable ? getCenter(element) : clickPoint;
   // While the user annotates the page, the overlay receives all clicks, so the element can't be clicked.
-  const isMarking = globalThis.__vostrelIsMarking?.() ?? false;
+  const isUserAnnotating = globalThis.__vostrelIsMarking?.() ?? false;
   const described: ProbedElement = {
     visible,
     offered: visible || isLabelled(),
@@ -61,11 +65,15 @@ function describe(element: Element, flags: Partial<ProbeRequest> = {}): ProbedEl
     nativeSelect: element instanceof HTMLSelectElement,
     takesWholeValue: acceptsOnlyCompleteValue(element),
     codeEditor: isCodeEditor(element),
-    obstacle: isMarking ? 'The user is annotating the page.' : isNowhere ? clickPoint : '',
+    obstacle: isUserAnnotating
+      ? 'The user is annotating the page.'
+      : isUnreachable
+        ? clickPoint
+        : '',
     x,
     y,
   };
-  if (isNowhere || isMarking) return described;
+  if (isUnreachable || isUserAnnotating) return described;
   if (flags.guardsPress) blockNextClickOutside(clickPoint.receiver);
   const isReady = described.offered && described.enabled;
   if (flags.focus && isReady && element instanceof HTMLElement) {
@@ -98,7 +106,10 @@ export async function probeLocator(request: ProbeRequest): Promise<LocatorProbe>
     element.scrollIntoView({ behavior: 'instant', block: 'center', inline: 'center' });
   }
   if (request.watchesPlace && (await isMoving(element))) {
-    return { ...probe, selected: { ...describe(element), obstacle: 'The element is moving.' } };
+    return {
+      ...probe,
+      selected: { ...inspectAndPrepare(element), obstacle: 'The element is moving.' },
+    };
   }
-  return { ...probe, selected: describe(element, request) };
+  return { ...probe, selected: inspectAndPrepare(element, request) };
 }

@@ -55,7 +55,8 @@ function describeSimilarOptions({ options }: HTMLSelectElement, wanted: string):
 const isSame = (one: readonly unknown[], other: readonly unknown[]) =>
   one.length === other.length && one.every((each, index) => each === other[index]);
 
-function verify(
+/** Checks whether the page has kept the selected options, which have the values in `expected`. */
+function verifySelection(
   select: HTMLSelectElement,
   { labels, expected = [] }: SelectionRequest,
   matchCount: number,
@@ -94,7 +95,7 @@ export function selectOptions(request: SelectionRequest): PageOutcome {
       'browser_select_option requires a native select; use browser_click for custom dropdowns.',
     );
   }
-  if (request.token === undefined) return verify(select, request, matchCount);
+  if (request.token === undefined) return verifySelection(select, request, matchCount);
 
   if (!isUsable(select)) {
     if (select.matches(':disabled') && isChangeAuthorized(request.token)) leaveField();

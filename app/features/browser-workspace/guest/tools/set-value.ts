@@ -61,6 +61,7 @@ export function setValue(request: ValueRequest): PageOutcome {
   const cancelled = () => fail('browser_operation_cancelled', 'Browser operation cancelled.');
   if (!isChangeAuthorized(token)) return cancelled();
   field.focus();
+  // Checks again, because the page may have changed the field when it received the focus.
   if (!isUsable()) return pending(matchCount);
   if (!isChangeAuthorized(token)) return cancelled();
   field.value = value;

@@ -28,7 +28,8 @@ function toPixels(
   };
 }
 
-async function encode(image: ShellImage): Promise<AnnotationScreenshot> {
+/** Encodes a screenshot as a PNG, or as a JPEG of lower and lower quality if it would be too large otherwise. */
+async function encodeWithinSizeLimit(image: ShellImage): Promise<AnnotationScreenshot> {
   const encodings = [
     { type: 'png', encode: () => image.toPng() },
     ...LIMITS.jpegQualities.map((quality) => ({
@@ -64,7 +65,7 @@ export async function captureAnnotationScreenshot(
       return { warning: 'capture_failed' };
     }
     const maxSize = { width: LIMITS.maxOutputDimension, height: LIMITS.maxOutputDimension };
-    return await encode(await scaleImageToFit(await page.crop(pixels), maxSize));
+    return await encodeWithinSizeLimit(await scaleImageToFit(await page.crop(pixels), maxSize));
   } catch {
     return { warning: 'capture_failed' };
   }

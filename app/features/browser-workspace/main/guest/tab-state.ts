@@ -44,6 +44,9 @@ export function resetTabToBlank(tab: BrowserTabRecord): void {
   tab.faviconUrl = null;
 }
 
+/**
+ * Updates the tab's address and title after its page has navigated. An empty page resets them to those of a new tab.
+ */
 export function updateTabFromGuestPage(tab: BrowserTabRecord, guestPage: GuestContents): void {
   const url = guestPage.url();
   if (url === 'about:blank') {
@@ -54,11 +57,11 @@ export function updateTabFromGuestPage(tab: BrowserTabRecord, guestPage: GuestCo
   }
   tab.url = url || tab.url;
   tab.title = guestPage.title() || getDefaultTabTitle(tab);
-  // The page may have loaded without a request from Vostrel, for example because it has reloaded itself, or because the
-  // user went back.
+  // Vostrel may not have requested this page, for example if the user went back. It has loaded nevertheless.
   if (url) tab.viewReady = true;
 }
 
+/** Records in a tab that its page could not be loaded. The failed URL also becomes the tab's title. */
 export function recordLoadFailure(
   workspace: BrowserWorkspaceRecord,
   tab: BrowserTabRecord,

@@ -252,7 +252,7 @@ describe('waiting for a tab’s guest page', () => {
     expect(blankTab.loadErrorMessage).toBe('');
   });
 
-  it('gives each page the same time, regardless of when others were started', async () => {
+  it('gives a page the full time to open, even if another page was requested before it', async () => {
     const { guests, tab } = openBrowser();
     guests.onGuestRequested('bws_1');
     await vi.advanceTimersByTimeAsync(29_000);

@@ -65,6 +65,7 @@ async function bootstrapPreview(
       'Automatic handoff dependency setup currently requires macOS or Linux. Install the saved dependencies and start the preview manually.',
     );
   }
+  // If the server is started a second time after a failure, its packages are already installed.
   const script = [
     'set -e',
     `if [ -z "$${SECOND_ATTEMPT_VARIABLE}" ]; then`,

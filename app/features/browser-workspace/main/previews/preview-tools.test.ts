@@ -127,7 +127,7 @@ it('a preview that is restarted on another port keeps its open pages', async () 
   expect((await look('chat')).state?.previewAddress).toBe(second.href);
 });
 
-it('a stopped preview reports that another chat uses its address', async () => {
+it('the state of a stopped preview shows whether another chat’s preview now uses its address', async () => {
   const wanted = await recipe();
   await call('configure', wanted);
   await call('run');
@@ -232,7 +232,7 @@ it('a preview isn’t started if it was changed while the user approved its comm
   });
 });
 
-it('a preview stops when its last chat has moved to another folder', async () => {
+it('a preview stops when the last chat in its folder moves to another folder', async () => {
   const wanted = await recipe();
   await call('configure', wanted, 'one');
   await call('run', {}, 'one');

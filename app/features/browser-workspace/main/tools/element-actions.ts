@@ -264,6 +264,7 @@ function requireLocator(locator: BrowserClickParams['locator']) {
 
 const CHARACTERS: Partial<Record<string, string>> = { Enter: '\r', Space: ' ' };
 
+/** Presses and releases a key. */
 async function press(
   action: PageAction,
   key: string,

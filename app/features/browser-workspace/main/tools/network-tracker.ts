@@ -12,7 +12,9 @@ interface NetworkTracker {
   dispose(): void;
 }
 
-/** Returns null if another debugging session is already active. */
+/**
+ * Records the network requests of a page. Returns null if the page already has a debugging session, which this needs.
+ */
 export async function startNetworkTracker({
   debugger: session,
 }: GuestContents): Promise<NetworkTracker | null> {

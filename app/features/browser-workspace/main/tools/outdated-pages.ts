@@ -39,8 +39,8 @@ interface Page {
 }
 
 /**
- * Returns whether the page was loaded before the change, and has a connection by which its server can tell it about
- * changes.
+ * Returns whether the page's server can show changes without a reload: the page was loaded before the time `since`, and
+ * has an open connection over which the server can notify it.
  */
 async function isConnectedToServer(session: GuestDebugger, since: number): Promise<boolean> {
   const { result: loaded } = await session.send('Runtime.evaluate', {

@@ -118,6 +118,10 @@ async function poll(watch: Watch, label: string, check: () => Promise<boolean> |
   throw timeout();
 }
 
+/**
+ * Waits until the page's URL matches the pattern. If the pattern is only a path, throws an error when the page leaves
+ * its origin.
+ */
 async function waitForUrl(watch: Watch): Promise<void> {
   const pattern = watch.params.urlPattern.trim();
   if (!pattern) {
@@ -138,6 +142,10 @@ async function waitForUrl(watch: Watch): Promise<void> {
   });
 }
 
+/**
+ * Waits until the page has reached the requested load state. For "networkidle", there must also have been no network
+ * activity for a while.
+ */
 async function waitForLoad(watch: Watch): Promise<void> {
   const { runtime, guest, time, signal } = watch.action;
   const loadState = enumContractValue(LOAD_STATES, watch.params.loadState);
@@ -154,8 +162,9 @@ async function waitForLoad(watch: Watch): Promise<void> {
       'Network-idle verification requires an available browser debugging session.',
     );
   }
+  // The number of resources that the page has loaded, and the time since when the network has been idle.
   let stable = { resources: -1, since: Date.now() };
-  const isQuiet = (resources: number) => {
+  const isNetworkIdle = (resources: number) => {
     if (!tracker) return true;
     if (resources !== stable.resources || tracker.inFlight.size > 0) {
       stable = { resources, since: Date.now() };
@@ -168,7 +177,7 @@ async function waitForLoad(watch: Watch): Promise<void> {
       const page = await runtime.inspect(guest, 'readiness', [], time.leftMs, signal);
       watch.observed = page.readyState;
       if (loadState === 'domcontentloaded') return page.readyState !== 'loading';
-      if (page.readyState !== 'complete' || guest.isLoading() || !isQuiet(page.resources)) {
+      if (page.readyState !== 'complete' || guest.isLoading() || !isNetworkIdle(page.resources)) {
         return false;
       }
       if (tracker) watch.observed = loadState;
@@ -179,6 +188,7 @@ async function waitForLoad(watch: Watch): Promise<void> {
   }
 }
 
+/** Waits until the locator's element meets the condition, for example until it is visible. */
 async function waitForElement(watch: Watch): Promise<void> {
   const { runtime, guest, time, signal } = watch.action;
   const { condition, locator } = watch.params;

@@ -68,10 +68,10 @@ export function createToolHandlers(
   tabs: WorkspaceTabs,
   runtime: BrowserPageRuntime,
   previews: PreviewService,
-  oldPages: Pick<OutdatedPages, 'isKept'>,
+  outdatedPages: Pick<OutdatedPages, 'isKept'>,
 ): ToolHandlers {
   const pages = new PageOperations(targets, tabs);
-  const snapshots = new PageSnapshots(targets, runtime, oldPages);
+  const snapshots = new PageSnapshots(targets, runtime, outdatedPages);
   const elements = new ElementActions(targets, runtime);
   const waits = new PageWaits(targets, runtime);
   const tabTools = new TabTools(targets, tabs);

@@ -21,6 +21,10 @@ export interface LocalPreviews
 
 const refuse = (error: unknown) => ({ success: false as const, error: messageOf(error) });
 
+/**
+ * Starts a chat's preview in the cloud, with the configuration of the cloud if there is one, and otherwise with that of
+ * this computer. With `useLocalConfig`, the latter takes precedence.
+ */
 async function startCloudPreview(
   {
     conversationId,
@@ -37,13 +41,18 @@ async function startCloudPreview(
     return client.startPreview(conversationId, portableFromLocal(path, previewConfig));
   }
   const cloud = await client.snapshot(conversationId);
-  const mayLookUp = cloud.success && !cloud.config && path.trim() && workspaceId;
-  const local =
-    previewConfig ?? (mayLookUp ? (await getState(workspaceId))?.previewConfig : null) ?? null;
-  // The configuration in the cloud takes precedence, unless the user has chosen that of this computer.
-  const isMoved = useLocalConfig && local;
-  const hasOwn = !isMoved && cloud.success && (cloud.config || cloud.state?.phase === 'running');
-  return client.startPreview(conversationId, hasOwn ? null : portableFromLocal(path, local));
+  const needsLocalConfig = cloud.success && !cloud.config && path.trim() && workspaceId;
+  const localConfig =
+    previewConfig ??
+    (needsLocalConfig ? (await getState(workspaceId))?.previewConfig : null) ??
+    null;
+  const prefersLocalConfig = useLocalConfig && localConfig;
+  const usesCloudConfig =
+    !prefersLocalConfig && cloud.success && (cloud.config || cloud.state?.phase === 'running');
+  return client.startPreview(
+    conversationId,
+    usesCloudConfig ? null : portableFromLocal(path, localConfig),
+  );
 }
 
 /** Starts the preview of a chat that has returned to this computer, with the configuration from the cloud. */
@@ -72,6 +81,7 @@ async function restoreLocalPreview(
   return { success: false, available: true, state, error };
 }
 
+/** Handles the window's requests that concern previews in the cloud. */
 export function setupCloudPreviewIpc(
   channels: ChannelRegistry,
   client: CloudPreviewClient,

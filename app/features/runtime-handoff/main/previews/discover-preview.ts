@@ -44,6 +44,7 @@ const PLAIN_SCRIPT = /^[\w .\-/=]+$/;
 const PORT = /(?:--port=|--port\s+|-p\s+)(\d+)(?=\s|$)/;
 const READY_WITHIN_MS = 60_000;
 
+/** Returns how to start the package's "dev" script, or null if the script doesn't just start a known framework. */
 function createPreviewConfig(
   cwdRelative: string,
   manifest: PackageManifest,
@@ -51,12 +52,12 @@ function createPreviewConfig(
 ): PortablePreviewConfig | null {
   const { dev } = recordOrEmpty(manifest.scripts);
   if (typeof dev !== 'string' || !PLAIN_SCRIPT.test(dev)) return null;
-  const known = {
+  const dependencies = {
     ...recordOrEmpty(manifest.dependencies),
     ...recordOrEmpty(manifest.devDependencies),
   };
   const framework = FRAMEWORKS.find(
-    ({ dependency, script }) => Object.hasOwn(known, dependency) && script.test(dev.trim()),
+    ({ dependency, script }) => Object.hasOwn(dependencies, dependency) && script.test(dev.trim()),
   );
   if (!framework) return null;
   const port = Number(PORT.exec(dev)?.[1] ?? framework.port);
@@ -73,7 +74,10 @@ function createPreviewConfig(
   };
 }
 
-/** Returns how to start the project's app, or null if its files don't show this clearly. */
+/**
+ * Returns how to start the project's app, or null if there is no known app or several of them. An app in the project's
+ * root takes precedence.
+ */
 export async function discoverProjectPreview(
   projectPath: string,
 ): Promise<PortablePreviewConfig | null> {
@@ -83,19 +87,20 @@ export async function discoverProjectPreview(
     getProjectFiles(root),
     await readPackageManifest(getProjectFiles(root)),
   );
-  const recipes: PortablePreviewConfig[] = [];
+  const defaultManager = rootManager === undefined ? 'npm' : rootManager;
+  const configs: PortablePreviewConfig[] = [];
   for (const name of PROJECT_FOLDERS) {
     const folder: string | null = await realpath(join(root, name)).catch(() => null);
     if (!folder || !isPathInsideRoot(root, folder)) continue;
     const manifest = await readPackageManifest(getProjectFiles(folder));
     if (!manifest) continue;
-    const own = await packageManager(getProjectFiles(folder), manifest);
-    const inherited = rootManager === undefined ? 'npm' : rootManager;
-    const manager = own === undefined ? inherited : own;
-    const recipe = manager && createPreviewConfig(relative(root, folder) || '.', manifest, manager);
-    if (recipe && folder === root) return recipe;
-    if (recipe) recipes.push(recipe);
+    const specifiedManager = await packageManager(getProjectFiles(folder), manifest);
+    // The result is null if it is unclear which package manager the folder uses. The folder is skipped then.
+    const manager = specifiedManager === undefined ? defaultManager : specifiedManager;
+    const config = manager && createPreviewConfig(relative(root, folder) || '.', manifest, manager);
+    if (config && folder === root) return config;
+    if (config) configs.push(config);
   }
-  const [only, ...others] = recipes;
+  const [only, ...others] = configs;
   return only && others.length === 0 ? only : null;
 }

@@ -9,22 +9,25 @@ import { safePath, validateProjectSecretPaths } from './safe-path';
 
 const EXCLUSIONS = 'info/exclude';
 
+/**
+ * Adds rules for the paths to the file `info/exclude` in the git folder. Throws if the file changes in the meantime.
+ */
 async function addRules(folder: string, paths: readonly string[]): Promise<void> {
   const file = await safePath(folder, EXCLUSIONS);
-  const before = await readOwnedFile(file);
-  const text = before?.bytes.toString() ?? '';
+  const currentFile = await readOwnedFile(file);
+  const text = currentFile?.bytes.toString() ?? '';
   const present = new Set(text.split('\n'));
   const rules = [...new Set(paths.map(createIgnoreRule))].filter((rule) => !present.has(rule));
   if (rules.length === 0) return;
-  const start = text === '' || text.endsWith('\n') ? text : `${text}\n`;
+  const existingLines = text === '' || text.endsWith('\n') ? text : `${text}\n`;
   const mayReplace = async () => {
     await safePath(folder, EXCLUSIONS);
-    if ((await readOwnedFile(file))?.version === before?.version) return;
+    if ((await readOwnedFile(file))?.version === currentFile?.version) return;
     throwHandoffError(
       'Git private-file exclusions changed during the move. Retry after Git editing finishes.',
     );
   };
-  await writeFileAtomically(file, `${start}${rules.join('\n')}\n`, 0o600, { mayReplace });
+  await writeFileAtomically(file, `${existingLines}${rules.join('\n')}\n`, 0o600, { mayReplace });
 }
 
 /** Returns the first of the paths that git doesn't ignore, or undefined. */

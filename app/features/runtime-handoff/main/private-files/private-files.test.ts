@@ -114,7 +114,7 @@ it.each([
   expect(() => validateProjectSecretPaths(paths)).toThrow();
 });
 
-it('preservePrivatePaths makes git ignore exactly the given files, only on this computer', async () => {
+it('preservePrivatePaths makes git ignore only the given files, without changing the project’s own rules', async () => {
   const path = 'odd #[!] name*';
   await write(folder, { [path]: 'x', 'odd #[!] names': 'y' });
   const file = join(folder, '.git/info/exclude');
@@ -193,7 +193,7 @@ it('prepareAutomaticProjectFiles makes git ignore build output, but not in folde
   ]);
 });
 
-it('prepareAutomaticProjectFiles keeps source code in git even if its folder is named like build output', async () => {
+it('prepareAutomaticProjectFiles keeps source code in the folder “tokens” in git, but no file in the folder “secrets”', async () => {
   await write(folder, { 'src/tokens/colors.ts': '1', 'secrets/app.txt': 's' });
   await runGit(['add', '-A'], folder);
   await prepareAutomaticProjectFiles(workspace);

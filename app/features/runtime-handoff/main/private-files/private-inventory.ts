@@ -94,11 +94,11 @@ async function compare(
     const fullPath = await safePath(workspace.root, path);
     const bytes = bytesOf(file);
     total += bytes.length;
-    const isSound =
+    const isValid =
       bytes.toString('base64') === content &&
       bytes.length <= MAX_PROJECT_SECRET_FILE_BYTES &&
       total <= MAX_PROJECT_SECRET_TOTAL_BYTES;
-    if (!isSound) throwHandoffError('Invalid or oversized project secret data.');
+    if (!isValid) throwHandoffError('Invalid or oversized project secret data.');
     const present = await readOwnedFile(fullPath);
     const digest = digestOfFile(present);
     if (digest !== digestOf(bytes) && !isUnchanged(path, digest)) {
@@ -111,6 +111,7 @@ async function compare(
   return arrivals;
 }
 
+/** Writes a private file. Throws if the existing file has changed since `compare` has read it. */
 async function install(root: string, { path, bytes, present }: Arrival): Promise<void> {
   const assertSame = (version: FileVersion | undefined, refusal: string) => {
     if (version !== present?.version) throwHandoffError(refusal);
@@ -171,6 +172,7 @@ export async function installProjectSecrets(
       'Returned project secrets do not match the exact approved selection. No secrets were installed.',
     );
   }
+  // A file may also have the content that an interrupted installation has written.
   const arrivals = await compare(
     workspace,
     files,

@@ -89,7 +89,9 @@ async function assertNoLargeFile(root: string, paths: readonly string[]): Promis
   }
 }
 
-/** Throws if a checkout from GitHub can't be moved without losing or hiding something. */
+/**
+ * Throws if a checkout from GitHub belongs to another repository, or contains something that a handoff can't transfer.
+ */
 export async function assertRepository(workspace: HandoffWorkspace): Promise<void> {
   const { root, host, read, git } = workspace;
   if (!(await isRepositoryRoot(workspace))) {

@@ -31,6 +31,10 @@ async function assertIncoming(workspace: HandoffWorkspace, commit: string): Prom
   await assertSupportedAttributes(workspace, paths, commit);
 }
 
+/**
+ * Checks out the branch and commit of the revision. Throws if local changes or newer commits would be lost. With
+ * `initialize`, creates the branch if necessary.
+ */
 async function updateToRevision(
   workspace: HandoffWorkspace,
   revision: HandoffRevision,
@@ -53,6 +57,7 @@ async function updateToRevision(
     }
     await git(['switch', '--quiet', '--no-overwrite-ignore', '-c', branch, sha]);
   }
+  // Records the merge, so that it can be completed or undone later if it is interrupted.
   const journal = await getCheckoutJournalPath(workspace);
   await writeCheckoutJournal(journal, {
     branch,

@@ -27,6 +27,7 @@ async function startGitHub(home: string): Promise<TestSource> {
   };
 }
 
+/** Starts a cloud service, and creates a project with an empty repository on Vostrel Git. */
 async function startVostrelGit(home: string): Promise<TestSource> {
   const service = await startTestService();
   const caller = await service.signIn('host');

@@ -65,6 +65,9 @@ function assertCredential(
   throwHandoffError('Connect GitHub and select a GitHub repository before moving this chat.');
 }
 
+/**
+ * Returns the settings with which git accesses a repository on GitHub. With `anonymousReadOnly`, no token is needed.
+ */
 export function createGitHubSourceHost(
   { repository, token, identity }: HandoffGitHubCredential,
   { anonymousReadOnly = false } = {},
@@ -94,6 +97,7 @@ function isPlainAddress(address: string): boolean {
   return protocol === 'https:' && !username && !password && !search && !hash;
 }
 
+/** Returns the settings with which git accesses a project's repository on Vostrel Git. */
 export function createVostrelGitSourceHost(credential: ForgeCredential): SourceHost {
   const { projectId, token, baseUrl, certificate } = credential;
   const repository = getVostrelGitRepositoryPath(projectId).replace(/\.git$/, '');

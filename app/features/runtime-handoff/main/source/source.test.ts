@@ -69,7 +69,7 @@ describe.each(Object.entries(STARTS))('transferring a chat’s code through %s',
     return runGit(['rev-parse', 'HEAD'], there);
   }
 
-  it('pushes all changes in the project except secrets, and later checks out the changes made in the cloud', async () => {
+  it('pushes all changes in the project except secrets, and checks out the changes from the cloud when the chat returns', async () => {
     await write(folder, { '.env.production': 'KEY=1', 'tokens.json': '{}' });
     await git('add', '-Af');
     await git('commit', '-qm', 'One by mistake, and the tokens of a design');

@@ -68,6 +68,10 @@ function settingsFor({ url, token, tokenVariable, settings }: SourceHost): GitSe
   ];
 }
 
+/**
+ * Returns functions that run git in a checkout, with the credentials for the host. If git fails, most of them throw the
+ * host's error message.
+ */
 export function openHandoffWorkspace(
   root: string,
   host: SourceHost,

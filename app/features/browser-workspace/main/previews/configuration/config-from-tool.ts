@@ -23,9 +23,11 @@ function realNameOf(program: string, folder: string): string {
 const isLauncher = (program: string, folder: string) =>
   LAUNCHERS.test(basename(program)) || LAUNCHERS.test(realNameOf(program, folder));
 
+/** Returns whether the command starts a shell or a similar program, either directly or with `env`. */
 function runsLauncher({ command, args, cwd }: PreviewConfig): boolean {
   if (isLauncher(command, cwd)) return true;
   if (!/^env(?:\.exe)?$/i.test(basename(command))) return false;
+  // Skips the options and variables of `env` to find the program that it starts.
   let folder = cwd;
   for (let index = 0; index < args.length; index++) {
     const argument = args[index] ?? '';
@@ -42,6 +44,7 @@ function runsLauncher({ command, args, cwd }: PreviewConfig): boolean {
   return false;
 }
 
+/** Creates the readiness check from a tool call's parameters. By default, it requests the preview's expected URL. */
 function readinessOf(params: PreviewConfigureParams): Validated<PreviewReadinessCheck> {
   const type = params.readinessType.trim() || 'http';
   const timeout = params.readinessTimeoutMs > 0 ? { timeoutMs: params.readinessTimeoutMs } : {};

@@ -62,6 +62,9 @@ export function validatePreviewFolder(
     : UNRESOLVED;
 }
 
+/**
+ * Validates a readiness check, which may only connect to this computer. Returns it with a complete URL, or an error.
+ */
 function validateReadiness(
   check: PreviewReadinessCheck,
   expectedUrl: string,
@@ -123,6 +126,7 @@ export function validatePreviewConfig(
 export const normalizeShellCommand = (command: string): string =>
   command.trim().replaceAll('\r\n', '\n');
 
+/** Returns a copy of the readiness check with only the known properties. */
 function normalizeReadiness(check: PreviewReadinessCheck): PreviewReadinessCheck {
   const timeout = check.timeoutMs === undefined ? {} : { timeoutMs: check.timeoutMs };
   if (check.type !== 'http') {

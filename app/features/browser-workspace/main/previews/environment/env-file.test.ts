@@ -57,7 +57,7 @@ it('resolveSecureEnvPath accepts only environment files in the project, and no l
   expect(await codeOf(resolveSecureEnvPath(null, '.env'))).toBe('missing_project_root');
 });
 
-it('assertIgnoredAndUntracked checks the innermost repository that contains the file', async () => {
+it('assertIgnoredAndUntracked checks the innermost git repository that contains the file', async () => {
   const env = join(root, 'web', '.env');
   expect(await codeOf(assertIgnoredAndUntracked(env))).toBe('fine');
   await runGit(['init', '-q'], root);

@@ -121,7 +121,10 @@ const createFileTooLargeError = () =>
     `Env secret source exceeds the ${MAX_ENV_FILE_BYTES}-byte limit.`,
   );
 
-/** Throws an error with the code "ENOENT" if the file doesn't exist. */
+/**
+ * Reads an environment file, with the data that identifies this version of the file. Throws an error with the code
+ * "ENOENT" if the file doesn't exist.
+ */
 export async function readEnvFileSnapshotSecure(
   projectRoot: string | null,
   requested: string,
@@ -134,6 +137,7 @@ export async function readEnvFileSnapshotSecure(
       throw new EnvFileError('env_file_not_regular', 'Env secret source must be a regular file.');
     }
     if (identity.size > MAX_ENV_FILE_BYTES) throw createFileTooLargeError();
+    // Checks the path again, because someone may have replaced the file or a folder before it was opened.
     const isSamePath = (await resolveSecureEnvPath(projectRoot, path)) === path;
     if (!isSamePath || !sameFileIdentity(await lstat(path), identity)) {
       throw createFileChangedError();

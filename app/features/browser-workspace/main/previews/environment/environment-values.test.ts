@@ -149,7 +149,7 @@ describe('environment values that an agent has requested', () => {
     await eventually(() => expect(left.filter((path) => existsSync(path))).toEqual([]));
   });
 
-  it('end the collaborators’ full access to the worktree', async () => {
+  it('remove collaborators’ full access to the worktree, which then contains secrets', async () => {
     await markCollaboratorWorktree(worktree);
     await requestValues([KEY]);
     await submitAnswer({ KEY: 'secret' });
@@ -324,7 +324,7 @@ describe('a preview with environment values', () => {
     expect(previewRuntime.logsTail).toEqual([printed]);
   });
 
-  it('finds the values after the project folder was renamed, even if the preview is first configured after that', async () => {
+  it('finds the values after the project folder was renamed, even if the preview is configured only afterwards', async () => {
     await requestValues([KEY], '.env', 'chat', project);
     await submitAnswer({ KEY: 'hidden' });
     const renamed = join(folder, 'store');
@@ -337,7 +337,7 @@ describe('a preview with environment values', () => {
     expect(previewRuntime.logsTail).toEqual(['key KEY=[REDACTED]']);
   });
 
-  it('gets each value as the user has entered it, even with a “$”, or as it was later edited in the file', async () => {
+  it('gets the values that the user has entered, even with a “$”, and later changes to the environment file', async () => {
     await requestValues([
       { name: 'PRICE', secret: false },
       { name: 'VITE_KEY', secret: false },
@@ -399,7 +399,7 @@ describe('a preview with environment values', () => {
     );
   });
 
-  it('can’t be started with invalid saved data until the user enters the values again', async () => {
+  it('can’t be started if the saved data about its values is invalid, until the user enters the values again', async () => {
     await requestValues([KEY]);
     await submitAnswer({ KEY: 'hidden' });
     const id = await workspaceId();

@@ -31,6 +31,7 @@ export async function findProjectEnvFile(
     const { topLevel, own, common } = folders;
     const isOfChat = own !== common && basename(common) === '.git';
     if (!isOfChat || !isChatWorktree(topLevel)) return null;
+    // Verifies the worktree, because anybody can create a `.git` file that refers to this project.
     if (!(await belongsToCheckout(folders, []))) return null;
     const root = dirname(common);
     return { root, path: await resolveSecureEnvPath(root, join(root, relative(topLevel, path))) };

@@ -182,6 +182,10 @@ async function isNextProject(folder: string): Promise<boolean> {
   return lists.some((list) => isRecord(list) && 'next' in list);
 }
 
+/**
+ * Reads the values that have to be removed from the server's output. Throws an error if any can't be read or removed,
+ * because the server must not be started then.
+ */
 async function readSecrets(
   { envFilePath, secretNames }: PreviewSecretSource,
   projectRoot: string,

@@ -47,6 +47,7 @@ export async function launchSignature(
 
 const isNode = (program: string) => /^node(?:\.exe)?$/.test(basename(program));
 
+/** Returns whether the file is a script that Node.js runs, according to its `#!` line. */
 async function isNodeScript(path: string): Promise<boolean> {
   try {
     const file = await open(path);
@@ -86,6 +87,7 @@ export async function matchesCommand(
     if (!(await isNodeScript(expectedProgram))) return false;
     actualArguments.shift();
   } else if (isNode(program) && expectedArguments[0] && !expectedArguments[0].startsWith('-')) {
+    // The first argument is a script, whose path may be relative in one command and absolute in the other.
     if (!script || !(await isSameScript(script, expectedArguments[0], cwd))) return false;
     actualArguments.shift();
     expectedArguments.shift();

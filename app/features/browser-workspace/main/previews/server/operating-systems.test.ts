@@ -55,13 +55,16 @@ it.each([
   ['127.0.0.1', ['::', '::1'], '::'],
   ['::1', ['0.0.0.0'], undefined],
   ['::1', ['0.0.0.0', '::'], '::'],
-])('a connection to %s with the listeners %j reaches %s', (address, addresses, chosen) => {
-  const found = listenersAtAddress(
-    addresses.map((each) => listener(each)),
-    address,
-  );
-  expect(found[0]?.address).toBe(chosen);
-});
+])(
+  'a connection to %s, with servers listening at %j, reaches the server at %s',
+  (address, addresses, chosen) => {
+    const found = listenersAtAddress(
+      addresses.map((each) => listener(each)),
+      address,
+    );
+    expect(found[0]?.address).toBe(chosen);
+  },
+);
 
 describe('macOS', () => {
   const system = createMacProcessFunctions(

@@ -30,9 +30,12 @@ it.each([
   ['LOCALHOST', 'localhost', true],
   ['127.0.0.1', '::1', false],
   ['localhost', '127.0.0.2', false],
-])('sameHost tells whether %s and %s may refer to the same server: %s', (one, other, isSame) => {
-  expect([sameHost(one, other), sameHost(other, one)]).toEqual([isSame, isSame]);
-});
+])(
+  'sameHost returns whether the hosts %s and %s may refer to the same server: %s',
+  (one, other, isSame) => {
+    expect([sameHost(one, other), sameHost(other, one)]).toEqual([isSame, isSame]);
+  },
+);
 
 it('withPreviewUrl replaces the host and port of the page and of its readiness check', () => {
   const there = 'http://[::1]:3001/';

@@ -60,7 +60,7 @@ async function findLaunch(
 const belongToProcess = (pid: number) => async (listeners: PreviewListener[]) =>
   listeners.every((listener) => listener.pid === pid);
 
-/** Returns a URL at which only this process responds, or null. */
+/** Returns a URL at which only the listener's process responds, or null. Prefers the host of the expected URL. */
 async function findOwnUrl(
   expectedUrl: string,
   { pid, port }: PreviewListener,

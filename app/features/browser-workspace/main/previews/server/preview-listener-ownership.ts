@@ -73,14 +73,14 @@ function withHost(url: URL, address: string): URL {
 export async function findUnambiguousServerUrl(
   url: URL,
   listeners: readonly PreviewListener[],
-  belongToServer: (listenersThere: PreviewListener[]) => Promise<boolean>,
+  areOwnedByServer: (addressListeners: PreviewListener[]) => Promise<boolean>,
 ): Promise<string | null> {
   let ownAddress: string | null = null;
   let isShared = false;
   for (const address of await previewAddresses(url.hostname)) {
-    const listenersThere = listenersAtAddress(listeners, address);
-    if (listenersThere.length === 0) continue;
-    if (await belongToServer(listenersThere)) ownAddress ??= address;
+    const addressListeners = listenersAtAddress(listeners, address);
+    if (addressListeners.length === 0) continue;
+    if (await areOwnedByServer(addressListeners)) ownAddress ??= address;
     else isShared = true;
   }
   if (ownAddress === null) return null;
@@ -88,18 +88,18 @@ export async function findUnambiguousServerUrl(
 }
 
 /**
- * Returns a URL at which only this process or its child processes respond, or null. `isTaken` is true if another
- * program uses the port.
+ * Returns a URL at which only this process or its child processes respond, or null as `ownUrl`. `isPortTaken` is true
+ * if another program uses the port.
  */
 export async function findUnambiguousUrlOfProcess(
   system: ProcessFunctions,
   url: URL,
   processId: number | undefined,
-): Promise<{ own: string | null; isTaken: boolean }> {
+): Promise<{ ownUrl: string | null; isPortTaken: boolean }> {
   const listeners = processId ? await system.previewListeners(getPort(url)) : [];
-  if (!processId || listeners.length === 0) return { own: null, isTaken: false };
-  const own = await findUnambiguousServerUrl(url, listeners, (listenersThere) =>
-    system.ownsListeners(processId, listenersThere),
+  if (!processId || listeners.length === 0) return { ownUrl: null, isPortTaken: false };
+  const ownUrl = await findUnambiguousServerUrl(url, listeners, (addressListeners) =>
+    system.ownsListeners(processId, addressListeners),
   );
-  return { own, isTaken: own === null };
+  return { ownUrl, isPortTaken: ownUrl === null };
 }

@@ -108,7 +108,7 @@ it('simultaneous requests start only one server, which is stopped with its child
   expect(processes.map(isAlive)).toEqual([false, false]);
 });
 
-it('a server is restarted if the user has entered other environment values', async () => {
+it('a server is restarted by the next run if its environment values have changed', async () => {
   const wanted = createConfig(await findFreePort());
   await manager.run('w', wanted);
   manager.setEnvironment('w', { PRICE: 'pa$word1' });
@@ -273,7 +273,7 @@ it.each([
   },
 );
 
-it('a new server is started if the old one ends while it is being checked', async () => {
+it('a new server is started if the running one ends while its readiness is checked', async () => {
   const wanted = createConfig(await findFreePort());
   const { expectedUrl } = await manager.run('w', wanted);
   await fetch(`${expectedUrl}slow`);

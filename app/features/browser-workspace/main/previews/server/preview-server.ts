@@ -269,7 +269,7 @@ export class PreviewServer {
       const { system } = this.tools;
       if (
         isSilent &&
-        (await findUnambiguousUrlOfProcess(system, expectedUrl, process.child.pid)).isTaken
+        (await findUnambiguousUrlOfProcess(system, expectedUrl, process.child.pid)).isPortTaken
       )
         return null;
       throw error;
@@ -372,12 +372,12 @@ export class PreviewServer {
     const wasGuess =
       this.said.url === null && !sameLoopbackOrigin(previousUrl, new URL(config.expectedUrl));
     // If the server still responds at the previous address, the new address belongs to an additional server.
-    const { own } = await findUnambiguousUrlOfProcess(
+    const { ownUrl } = await findUnambiguousUrlOfProcess(
       this.tools.system,
       previousUrl,
       process.child.pid,
     );
-    if (!url || (own && !wasGuess)) return;
+    if (!url || (ownUrl && !wasGuess)) return;
     if (this.process !== process || this.record.phase !== 'running') return;
     this.said.url = reported;
     this.commit({ expectedUrl: url });

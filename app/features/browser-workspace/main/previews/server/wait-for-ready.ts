@@ -21,6 +21,7 @@ const USUAL_TIMEOUT_MS = 30_000;
 export const getReadinessTimeoutMs = ({ readinessCheck }: PreviewConfig): number =>
   readinessCheck.timeoutMs ?? USUAL_TIMEOUT_MS;
 
+/** Checks once whether the server is ready. If it isn't, calls `setReason` with the reason. */
 async function isResponding(
   { expectedUrl, readinessCheck }: PreviewConfig,
   signal: AbortSignal,
@@ -56,7 +57,7 @@ export async function waitForReady(
   const lookAt = (url: string) =>
     asksApp
       ? findUnambiguousUrlOfProcess(system, new URL(url), child.pid)
-      : { own: url, isTaken: false };
+      : { ownUrl: url, isPortTaken: false };
 
   let reason = '';
   const setReason = (text: string) => {
@@ -73,14 +74,14 @@ export async function waitForReady(
   }: PrintedAddress): Promise<string[]> {
     const expected = withPreviewUrl(config, url ?? config.expectedUrl).expectedUrl;
     const expectedPlace = await lookAt(expected);
-    if (expectedPlace.own !== null) return [expectedPlace.own];
+    if (expectedPlace.ownUrl !== null) return [expectedPlace.ownUrl];
     setReason(`The server is not listening at ${expected}.`);
     const isConfiguredPort = getPort(new URL(expected)) === getPort(configuredUrl);
-    isPortTaken ||= isTaken || (isConfiguredPort && expectedPlace.isTaken);
+    isPortTaken ||= isTaken || (isConfiguredPort && expectedPlace.isPortTaken);
     const otherUrls: string[] = [];
     for (const port of isPortTaken ? ports : []) {
-      const { own } = await lookAt(replacePort(configuredUrl, port).href);
-      if (own !== null) otherUrls.push(own);
+      const { ownUrl } = await lookAt(replacePort(configuredUrl, port).href);
+      if (ownUrl !== null) otherUrls.push(ownUrl);
     }
     // Some frameworks don't report that their port is in use, so the app prints this port although it isn't listening
     // there.
@@ -97,7 +98,7 @@ export async function waitForReady(
       if (signal.aborted) break;
       const isReady =
         (await isResponding(withPreviewUrl(config, url), signal, setReason)) &&
-        (await lookAt(url)).own === url &&
+        (await lookAt(url)).ownUrl === url &&
         !hasExited(child) &&
         !signal.aborted &&
         said().url === reported;
