@@ -9,8 +9,8 @@ export interface ComputerSetupTracker {
   providerRuntimesInstalled(): void;
   providerSetupFailed(error: unknown): void;
   /**
-   * Must be called after the first attempt to connect to the agent runtime, even if it failed. A failure doesn't keep
-   * the setup from completing, because the window shows next to the prompt field what is missing.
+   * Must be called after the first attempt to connect to the agent runtime, whether or not it succeeded. The setup also
+   * completes after a failed attempt, because the window explains the problem next to the prompt field.
    */
   firstConnectionAttemptEnded(): void;
 }

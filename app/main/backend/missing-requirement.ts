@@ -49,8 +49,8 @@ export interface RequirementStates {
 }
 
 /**
- * Returns the first requirement of agents that isn't met on this computer; null if all are met. Each
- * requirement depends on the ones before it.
+ * Returns the first unmet requirement for running agents on this computer, or null if all are met. The requirements are
+ * checked in order, because each one depends on the previous ones.
  */
 export function findMissingRequirement(states: RequirementStates): MissingRequirement | null {
   const { process, preparation, report, hostActions } = states;

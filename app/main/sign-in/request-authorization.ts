@@ -11,8 +11,8 @@ const SIGN_IN_CONTRACT = 2;
 const LINK_CONTRACT = 3;
 
 /**
- * The secrets of one sign-in. Each retry creates a new object, so that an outdated attempt can be detected by comparing
- * the objects.
+ * The secrets of one sign-in. Each attempt creates its own object, so comparing the objects shows whether an attempt is
+ * outdated.
  */
 export interface LoginAttempt {
   clientSessionId: string;

@@ -31,7 +31,7 @@ const updateJournal = z.looseObject({
 /** The progress of an installation. It is also written by the install script. */
 export type MacUpdateJournal = z.output<typeof updateJournal>;
 
-/** Creates a journal entry from the given values, without empty ones. */
+/** Creates a journal entry. Omits empty values. */
 export const createMacUpdateJournal = (
   record: Omit<MacUpdateJournal, 'schemaVersion' | 'updatedAt'>,
 ): MacUpdateJournal => {

@@ -19,8 +19,7 @@ async function waitForPage(
 ): Promise<void> {
   await new Promise<void>((resolve) => {
     channels.handle(windowClosingChannels.ready, (_, isReadyFor) => {
-      // Ignores responses to earlier requests. Each response repeats its request's `isCertain`, so a different value
-      // means an earlier request.
+      // Ignores the response to an earlier request, which contains that request's `isCertain`.
       if (isReadyFor === isCertain) resolve();
     });
     if (sendToRenderer(window, windowClosingChannels.onClosing, isCertain)) {

@@ -31,7 +31,7 @@ const REPLACED = 'The wireframe preview was closed or reopened.';
 interface WireframePreviewRecord {
   view: OverlayView;
   bounds: WireframePreviewBounds | null;
-  /** Identifies the current document. It is part of the address, so each new document has another address. */
+  /** Identifies the current document. It is part of the URL, so each new document has a different one. */
   loadId: string;
   html: string;
   cleanUps: CleanUps;

@@ -18,7 +18,7 @@ import type { RequestHostActionCredential } from './request-host-action-credenti
 
 export interface HostActionResponderStatus {
   state: HostActionsState;
-  /** Whether a connection for this session accepts requests. */
+  /** Whether this computer currently accepts host actions. */
   available: boolean;
   lastError: string | null;
   nextRetryAt: string | null;
