@@ -26,14 +26,14 @@ export function trackComputerSetup(
 ): ComputerSetupTracker {
   let current: DesktopSetupStatus = { phase: isPackaged ? 'checking' : 'ready', providers: {} };
   let areRuntimesInstalled = !isPackaged;
-  let isBackendTried = false;
+  let hasTriedToConnect = false;
 
   const setStatus = (status: DesktopSetupStatus) => {
     current = status;
     sendToRenderer(getMainWindow(), desktopSetupChannels.onStatus, status);
   };
   const finishIfReady = () => {
-    if (areRuntimesInstalled && isBackendTried && current.phase !== 'ready') {
+    if (areRuntimesInstalled && hasTriedToConnect && current.phase !== 'ready') {
       setStatus({ ...current, phase: 'ready' });
     }
   };
@@ -51,7 +51,7 @@ export function trackComputerSetup(
       setStatus({ ...current, phase: 'error' });
     },
     firstConnectionAttemptEnded() {
-      isBackendTried = true;
+      hasTriedToConnect = true;
       finishIfReady();
     },
   };

@@ -29,6 +29,10 @@ async function writeJson(path: string, content: object): Promise<void> {
   await writePrivateFileAtomically(path, JSON.stringify(content, null, 2));
 }
 
+/**
+ * Stores the detected sign-ins in the account's folder. Only the file at `machineDetectionPath` is read again; the
+ * other two help with troubleshooting.
+ */
 export function createSignInDetectionStorage(accountPaths: AccountPaths): SignInDetectionStorage {
   return {
     async readMachineDetectionState(accountId) {

@@ -45,6 +45,10 @@ interface Needs extends ProjectRootServices {
 
 type RepositoryPrograms = Omit<RepositoryHostOptions, 'backendCall' | 'getRoot' | 'runGit'>;
 
+/**
+ * Returns the paths of the programs that access repositories, and a function that finds the certificate for Vostrel
+ * Git.
+ */
 function getRepositoryPrograms(
   context: StartupContext,
   services: Pick<Needs, 'custodyClient'>,

@@ -36,7 +36,8 @@ export interface AuthorizationTarget {
   fetchImpl?: typeof fetch;
 }
 
-async function sendRequest(
+/** Requests the address of the sign-in page from the cloud service. */
+async function fetchAuthorizationUrl(
   { apiBaseUrl, keyFile, fetchImpl }: AuthorizationTarget,
   path: string,
   { provider, attempt, callbackUrl, accessToken }: AuthorizationRequest,
@@ -90,7 +91,7 @@ export async function requestAuthorizationUrl(
     requestUrl: redactUrl(cloudService.apiBaseUrl + path),
   });
   try {
-    const address = await sendRequest(cloudService, path, request);
+    const address = await fetchAuthorizationUrl(cloudService, path, request);
     const host = URL.canParse(address) ? new URL(address).host : null;
     console.info('[auth] begin-login success', { provider, apiBase, host });
     return address;

@@ -52,6 +52,7 @@ export interface UpdateJournalStore {
 
 export const getUpdatesFolder = (userDataPath: string): string => join(userDataPath, 'updates');
 
+/** Stores the progress of an update installation in a file, so that the next start can finish it or clean up. */
 export function createFileAppUpdateJournalStore(userDataPath: string): UpdateJournalStore {
   const folder = getUpdatesFolder(userDataPath);
   const filePath = join(folder, 'mac-update-journal.json');

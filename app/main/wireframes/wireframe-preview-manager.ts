@@ -152,6 +152,7 @@ export class WireframePreviewManager {
   }
 }
 
+/** Returns the wireframe's HTML document if the URL contains its current `loadId`, and otherwise an error. */
 function respondToRequest(url: string, { loadId, html }: WireframePreviewRecord): SchemeAnswer {
   const { host, pathname } = new URL(url);
   if (host !== 'preview' || !loadId || pathname.split('/')[1] !== loadId) {

@@ -109,6 +109,9 @@ function findCodingSource(
   return providerWithKey ? `account-${providerWithKey}` : 'none';
 }
 
+/**
+ * Determines from the saved API keys and the sign-ins on this computer whether the user can chat and run coding agents.
+ */
 export function buildReadiness(
   snapshot: LocalProviderCredentialSnapshot,
   machine: MachineCredentialState,

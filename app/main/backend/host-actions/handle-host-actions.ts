@@ -76,6 +76,10 @@ function sendResponse(message: HostActionMessage, response: HostActionResponse):
   }
 }
 
+/**
+ * Runs the requested host action, and sends the response. If the request is invalid or the action fails, the response
+ * contains the error.
+ */
 async function answerMessage(
   message: HostActionMessage,
   identity: RuntimeSessionIdentity,

@@ -39,6 +39,7 @@ const STOPPED: HostActionResponderStatus = {
   nextRetryAt: null,
 };
 
+/** Logs when the connection for host actions fails, is lost, or works again. */
 function logChange(
   previousStatus: HostActionResponderStatus,
   status: HostActionResponderStatus,

@@ -39,6 +39,7 @@ const MIN_REPLACEMENT_LIFETIME_MS = 14_000;
 /** Loads the NATS client only when it is first needed. */
 const dialNats: NatsDial = async (options) => (await import('nats')).connect(options);
 
+/** Returns the options with which the NATS client connects to the cloud service. */
 async function connectionOptions(
   runtimeId: string,
   credentials: string,

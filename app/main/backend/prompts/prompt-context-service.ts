@@ -50,6 +50,10 @@ export const cachedGitPromptContextFromMetadata = (
   updated_at: binding.updated_at,
 });
 
+/**
+ * Creates a prompt's git context from the conversation's git metadata and the current state of its checkout. The state
+ * is omitted if it couldn't be read.
+ */
 export function gitPromptContextFromMetadata(
   binding: ConversationGitMetadata,
   summary: PublishStatePromptSummary,
