@@ -2,8 +2,8 @@ import type { EventChannel, RequestChannel } from '../shared/channels/channel';
 import { type BridgeEndpoint, subscribeToEvent, type Unsubscribe } from './endpoint';
 
 /**
- * Maps each channel in a table to a function for the page: one that sends the request, or one that subscribes to the
- * event.
+ * The page's functions for a table of channels. The function of a request sends it, and that of an event subscribes to
+ * it.
  */
 export type ChannelApi<Table> = {
   [Name in keyof Table]: Table[Name] extends RequestChannel<infer Args, infer Answer>

@@ -17,7 +17,8 @@ describe('requests', () => {
     const clicked = { type: 'click' };
     const guest = { workspaceId: 'w', tabId: 't', webContentsId: 1 };
     const calls: [() => Promise<unknown>, string, unknown[]][] = [
-      // Passes a click event, as a button with `onClick={restartApp}` does. It must not be sent to the main process.
+      // A button with `onClick={restartApp}` passes the click event as an argument. The event must not be sent to the
+      // main process.
       [() => (bridge.restartApp as (event: object) => Promise<void>)(clicked), 'app:restart', []],
       [() => bridge.getDeviceIdentity(), 'session:get-device-identity', [false]],
       [() => bridge.credentials.detectMachine(), 'credentials:detect-machine', [false]],

@@ -42,6 +42,10 @@ export interface FakeBridge {
   listenerCount(channel: { readonly name: string }): number;
 }
 
+/**
+ * Creates a bridge for tests. Its requests are handled by the functions that the test passes to `answer`, and fail if
+ * there is none.
+ */
 export function createFakeBridge(platform = 'linux'): FakeBridge {
   const handlers = new Map<string, Handler>();
   const listeners = new Map<string, Set<Handler>>();

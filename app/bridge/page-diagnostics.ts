@@ -67,12 +67,12 @@ export function forwardPageDiagnostics(endpoint: BridgeEndpoint, page: Window): 
  * Returns a function that decides whether a long task is reported. At most one is reported every five seconds, so that
  * a slow page doesn't fill the log.
  */
-export function createLongTaskFilter(): (duration: number, startTime: number) => boolean {
-  let lastReported = Number.NEGATIVE_INFINITY;
-  return (duration, startTime) => {
-    if (duration < MIN_REPORTED_TASK_MS) return false;
-    if (startTime - lastReported < MIN_TIME_BETWEEN_REPORTS_MS) return false;
-    lastReported = startTime;
+export function createLongTaskFilter(): (durationMs: number, startTimeMs: number) => boolean {
+  let lastReportedMs = Number.NEGATIVE_INFINITY;
+  return (durationMs, startTimeMs) => {
+    if (durationMs < MIN_REPORTED_TASK_MS) return false;
+    if (startTimeMs - lastReportedMs < MIN_TIME_BETWEEN_REPORTS_MS) return false;
+    lastReportedMs = startTimeMs;
     return true;
   };
 }

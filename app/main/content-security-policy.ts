@@ -27,19 +27,19 @@ function resolvePostHogSources(env: Environment): string[] {
 /** Returns the Content Security Policy for the window's pages, or null during development. */
 export function createContentSecurityPolicy(apiBaseUrl: string, env: Environment): string | null {
   if (isDevelopmentRun(env)) return null;
-  const widget = isSupportWidgetOn(env) ? ['https:'] : [];
-  const widgetConnections = isSupportWidgetOn(env) ? ['https:', 'wss:'] : [];
+  const supportWidgetSources = isSupportWidgetOn(env) ? ['https:'] : [];
+  const supportWidgetConnections = isSupportWidgetOn(env) ? ['https:', 'wss:'] : [];
   const directives: Record<string, (string | undefined)[]> = {
     'default-src': ["'self'"],
-    'script-src': ["'self'", ...widget],
+    'script-src': ["'self'", ...supportWidgetSources],
     'style-src': ["'self'", "'unsafe-inline'", env[SETTING.webFontStylesOrigin]],
-    'font-src': ["'self'", env[SETTING.webFontFilesOrigin], ...widget],
+    'font-src': ["'self'", env[SETTING.webFontFilesOrigin], ...supportWidgetSources],
     'img-src': ["'self'", 'data:', 'blob:'],
-    'frame-src': ["'self'", 'blob:', ...widget],
-    'child-src': ["'self'", 'blob:', ...widget],
-    'worker-src': ["'self'", ...widget],
-    'media-src': ["'self'", 'blob:', ...widget],
-    'form-action': ["'self'", ...widget],
+    'frame-src': ["'self'", 'blob:', ...supportWidgetSources],
+    'child-src': ["'self'", 'blob:', ...supportWidgetSources],
+    'worker-src': ["'self'", ...supportWidgetSources],
+    'media-src': ["'self'", 'blob:', ...supportWidgetSources],
+    'form-action': ["'self'", ...supportWidgetSources],
     'connect-src': [
       "'self'",
       originOf(apiBaseUrl),
@@ -47,7 +47,7 @@ export function createContentSecurityPolicy(apiBaseUrl: string, env: Environment
       originOf(env[SETTING.centrifugoWebsocketUrl] || DEV_CENTRIFUGO_FALLBACK),
       env[SETTING.objectStorageOrigin],
       ...resolvePostHogSources(env),
-      ...widgetConnections,
+      ...supportWidgetConnections,
     ],
   };
   return Object.entries(directives)

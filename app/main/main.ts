@@ -18,8 +18,8 @@ const { version } = JSON.parse(readFileSync(join(applicationFolder, 'package.jso
   version: string;
 };
 
-// Keeps the application running after an unhandled rejection. Prints the reason with the console's original method,
-// because the rejection is already recorded elsewhere.
+// Keeps the application running after an unhandled rejection. Uses the original `console.error`, because the
+// diagnostics already record the rejection.
 const { error: print } = console;
 process.on('unhandledRejection', (reason) => {
   print('[main] Unhandled promise rejection:', reason);
@@ -43,8 +43,8 @@ async function start(): Promise<void> {
 }
 
 start().catch((error: unknown) => {
-  // Logs the error only if it is a bug. Errors with exactly the class `Error` have a message for the user, for example
-  // about a missing browser, and are not bugs.
+  // Logs only bugs. Errors of exactly the class `Error` report expected problems, such as a missing browser, and their
+  // message is shown to the user.
   const isPlain = error instanceof Error && error.constructor === Error;
   if (!isPlain) console.error(error);
   shellStart.application.fail(messageOf(error));

@@ -51,7 +51,7 @@ export function setupAsyncQuitGate({
   application.on('quit-requested', (request) => {
     if (state === 'complete') return;
     request.preventDefault();
-    // Ignores further requests to quit. Closing the window during the clean-up causes one.
+    // Ignores further requests to quit, such as the one that closing the window causes during the clean-up.
     if (state === 'cleaning') return;
     state = 'cleaning';
     void attempt();

@@ -80,6 +80,10 @@ export function resolveReleaseChannel(env: Environment = process.env): ReleaseCh
   );
 }
 
+/**
+ * Returns the address of the update server for production builds, or null if none is set. Throws if it isn't a plain
+ * HTTPS URL.
+ */
 export function resolveProductionUpdateFeedUrl(env: Environment = process.env): string | null {
   const feed = optionalTrimmed(env.VOSTREL_PRODUCTION_UPDATE_FEED_URL);
   if (!feed) return null;

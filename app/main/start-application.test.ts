@@ -121,7 +121,7 @@ describe('starting the application', () => {
     expect(windows).toHaveLength(0);
   });
 
-  it('restarts normally if it was launched only to pass on a link, but no other instance is running', async () => {
+  it('relaunches itself if it was started only to pass on a link, but no other instance is running', async () => {
     const { shell, windows } = await start({ VOSTREL_HAND_OVER_ONLY: '1' });
     expect(shell.application.exitCode).toBe(0);
     expect(shell.application.relaunches).toBe(1);
@@ -170,7 +170,7 @@ describe('quitting the application', () => {
     expect(shell.application.relaunches).toBe(0);
   });
 
-  it('needs no confirmation if the start script requests it', async () => {
+  it('needs no confirmation after a SIGTERM from the start script', async () => {
     const { shell, signals } = await start();
     signals.emit('SIGTERM');
     await eventually(() => expect(shell.application.exitCode).toBe(0));

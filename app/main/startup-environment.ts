@@ -76,6 +76,7 @@ export function loadStartupEnv(options: StartupEnvOptions): string | null {
     if (isPackaged || processEnv[name] === undefined) processEnv[name] = value;
   }
   if (isPackaged) {
+    // Removes settings that this build doesn't have, because they come from an earlier build.
     for (const name of PACKAGED_BUILD_METADATA_KEYS) {
       if (settings[name] === undefined) delete processEnv[name];
     }
@@ -92,6 +93,7 @@ export interface StartupConfigLog {
   userDataPath: string;
 }
 
+/** Logs the folders and servers that the application uses, without secrets in the addresses. */
 export function logStartupConfig(facts: StartupConfigLog, env: Environment = process.env): void {
   console.info('[startup] Runtime configuration:', {
     packaged: facts.isPackagedApp,

@@ -17,7 +17,7 @@ it.each<[AuthLoginError | null, string, RegExp]>([
   },
 );
 
-it('most errors have the same message at sign-in and when the user connects another login method', () => {
+it('an existing account causes the same message at sign-in and when connecting another login method', () => {
   for (const provider of ['github', 'google', undefined] as const) {
     const error: AuthLoginError = { code: 'account_exists', ...(provider && { provider }) };
     expect(linkLoginMethodErrorMessage(error, EMAIL)).toBe(formatAuthLoginError(error));

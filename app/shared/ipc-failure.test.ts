@@ -22,15 +22,12 @@ it.each([
 it.each([
   ['https://127.0.0.1:2000/ab/shop.git', true],
   ['https://git.example.com/shop.git', false],
-])(
-  'when git reports that the disk of %s is full, the disk of this computer counts as full: %s',
-  (url, isOurs) => {
-    const said = `remote: fatal: unable to write loose object file: No space left on device
+])("when the git host at %s reports a full disk, it is this computer's disk: %s", (url, isOurs) => {
+  const said = `remote: fatal: unable to write loose object file: No space left on device
 To ${url}
  ! [remote rejected] main -> main (unpacker error)`;
-    expect(reportsFullLocalDisk(said)).toBe(isOurs);
-  },
-);
+  expect(reportsFullLocalDisk(said)).toBe(isOurs);
+});
 
 it.each([
   'error: failed to write new configuration file /shop/.git/config.lock',

@@ -17,8 +17,8 @@ export function createIpcFailure(error: string, code?: string): IpcFailure {
 
 export const DISK_FULL = 'The disk is full. Free up some space, then try again.';
 /**
- * Matches the output of a push if it contains messages from a remote git host. If they report a full disk, it isn't
- * this computer's disk. Vostrel Git (at 127.0.0.1) is excluded, because it runs on this computer.
+ * Matches the output of a push to a remote git host. If it reports a full disk, it means the disk of that host. Vostrel
+ * Git (at 127.0.0.1) doesn't match, because it runs on this computer.
  */
 const REMOTE_HOST_MESSAGE = /^remote: [\s\S]*^To (?!https:\/\/127\.0\.0\.1:)/m;
 /** Returns whether the error output of a program reports that this computer's disk is full. */

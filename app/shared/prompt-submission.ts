@@ -25,12 +25,11 @@ export interface PromptSubmissionPayload {
   routingParentDecisionId?: string;
   /** If the user retries an earlier prompt, the command id of that prompt. */
   retryOfCommandId?: string;
-  /**
-   * When the user sent the prompt, in ISO 8601. The next two fields are the milliseconds from then until the page had
-   * prepared the prompt, and until the prompt is sent to the agent runtime.
-   */
+  /** When the user sent the prompt, in ISO 8601. */
   actionStartedAt?: string;
+  /** The time from `actionStartedAt` until the page had prepared the prompt. */
   preparationElapsedMs?: number;
+  /** The time from `actionStartedAt` until the prompt is sent to the agent runtime. */
   effectivePreparationElapsedMs?: number;
 }
 

@@ -43,6 +43,10 @@ const readDomains = (list = '') =>
     .map((domain) => domain.trim().toLowerCase().replace(/\.$/, ''))
     .filter(Boolean);
 
+/**
+ * Reads the page's settings from environment variables. If one is missing, uses a default value or turns off the
+ * feature.
+ */
 export function readWindowSettings(env: Environment): WindowSettings {
   return {
     apiUrl: env[SETTING.apiUrl] || DEV_API_BASE_FALLBACK,

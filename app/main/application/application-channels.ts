@@ -7,6 +7,7 @@ import { isInterfaceAddress } from '../window/interface-address';
 import type { WindowGetter } from '../window/send-to-renderer';
 import { sanitizeMailtoLink } from './mailto-link';
 
+/** Opens a web link in the system browser, or an email link in the mail program. Refuses all other links. */
 export async function openExternalLink(
   { opener, windows }: Pick<DesktopShell, 'opener' | 'windows'>,
   address: string,

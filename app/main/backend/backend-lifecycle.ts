@@ -5,7 +5,7 @@ import { toIpcFailure } from '../../shared/ipc-failure';
 import { sendToRenderer, type WindowGetter } from '../window/send-to-renderer';
 import { createAccountToolCatalogRefreshController } from './account-tool-catalog-refresh';
 
-/** The part of the connection to the agent runtime that the lifecycle uses. */
+/** The methods of the agent runtime's connection that `createBackendLifecycle` calls. */
 export interface BackendLink {
   isReady(): boolean;
   recover(): Promise<void>;
@@ -20,8 +20,8 @@ export interface BackendLifecycleOptions<Link extends BackendLink> {
   /** Immediately requests a new access token from the cloud service. */
   renewSignIn?: () => Promise<unknown>;
   /**
-   * Creates the connection for the signed-in account, passes it to `hold`, and then waits until the runtime is ready.
-   * If the promise rejects, this function is called again later.
+   * Creates the connection for the signed-in account, and passes it to `hold` immediately, so that it can be closed
+   * early. Then waits until the runtime is ready. If the promise rejects, this function is called again later.
    */
   initializeBackend: (hold: (link: Link) => void) => Promise<void>;
   /**
@@ -44,7 +44,10 @@ export interface BackendLifecycle<Link extends BackendLink> {
   recover(): Promise<void>;
   /** Closes the connection permanently, when the application quits. */
   close(): Promise<void>;
-  /** Remembers whether the account has changed, for the following call of `propagateAccessTokenChange`. */
+  /**
+   * Records whether the account has changed, because `propagateAccessTokenChange` needs to know it. If so, calls
+   * `onAccountChanged`.
+   */
   handleDesktopAccessTokenAssigned(previous: string | null, next: string | null): void;
   propagateAccessTokenChange(reason: string): Promise<void>;
 }

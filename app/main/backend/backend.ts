@@ -228,7 +228,7 @@ export class Backend extends EventEmitter<BackendEvents> {
 
   async shutdown(): Promise<void> {
     this.shuttingDown = true;
-    // Stops accepting host actions. Those that are already running are awaited at the end of this function.
+    // Stops accepting host actions. Those that are still running are awaited by `hostActions.stop()` below.
     this.forgetRuntime();
     await this.client?.stop();
     this.client = null;
@@ -419,7 +419,7 @@ export class Backend extends EventEmitter<BackendEvents> {
   private forgetRuntime(): void {
     this.runtime.begin();
     this.credentialSynchronizer.reset();
-    // Cancels running tool calls, because the next account must not see the questions that they ask the user.
+    // Cancels running tool calls. Otherwise, the next account could see the questions that they ask the user.
     this.desktopToolBridge.abortAll();
     this.hostActions.follow(null);
   }

@@ -9,8 +9,8 @@ export interface ComputerSetupTracker {
   providerRuntimesInstalled(): void;
   providerSetupFailed(error: unknown): void;
   /**
-   * Must be called after the first attempt to connect to the agent runtime, even if it failed. A failure doesn't keep
-   * the setup from completing, because the window shows next to the prompt field what is missing.
+   * Must be called after the first attempt to connect to the agent runtime, whether or not it succeeded. The setup also
+   * completes after a failed attempt, because the window explains the problem next to the prompt field.
    */
   firstConnectionAttemptEnded(): void;
 }
@@ -26,14 +26,14 @@ export function trackComputerSetup(
 ): ComputerSetupTracker {
   let current: DesktopSetupStatus = { phase: isPackaged ? 'checking' : 'ready', providers: {} };
   let areRuntimesInstalled = !isPackaged;
-  let isBackendTried = false;
+  let hasTriedToConnect = false;
 
   const setStatus = (status: DesktopSetupStatus) => {
     current = status;
     sendToRenderer(getMainWindow(), desktopSetupChannels.onStatus, status);
   };
   const finishIfReady = () => {
-    if (areRuntimesInstalled && isBackendTried && current.phase !== 'ready') {
+    if (areRuntimesInstalled && hasTriedToConnect && current.phase !== 'ready') {
       setStatus({ ...current, phase: 'ready' });
     }
   };
@@ -51,7 +51,7 @@ export function trackComputerSetup(
       setStatus({ ...current, phase: 'error' });
     },
     firstConnectionAttemptEnded() {
-      isBackendTried = true;
+      hasTriedToConnect = true;
       finishIfReady();
     },
   };

@@ -5,7 +5,7 @@ import type { LocalToolExecutor } from 'vostrel-sidecar-runtime/services/desktop
  * models.
  */
 export interface DesktopToolDefinition {
-  /** The name of the tool. A request to run the tool has a field with this name, which contains the arguments. */
+  /** The tool's name. A request to run the tool contains the arguments in a field of this name. */
   name: string;
   description: string;
   owner: 'desktop';
@@ -22,7 +22,7 @@ export interface DesktopToolDefinition {
 /** The desktop tools of one part of the application. Some are only available to some accounts. */
 export interface DesktopToolGroup {
   definitions(): DesktopToolDefinition[] | Promise<DesktopToolDefinition[]>;
-  /** Returns null for a tool that belongs to another group. */
+  /** Runs a tool of this group. Returns null if the tool belongs to another group. */
   execute: LocalToolExecutor;
 }
 

@@ -20,6 +20,9 @@ export interface HostApprovalRequestOptions {
 
 const TIMEOUT_MS = 15_000;
 
+/**
+ * Creates the prompt that asks the user of this computer to allow a collaborator's action. It can only be allowed once.
+ */
 function createPrompt(question: HostQuestion, askedBy: string): PermissionPrompt {
   const { conversationId, operationName, projectPath, description, target, patch } = question;
   const requestId = randomUUID();

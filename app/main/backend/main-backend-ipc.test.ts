@@ -101,7 +101,7 @@ describe('a permission prompt', () => {
   });
 });
 
-it("the list of agent tools contains those of the desktop even if the runtime doesn't return its own", async () => {
+it("the list of agent tools contains the desktop's tools even if the runtime can't return its own", async () => {
   const names = async () => {
     const { tools } = await shell.call(backendChannels.getTools);
     return tools.map(({ name }) => name);
@@ -149,7 +149,7 @@ it('files can be read and overwritten only inside project folders', async () => 
   expect(await readFile(file, 'utf8')).toBe('new é');
 });
 
-it("combineDesktopToolGroups runs a call with the group that contains the tool, and then removes the call's ID", async () => {
+it("combineDesktopToolGroups forwards a call to the group that contains the tool, and forgets the call's ID when it has ended", async () => {
   const owners = new Map([['t', 'c']]);
   const group = (answer: object | null) => ({
     definitions: () => [],

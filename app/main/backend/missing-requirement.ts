@@ -11,7 +11,10 @@ import type { HostActionResponderStatus } from './host-actions/host-action-nats-
 
 const MAX_MESSAGE_LENGTH = 200;
 
-/** Explains to the user, without technical terms, why the agent runtime isn't running. */
+/**
+ * Explains to the user why the agent runtime isn't running. If the cause is unknown, returns the last line of the
+ * program's output, or its exit code.
+ */
 export function describeRuntimeProcessFailure(lastError: string): string {
   if (reportsFullLocalDisk(lastError)) return DISK_FULL;
   const startError = /^spawn .*?\b(E[A-Z]+)$/.exec(lastError)?.[1];
@@ -20,6 +23,7 @@ export function describeRuntimeProcessFailure(lastError: string): string {
   if (lastError.startsWith(TIMED_OUT_PREFIX)) return 'The start took too long.';
   const hasExited = lastError.startsWith(SIDECAR_EXITED_PREFIX);
   const exitDetails = hasExited ? lastError.slice(SIDECAR_EXITED_PREFIX.length) : '';
+  // The details consist of the exit code and the output, for example " 1: No module named x".
   const exit = /^ (?<code>\w+):?(?<output>.*)$/s.exec(exitDetails)?.groups;
   const output = exit?.output ?? lastError;
   // Uses only the last line of the output, which is usually the most informative one.
@@ -49,8 +53,8 @@ export interface RequirementStates {
 }
 
 /**
- * Returns the first requirement of agents that isn't met on this computer; null if all are met. Each
- * requirement depends on the ones before it.
+ * Returns the first unmet requirement for running agents on this computer, or null if all are met. The requirements are
+ * checked in order, because each one depends on the previous ones.
  */
 export function findMissingRequirement(states: RequirementStates): MissingRequirement | null {
   const { process, preparation, report, hostActions } = states;

@@ -36,6 +36,10 @@ export const normalizeSidecarPermissionChoice = (raw: Raw): PermissionChoice => 
   isDefault: Boolean(readField(raw, 'isDefault')),
 });
 
+/**
+ * Converts a permission prompt from the agent runtime to the form that the window receives. Missing and invalid fields
+ * get safe defaults.
+ */
 export function normalizeSidecarPermissionPrompt(raw: Raw): PermissionPrompt {
   const requestId = readText(raw, 'requestId');
   const toolInput = readField(raw, 'toolInput');

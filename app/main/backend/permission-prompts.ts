@@ -42,6 +42,7 @@ export const askUser = (
     else signal.addEventListener('abort', withdraw, { once: true });
   });
 
+/** Creates the list of open permission prompts, and sends it to the window after each change. */
 export function createPermissionPrompts(getMainWindow: WindowGetter): PermissionPrompts {
   const broker = new PermissionBroker<PermissionPrompt, PermissionDecision>();
   const toolCallConversationOwners = new Map<string, string>();

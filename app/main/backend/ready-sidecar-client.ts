@@ -8,8 +8,8 @@ const DEFAULT_SIDECAR_RECOVERY_TIMEOUT_MS = 10_000;
 const DRAFT_GENERATION_TIMEOUT_MS = 60_000;
 
 /**
- * Returns the agent runtime's client, with which texts such as commit messages are generated. Waits if the runtime is
- * still starting.
+ * Returns the agent runtime's client for generating texts, such as commit messages. Waits if the runtime is still
+ * starting.
  */
 export const getReadyDraftSidecar = (backend: Backend | null): Promise<SidecarClient> =>
   getReadySidecarClient(backend, 'draft-generation', {

@@ -62,6 +62,7 @@ export const CREDENTIAL_REFRESH_PENDING = 'credential_refresh_pending';
 
 const RECOVERING: RuntimePhase[] = ['connecting', 'registering', 'reconnecting'];
 
+/** Returns a message for the user about the runtime's connection, or null if the phase needs no explanation. */
 function runtimeStatusMessage(
   phase: RuntimePhase,
   report: SidecarRuntimeStatus | null,
@@ -80,6 +81,10 @@ function runtimeStatusMessage(
   }
 }
 
+/**
+ * Determines whether the agent runtime can be used, from the status of its process and its last report about the
+ * connection to the cloud service.
+ */
 export function deriveRuntimeAvailability(
   sidecarStatus: BackendStatus['sidecarStatus'],
   lastReport: SidecarRuntimeStatus | null,

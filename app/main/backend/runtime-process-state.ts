@@ -39,7 +39,7 @@ export class RuntimeProcessState {
   /** Increases with each new process, so that results for an earlier one can be discarded. */
   private epoch = 0;
   private preparing: Promise<void> | null = null;
-  /** The number of completed preparation steps. If the next one has failed, `failure` contains the reason. */
+  /** The number of completed preparation steps. If the next step has failed, `failure` contains the reason. */
   private completedSteps = 0;
   private failure: string | null = null;
   private readonly retry = new RetrySchedule();

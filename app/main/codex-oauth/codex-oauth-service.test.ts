@@ -121,7 +121,7 @@ describe('connecting ChatGPT', () => {
 });
 
 describe('the ChatGPT credential store', () => {
-  it('works after the file that names the valid sign-in was damaged, and deletes all old tokens', async () => {
+  it('can connect again after its ".disconnected" file was damaged, and leaves no old tokens behind', async () => {
     await connect();
     const fence = (await storedFiles()).find((file) => file.endsWith('.disconnected'));
     await writeFile(join(folder, 'store', String(fence)), '{');

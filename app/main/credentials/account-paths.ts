@@ -31,7 +31,8 @@ export function createAccountPaths(homeFolder: string) {
       await ensurePrivateDirectory(accounts);
       await rename(earlierFolder, folder);
     } catch {
-      // If renaming has failed, uses the earlier folder, unless another operation has just renamed it.
+      // If the folder couldn't be renamed, continues to use it, unless another operation has renamed it in the
+      // meantime.
       if (!(await pathExists(folder))) return earlierFolder;
     }
     return folder;

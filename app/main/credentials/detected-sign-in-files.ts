@@ -10,8 +10,9 @@ import type { MachineCacheState } from '../backend/credentials/credential-manage
 import type { AccountPaths } from './account-paths';
 
 /**
- * The files that store which sign-ins were found on this computer. They are read at the next start, and help with
- * troubleshooting.
+ * Stores which sign-ins were found on this computer, so that the next start can use the result before it has detected
+ * them again. Also writes two files that only help with troubleshooting: the times of the detection, and the
+ * credentials that agents use.
  */
 export interface SignInDetectionStorage {
   readMachineDetectionState(accountId: string): Promise<MachineCredentialDetection | null>;
@@ -28,6 +29,10 @@ async function writeJson(path: string, content: object): Promise<void> {
   await writePrivateFileAtomically(path, JSON.stringify(content, null, 2));
 }
 
+/**
+ * Stores the detected sign-ins in the account's folder. Only the file at `machineDetectionPath` is read again; the
+ * other two help with troubleshooting.
+ */
 export function createSignInDetectionStorage(accountPaths: AccountPaths): SignInDetectionStorage {
   return {
     async readMachineDetectionState(accountId) {

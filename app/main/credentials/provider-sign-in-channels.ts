@@ -25,7 +25,7 @@ export function setupProviderSignInIpc<Status>(
   options: ProviderSignInIpcOptions<Status>,
 ): Unsubscribe {
   const { signIn, getAccountId, service, readStatus, notConnected, onChanged } = options;
-  const change = (name: 'connect' | 'disconnect') => async (): Promise<Status> => {
+  const createChangeHandler = (name: 'connect' | 'disconnect') => async (): Promise<Status> => {
     const accountId = getAccountId()?.trim();
     if (!accountId) throw new Error(`An authenticated account is required for ${signIn}.`);
     const status = await service[name](accountId);
@@ -39,8 +39,8 @@ export function setupProviderSignInIpc<Status>(
       const accountId = getAccountId()?.trim();
       return accountId ? readStatus(accountId) : notConnected;
     }),
-    channels.handle(requestChannels.connect, change('connect')),
-    channels.handle(requestChannels.disconnect, change('disconnect')),
+    channels.handle(requestChannels.connect, createChangeHandler('connect')),
+    channels.handle(requestChannels.disconnect, createChangeHandler('disconnect')),
   );
   return cleanUps.run;
 }

@@ -2,8 +2,8 @@ import type { MachineCredentialDetection } from '../../shared/channels/credentia
 import type { LocalProviderCredentialSnapshot } from '../backend/credentials/credential-records';
 
 /**
- * Headers that describe the user's accounts. The main process removes them from the page's requests, because a page
- * could forge them, and then sets the first three itself.
+ * The headers that describe the user's accounts to the cloud service. The main process removes them from the page's
+ * requests, because a page could forge them. `buildCredentialHeaders` then creates the correct ones.
  */
 const TRUSTED_CREDENTIAL_HEADER_NAMES = new Set([
   'x-vostrel-provider-state',
@@ -20,7 +20,7 @@ const MACHINE_PATHS = [
   '/config/credentials/machine/recheck',
 ] as const;
 
-/** Paths where the cloud service needs to know which keys and sign-ins this computer has. */
+/** Requests to these paths tell the cloud service which keys and sign-ins this computer has. */
 const METADATA_PATHS = new Set<string>([
   '/auth/me/preferences',
   '/config/credentials/readiness',

@@ -17,8 +17,8 @@ import {
 } from './trusted-credential-headers';
 
 /**
- * How long most requests wait until the sign-ins on this computer have been detected. Then an earlier result is used,
- * because the window needs the responses at its start.
+ * How long most requests wait for the detection of the sign-ins on this computer. After that, they use an earlier
+ * result, so that the window doesn't have to wait for the responses.
  */
 const DETECTION_TIMEOUT_MS = 2000;
 

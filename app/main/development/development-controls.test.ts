@@ -60,7 +60,7 @@ it('another program can call functions of window.DesktopBridge through standard 
   await vi.waitFor(() => expect(requestShutdown).toHaveBeenCalledOnce());
 });
 
-it('the simulated agent runtime validates keys by their text and numbers the prompts', async () => {
+it('the simulated agent runtime accepts or rejects a key depending on words in it, and numbers the prompts', async () => {
   const shell = createFakeShell();
   setupMockedE2eRuntimeIpc(shell.channels, () => null, {
     VOSTREL_RUN_MODE: 'development',

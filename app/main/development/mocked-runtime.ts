@@ -28,6 +28,7 @@ interface DriverHooks {
 }
 const hooks = globalThis as DriverHooks;
 
+/** Returns the status that the window receives while the agent runtime is simulated. */
 export function mockedE2eRuntimeStatus(env: Environment = process.env): BackendStatus {
   return {
     ready: true,

@@ -44,8 +44,7 @@ export class CollectorProcess {
         DIAG_BATCH_FLUSH_TIMEOUT: '60s',
         DIAG_PROOF_EXPIRES_AT: String(order.expiresAt),
       },
-      // Opens an IPC channel to the collector, which ends when the channel closes. So it never runs longer than the
-      // main process.
+      // The collector ends when this IPC channel closes, so it never runs longer than the main process.
       stdio: ['ignore', 'ignore', 'ignore', 'ipc'],
       detached: process.platform !== 'win32',
       windowsHide: true,

@@ -48,17 +48,17 @@ export const fromRemote = (remote: RemoteDiagnosticsConsent, now: number): Local
  * terms. Such a consent must not start sharing on this computer.
  */
 export function removeConsentGivenElsewhere(
-  remote: LocalConsentRecord,
-  local: LocalConsentRecord,
+  remoteRecord: LocalConsentRecord,
+  localRecord: LocalConsentRecord,
 ): LocalConsentRecord {
   const wasGivenHere =
-    local.state === 'allowed' &&
-    local.policyVersion === DIAGNOSTICS_POLICY &&
-    local.consentEpoch === remote.consentEpoch;
-  if (remote.state !== 'allowed' || wasGivenHere) return remote;
+    localRecord.state === 'allowed' &&
+    localRecord.policyVersion === DIAGNOSTICS_POLICY &&
+    localRecord.consentEpoch === remoteRecord.consentEpoch;
+  if (remoteRecord.state !== 'allowed' || wasGivenHere) return remoteRecord;
   return {
-    ...remote,
-    state: remote.policyVersion === DIAGNOSTICS_POLICY ? 'unset' : remote.state,
+    ...remoteRecord,
+    state: remoteRecord.policyVersion === DIAGNOSTICS_POLICY ? 'unset' : remoteRecord.state,
     consentEpoch: null,
     proofExpiresAt: null,
   };

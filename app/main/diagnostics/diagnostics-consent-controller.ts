@@ -55,8 +55,8 @@ export class DiagnosticsConsentController {
   /** The accounts whose consent the cloud service has confirmed since the application started, by their hashed IDs. */
   private readonly verified = new Set<string>();
   /**
-   * Decisions to turn off sharing that haven't reached the cloud service yet. The keys are hashed account IDs. The
-   * decisions are kept here as well as on the disk, in case the disk is full.
+   * Decisions to turn off sharing that the cloud service hasn't received yet, by hashed account ID. They are stored on
+   * the disk as well, unless it is full.
    */
   private readonly pendingDenials = new Map<string, LocalConsentRecord>();
   private isDisposed = false;
@@ -87,7 +87,7 @@ export class DiagnosticsConsentController {
         if (isOvertaken()) return null;
         throw error;
       });
-    // If the user has changed the consent again in the meantime, returns the latest one.
+    // Returns the latest consent if the user has changed it again in the meantime.
     return status && !isOvertaken() ? status : this.getConsent();
   };
 
@@ -147,8 +147,8 @@ export class DiagnosticsConsentController {
   }
 
   /**
-   * Reads the stored consent while there is no access token. Returns it only if sharing is turned off. Otherwise,
-   * throws an error, because only the cloud service can confirm a consent.
+   * Returns the stored consent while there is no access token. Throws an error unless sharing is turned off, because
+   * only the cloud service can confirm that it is allowed.
    */
   private async readAlone(): Promise<DiagnosticsConsentStatus> {
     const accountId = this.options.getAccountId();

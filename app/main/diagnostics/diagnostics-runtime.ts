@@ -11,8 +11,8 @@ import { type GrantIdentity, SharingStore } from './sharing-store';
 export interface DiagnosticsRuntimeOptions extends SharingOptions {
   rootFolder: string;
   /**
-   * Called when sharing begins or ends. Must discard incomplete log lines. Otherwise, their first half could be shared
-   * without the user's consent.
+   * Called when sharing begins or ends. Must discard incomplete log lines, because their first part may have been
+   * written without the user's consent.
    */
   captureBoundary: () => void;
 }
@@ -80,8 +80,8 @@ export class DiagnosticsRuntime implements LogSink {
   async deactivate(epoch?: string): Promise<void> {
     const current = this.desired?.epoch ?? this.store?.identity.epoch;
     if (epoch !== undefined && current !== undefined && epoch !== current) return;
-    // Discards incomplete log lines, but only if logs were shared. Otherwise, the local log would needlessly lose these
-    // lines.
+    // Discards incomplete log lines only if logs were shared. Otherwise, these lines would needlessly be missing from
+    // the local log.
     if (current !== undefined) this.options.captureBoundary();
     this.want(null);
     this.stopActive();

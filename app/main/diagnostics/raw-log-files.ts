@@ -13,10 +13,7 @@ import { readdir, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { LogSource } from './raw-log-record';
 
-/**
- * The sources of log records that have a log file of their own. Records of the source "app" go to the main process's
- * file.
- */
+/** The log sources with a log file of their own. Records of the source "app" are written to the main process's file. */
 export type PhysicalSource = Exclude<LogSource, 'app'>;
 export const PHYSICAL_SOURCES: readonly PhysicalSource[] = ['main', 'renderer', 'sidecar'];
 

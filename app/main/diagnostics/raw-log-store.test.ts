@@ -42,7 +42,7 @@ it('RawLogStore truncates a long message between two characters', async () => {
   expect(262_144 - Buffer.byteLength(line)).toBeLessThan(2);
 });
 
-it('RawLogStore drops records while the queue is full, and numbers only the others', async () => {
+it('RawLogStore drops records while the queue is full, without leaving gaps in the record numbers', async () => {
   const store = open();
   await store.flush();
   const accepted = Array.from({ length: 5 }, () =>

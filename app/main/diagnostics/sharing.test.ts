@@ -106,7 +106,7 @@ function start() {
 const namesIn = (name: string) => readdir(join(folder, name)).catch(() => []);
 const collectors = () => findProcesses(collectorScript);
 const arrived = async () => {
-  // Reads only complete files, which have this extension.
+  // Only files with this extension are complete.
   const files = (await namesIn('arrived')).filter((name) => name.endsWith('.otlp'));
   const texts = files.map((name) => readFile(join(folder, 'arrived', name), 'latin1'));
   return (await Promise.all(texts)).join('');

@@ -32,7 +32,7 @@ it('SidecarLogCapture truncates a line that is too long, and discards the rest o
   expect(take('rest\nnext\n')).toEqual(['stdout info next']);
 });
 
-it('SidecarLogCapture discards all of a line that began before discardPending was called', () => {
+it('SidecarLogCapture.discardPending also discards the rest of an unfinished line', () => {
   const { capture, take } = start();
   take('begun');
   capture.discardPending();

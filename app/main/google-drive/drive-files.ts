@@ -3,7 +3,7 @@ import type { GoogleDriveFile } from 'vostrel-sidecar-runtime/proto/generated/vo
 import { nonEmptyText } from '../../../base/common/non-empty-text';
 import type { DriveRequest, LimitedBytes } from './drive-requests';
 
-/** The fields that are requested for each file. */
+/** The fields that are requested from Google Drive for each file. */
 export const FILE_FIELDS =
   'id,name,mimeType,webViewLink,iconLink,size,trashed,parents,modifiedTime,createdTime';
 

@@ -23,8 +23,8 @@ const DEFAULT_PAGE_SIZE = 50;
 const DEFAULT_MAX_READ_BYTES = 1_000_000;
 
 /**
- * A Google Drive operation for agents. `run` executes it. If that fails, the agent gets an error and the empty fields
- * that `createEmptyFields` returns.
+ * A Google Drive operation for agents. If `run` fails, the agent gets the error, together with the fields from
+ * `createEmptyFields`.
  */
 interface Operation<Params, Fields> {
   run(drive: DriveRequests, params: Params): Promise<Fields>;

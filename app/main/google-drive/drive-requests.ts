@@ -7,7 +7,7 @@ export interface DriveRequest {
   method?: 'GET' | 'POST' | 'PATCH' | 'DELETE';
   /** Which of Google's two APIs receives the request. Content is uploaded to a separate one. */
   root?: 'drive' | 'upload';
-  /** The query parameters, in this order. Empty ones are left out. */
+  /** The query parameters, in the order in which they are sent. Empty ones are omitted. */
   query?: Record<string, string | undefined>;
   json?: Record<string, unknown>;
   body?: { type: string; bytes: Uint8Array<ArrayBuffer> };

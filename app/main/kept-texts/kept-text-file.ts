@@ -13,7 +13,7 @@ import {
 } from '../../shared/channels/kept-texts';
 
 /**
- * How long after a change the file is written. If the application crashes, only the changes of this short time are
+ * How long to wait before writing a change to the file. If the application crashes, only the changes of this time are
  * lost.
  */
 const WRITE_AFTER_MS = 300;

@@ -63,7 +63,7 @@ export class OpenRouterOAuthService {
     return redactedOpenRouterOAuthStatus(await this.read(accountId));
   }
 
-  /** Returns the status after a new check of the credits, because the user may have added some. */
+  /** Checks the credits again before returning the status, because the user may have added some. */
   async checkedStatus(accountId: string): Promise<OpenRouterOAuthStatus> {
     const saved = await this.read(accountId);
     const key = saved.credentials.openrouter?.api_key;

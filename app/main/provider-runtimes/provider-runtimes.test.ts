@@ -39,7 +39,7 @@ beforeEach(async () => {
   asked = [];
   archives = new Map();
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
-  // Replaces the Python that comes with the application by a script that can only unpack archives.
+  // Replaces the Python that comes with the application with a script that can only unpack archives.
   const python = join(folder, 'resources/vostrel-sidecar-runtime/python/bin');
   await mkdir(python, { recursive: true });
   await writeFile(join(python, 'python3'), '#!/bin/sh\nexec tar -xzf "$2" -C "$3"\n', {

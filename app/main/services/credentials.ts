@@ -47,7 +47,7 @@ import type { Service } from './service';
 /** How long to wait until the sign-ins on this computer have been detected. After that, an earlier result is used. */
 const DETECTION_TIMEOUT_MS = 2000;
 
-/** Returns whether the results of several detections are equal, apart from their times. */
+/** Returns whether all given detections have the same result, no matter when they took place. */
 const isSameDetection = (...detections: (MachineCredentialDetection | null)[]): boolean => {
   const serialized = detections.map((detection) =>
     JSON.stringify(detection, (name, value) => (name === 'checked_at' ? undefined : value)),

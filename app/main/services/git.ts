@@ -160,8 +160,8 @@ export const gitWorktrees: Service<Unsubscribe, GitWorkNeeds> = {
 };
 
 /**
- * After a restart, adds merged work to project folders that don't have it yet. Also corrects the path of the credential
- * helper in the folders' git settings, and deletes unused records of chats.
+ * Updates the project folders after a restart: adds merged work that they don't have yet, corrects the path of the
+ * credential helper in their git settings, and deletes unused records of chats.
  */
 export const dueMerges: Service<
   Unsubscribe,

@@ -23,10 +23,10 @@ export function createPreviewSettingsTransfer(
   cloudPreviews: Pick<CloudPreviewClient, 'snapshot'>,
 ): PreviewSettingsTransfer {
   const { stopPreview, updatePreviewConfig } = getLocalPreviews(browserWorkspaces);
-  const { prepareConversationHandoff: workspaceOf } = browserWorkspaces.conversations;
+  const { prepareConversationHandoff: getWorkspace } = browserWorkspaces.conversations;
   return {
     async captureLocalPreviewConfig(conversationId, projectPath) {
-      const workspace = await workspaceOf(conversationId, projectPath);
+      const workspace = await getWorkspace(conversationId, projectPath);
       return portableFromLocal(projectPath, workspace.previewConfig);
     },
     async captureCloudPreviewConfig(conversationId) {
@@ -37,7 +37,7 @@ export function createPreviewSettingsTransfer(
       );
     },
     async restoreLocalPreviewConfig(conversationId, projectPath, config) {
-      const { workspaceId } = await workspaceOf(conversationId, projectPath);
+      const { workspaceId } = await getWorkspace(conversationId, projectPath);
       await stopPreview(workspaceId);
       await updatePreviewConfig(workspaceId, localFromPortable(projectPath, config));
     },

@@ -26,7 +26,7 @@ export interface ProjectClient {
   listProjects(): Promise<ListedProject[]>;
   /** Returns null if the project can't be read. */
   readProjectSource(projectId: string): Promise<ProjectSource | null>;
-  /** Returns which git host stores the project's code, or null if the path isn't the project's folder. */
+  /** Returns which git host stores the project's code. Returns null if `projectPath` isn't the project's folder. */
   getProjectSourceForPath(
     projectId: string,
     projectPath: string,

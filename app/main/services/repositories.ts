@@ -45,6 +45,10 @@ interface Needs extends ProjectRootServices {
 
 type RepositoryPrograms = Omit<RepositoryHostOptions, 'backendCall' | 'getRoot' | 'runGit'>;
 
+/**
+ * Returns the paths of the programs that access repositories, and a function that finds the certificate for Vostrel
+ * Git.
+ */
 function getRepositoryPrograms(
   context: StartupContext,
   services: Pick<Needs, 'custodyClient'>,
@@ -77,12 +81,9 @@ const findProjectId = async (checkout: string, { github }: Pick<Needs, 'github'>
 
 export interface AgentRepositories {
   host: ActorRepositoryHost;
-  /**
-   * Runs the agents' commands on repositories. The group describes no tools, because the agent runtime already has the
-   * description.
-   */
+  /** Runs the agents' repository commands. Contains no tool definitions, because the agent runtime already has them. */
   tools: DesktopToolGroup;
-  /** The programs for accessing repositories. The application uses them itself, too. */
+  /** The programs for accessing repositories, which the application also uses itself. */
   programs: RepositoryPrograms;
 }
 
@@ -141,7 +142,10 @@ export const agentRepositories: Service<AgentRepositories, Needs> = {
   close: ({ host }) => host.dispose(),
 };
 
-/** Gives the application itself access to the repositories of the account's projects. */
+/**
+ * Gives the application access to the repositories of the account's projects, for its own operations rather than those
+ * of agents.
+ */
 export const repositorySessions: Service<
   Unsubscribe,
   Needs & { agentRepositories: AgentRepositories }

@@ -49,7 +49,7 @@ export interface AccessTokenManager {
     reauthenticationRequired: boolean;
     reason: string | null;
     generation: number;
-    /** Whether the last refresh couldn't read the saved refresh token. */
+    /** Whether the last refresh failed because the saved refresh token couldn't be read. */
     isKeyStoreAway: boolean;
   };
   resetForSessionChange(): void;

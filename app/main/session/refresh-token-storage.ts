@@ -101,7 +101,7 @@ export function createRefreshTokenStorage(
       await discard(finalPath + BACKUP_SUFFIX);
       await discardEarlierFiles();
       await discardUnfinishedWrites(finalPath);
-      // Doesn't ignore an error here, because the token isn't deleted as long as this file exists.
+      // Doesn't ignore errors here: as long as this file exists, the token isn't deleted.
       await rm(finalPath, { force: true });
       console.info('[auth] cleared stored desktop refresh token');
     },

@@ -24,7 +24,7 @@ export function createRetrySchedule(options: RetryScheduleOptions): RetrySchedul
   let timer: NodeJS.Timeout | null = null;
   let failures = 0;
   let nextRetryAt = 0;
-  /** The same time as `nextRetryAt`, but on the clock of `performance.now()`. */
+  /** The same time as `nextRetryAt`, measured by `performance.now()`. */
   let dueAt = 0;
   let forceNext = false;
 

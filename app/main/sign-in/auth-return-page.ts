@@ -13,8 +13,8 @@ export interface AuthReturnPageFacts {
 
 /**
  * Removes the one-time ticket from the address bar and the history, then opens the application. Doesn't open it if the
- * user has already left the browser: the browser's confirmation dialog would appear in front of the application, and
- * receive what the user types there.
+ * page has lost the focus, because the browser's confirmation dialog would then receive what the user is typing
+ * elsewhere.
  */
 const HANDOFF_SCRIPT = `
 try { history.replaceState(null, '', location.pathname); } catch {}

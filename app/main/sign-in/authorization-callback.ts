@@ -21,7 +21,8 @@ export interface CallbackServerOptions {
   refusal: string;
   path: string;
   /**
-   * The port that is registered with the service. With it, the address contains "localhost" instead of an IP address.
+   * The port that is registered with the service. If it is given, the callback address contains "localhost" instead of
+   * an IP address.
    */
   registeredPort?: number;
   timeoutMs: number;

@@ -9,6 +9,10 @@ export interface LaunchLinks {
   openInvitation(token: string): void;
 }
 
+/**
+ * Collects links from the command line, from the operating system, and from further launches of the application. Keeps
+ * them until `take` is called.
+ */
 export function collectLaunchLinks(
   application: Pick<ShellApplication, 'on' | 'isPackaged'>,
   commandLine: string[] = process.argv,

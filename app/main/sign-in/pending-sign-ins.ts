@@ -5,7 +5,7 @@ export interface SignInAttempt<Status> {
   listen(): Promise<CallbackServer>;
   authorizeUrl(redirectUri: string): string;
   /**
-   * Saves the connected account. Must call `assertWanted` after each `await`, which throws an error if the user has
+   * Saves the connected account. After each `await`, it must call `assertWanted`, which throws an error if the user has
    * canceled the sign-in.
    */
   complete(code: string, redirectUri: string, assertWanted: () => void): Promise<Status>;

@@ -11,8 +11,8 @@ const SIGN_IN_CONTRACT = 2;
 const LINK_CONTRACT = 3;
 
 /**
- * The secrets of one sign-in. Each retry creates a new object, so that an outdated attempt can be detected by comparing
- * the objects.
+ * The secrets of one sign-in. Each attempt creates its own object, so comparing the objects shows whether an attempt is
+ * outdated.
  */
 export interface LoginAttempt {
   clientSessionId: string;
@@ -36,7 +36,8 @@ export interface AuthorizationTarget {
   fetchImpl?: typeof fetch;
 }
 
-async function sendRequest(
+/** Requests the address of the sign-in page from the cloud service. */
+async function fetchAuthorizationUrl(
   { apiBaseUrl, keyFile, fetchImpl }: AuthorizationTarget,
   path: string,
   { provider, attempt, callbackUrl, accessToken }: AuthorizationRequest,
@@ -90,7 +91,7 @@ export async function requestAuthorizationUrl(
     requestUrl: redactUrl(cloudService.apiBaseUrl + path),
   });
   try {
-    const address = await sendRequest(cloudService, path, request);
+    const address = await fetchAuthorizationUrl(cloudService, path, request);
     const host = URL.canParse(address) ? new URL(address).host : null;
     console.info('[auth] begin-login success', { provider, apiBase, host });
     return address;

@@ -127,27 +127,24 @@ it.each([
 describe('an update installation', () => {
   const MINUTE = 60_000;
   it.each([
-    ['whose script has an unknown process ID', 0, 1.5, true],
-    ['whose script has an unknown process ID', 0, 3, false],
-    ['whose script is still running', process.pid, 29, true],
-    ['whose script is still running', process.pid, 31, false],
-    ['whose script has ended', 2 ** 30, 1, false],
-  ])(
-    '%s (%i) counts as running %d minutes after its start: %s',
-    async (_name, helperPid, minutes, expected) => {
-      const helperScriptPath = join(mac.folder, 'install.sh');
-      await writeFile(helperScriptPath, '');
-      const journal = createMacUpdateJournal({
-        phase: 'installing',
-        targetVersion: '1',
-        artifactPath: 'archive',
-        attempt: 1,
-        helperScriptPath,
-        helperPid,
-      });
-      expect(isMacInstallInProgress(journal, Date.now() + minutes * MINUTE)).toBe(expected);
-    },
-  );
+    ['whose script has an unknown process ID', 1.5, true, 0],
+    ['whose script has an unknown process ID', 3, false, 0],
+    ['whose script is still running', 29, true, process.pid],
+    ['whose script is still running', 31, false, process.pid],
+    ['whose script has ended', 1, false, 2 ** 30],
+  ])('%s counts as running after %d minutes: %s', async (_name, minutes, expected, helperPid) => {
+    const helperScriptPath = join(mac.folder, 'install.sh');
+    await writeFile(helperScriptPath, '');
+    const journal = createMacUpdateJournal({
+      phase: 'installing',
+      targetVersion: '1',
+      artifactPath: 'archive',
+      attempt: 1,
+      helperScriptPath,
+      helperPid,
+    });
+    expect(isMacInstallInProgress(journal, Date.now() + minutes * MINUTE)).toBe(expected);
+  });
 
   it('keeps its folder only while the journal refers to it', async () => {
     const folder = getUpdatesFolder(mac.folder);

@@ -121,7 +121,7 @@ export async function startMacUpdateInstall(
       .catch((error) => console.warn('[updater] failed to note the install script', error));
     return { success: true };
   } catch (error) {
-    // Resets the journal. Otherwise, the next start would exit, to make room for an installation that isn't running.
+    // Resets the journal, because no installation is running. Otherwise, the next start would exit to make room for it.
     const journal = createMacUpdateJournal({ ...record, phase: 'downloaded' });
     await journalStore.write(journal).catch(() => {});
     return { success: false, error: messageOf(error) };

@@ -31,7 +31,7 @@ const updateJournal = z.looseObject({
 /** The progress of an installation. It is also written by the install script. */
 export type MacUpdateJournal = z.output<typeof updateJournal>;
 
-/** Creates a journal entry from the given values, without empty ones. */
+/** Creates a journal entry. Omits empty values. */
 export const createMacUpdateJournal = (
   record: Omit<MacUpdateJournal, 'schemaVersion' | 'updatedAt'>,
 ): MacUpdateJournal => {
@@ -52,6 +52,7 @@ export interface UpdateJournalStore {
 
 export const getUpdatesFolder = (userDataPath: string): string => join(userDataPath, 'updates');
 
+/** Stores the progress of an update installation in a file, so that the next start can finish it or clean up. */
 export function createFileAppUpdateJournalStore(userDataPath: string): UpdateJournalStore {
   const folder = getUpdatesFolder(userDataPath);
   const filePath = join(folder, 'mac-update-journal.json');

@@ -5,6 +5,7 @@ export interface UpdateSupport {
   message: string;
 }
 
+/** Returns whether this build can update itself. If not, the message says why. */
 export function resolveAppUpdateSupport({
   isDevelopment,
   isPackaged,
@@ -16,13 +17,14 @@ export function resolveAppUpdateSupport({
   platform: NodeJS.Platform;
   release: ReleaseConfiguration;
 }): UpdateSupport {
-  const no = (message: string) => ({ supported: false, message });
+  const createRefusal = (message: string) => ({ supported: false, message });
   if (isDevelopment || !isPackaged) {
-    return no('Auto-update is disabled in development and unpackaged builds.');
+    return createRefusal('Auto-update is disabled in development and unpackaged builds.');
   }
-  if (platform !== 'darwin') return no('Auto-update is currently supported only on macOS.');
+  if (platform !== 'darwin')
+    return createRefusal('Auto-update is currently supported only on macOS.');
   if (release.channel === 'production' && !release.productionUpdateFeedUrl) {
-    return no('No update server is configured for this build.');
+    return createRefusal('No update server is configured for this build.');
   }
   return { supported: true, message: 'Ready to check for updates.' };
 }

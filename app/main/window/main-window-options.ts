@@ -4,7 +4,7 @@ import { getUxReviewWindowOptions } from '../development/switches';
 import type { WindowPositionStore } from './window-position';
 import { APP_DEFAULT_HEIGHT, APP_MIN_HEIGHT, APP_MIN_WIDTH } from './window-size';
 
-/** Returns the position, size and look of the main window, which opens before its page is loaded. */
+/** Returns the position, size and appearance of the main window, which opens before its page is loaded. */
 export function getMainWindowOptions(
   positionStore: WindowPositionStore,
   env: Environment,

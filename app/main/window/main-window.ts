@@ -28,8 +28,8 @@ export interface MainWindow {
   /** Loads the interface into the open window. */
   load(): void;
   /**
-   * Sets the service that manages guest pages, which are web pages embedded in the window. It doesn't exist yet when
-   * the window opens. Until it is set, no guest pages can be shown.
+   * Sets the manager of guest pages, which are web pages embedded in the window. Until this is called, no guest pages
+   * can be shown. The manager doesn't exist yet when the window opens.
    */
   setGuestPageManager(keeper: GuestPageManager): void;
   /** Brings the window to the front, if there is one. */

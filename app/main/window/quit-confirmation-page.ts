@@ -42,34 +42,42 @@ export const DIALOG_HEAD = `<link rel="icon" href="${icon}">
   button:focus-visible { outline: 2px solid var(--ring); outline-offset: 2px; }
 </style>`;
 
+/**
+ * Returns the texts of the window that asks whether to quit or restart. They mention everything that would be
+ * interrupted or lost.
+ */
 export function getQuitConfirmationTexts({
   restart,
   unsafeHandoff = false,
   installingUpdate = false,
   losesUnsentText = false,
 }: QuitConfirmationFacts): QuitConfirmationTexts {
-  const loss = losesUnsentText
+  const lossWarning = losesUnsentText
     ? 'Unsent drafts and prompts couldn’t be saved and will be lost. The disk may be full. '
     : '';
   const action = restart ? 'Restarting' : 'Quitting';
   const confirmLabel = restart || installingUpdate ? 'Restart app' : 'Quit';
   if (installingUpdate) {
-    const retry = unsafeHandoff ? ' The active handoff will need to be retried.' : '';
+    const retryWarning = unsafeHandoff ? ' The active handoff will need to be retried.' : '';
     return {
       title: 'Install update and restart?',
-      message: `${loss}Vostrel will install the update and reopen. Running agents and subagents will stop.${retry}`,
+      message: `${lossWarning}Vostrel will install the update and reopen. Running agents and subagents will stop.${retryWarning}`,
       confirmLabel,
     };
   }
   return {
     title: restart ? 'Restart Vostrel?' : 'Quit Vostrel?',
     message: unsafeHandoff
-      ? `${loss}A local/cloud handoff is still in progress. ${action} interrupts it, and you’ll need to retry.`
-      : `${loss}${action} stops running agents and subagents on this computer.`,
+      ? `${lossWarning}A local/cloud handoff is still in progress. ${action} interrupts it, and you’ll need to retry.`
+      : `${lossWarning}${action} stops running agents and subagents on this computer.`,
     confirmLabel,
   };
 }
 
+/**
+ * Returns the HTML of the confirmation window. Its buttons submit a form to `CONFIRMATION_ORIGIN`, which tells the main
+ * process what the user has chosen.
+ */
 export function createQuitConfirmationPage({
   title,
   message,

@@ -11,6 +11,10 @@ const FINISH_TIMEOUT_MS = 5000;
 /** How long to wait until the page has saved what the user has just typed. */
 const UNSAVED_TEXT_TIMEOUT_MS = 300;
 
+/**
+ * Tells the page that the window is about to close, and waits for its response or the timeout. `isCertain` is false if
+ * the user can still cancel.
+ */
 async function waitForPage(
   channels: Pick<ChannelRegistry, 'handle'>,
   window: ShellWindow | null,
@@ -18,10 +22,9 @@ async function waitForPage(
   timeoutMs: number,
 ): Promise<void> {
   await new Promise<void>((resolve) => {
-    channels.handle(windowClosingChannels.ready, (_, isReadyFor) => {
-      // Ignores responses to earlier requests. Each response repeats its request's `isCertain`, so a different value
-      // means an earlier request.
-      if (isReadyFor === isCertain) resolve();
+    channels.handle(windowClosingChannels.ready, (_, isCertainInResponse) => {
+      // Ignores the response to an earlier request, which contains that request's `isCertain`.
+      if (isCertainInResponse === isCertain) resolve();
     });
     if (sendToRenderer(window, windowClosingChannels.onClosing, isCertain)) {
       setTimeout(resolve, timeoutMs);

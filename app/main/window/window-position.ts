@@ -63,7 +63,7 @@ export function createWindowPositionStore(getFilePath: () => string): WindowPosi
         clearTimeout(timer);
         timer = setTimeout(save, SAVE_DELAY_MS).unref();
       };
-      // Stores the position as soon as the window is shown. The user may maximize the window immediately, and later
+      // Stores the position as soon as the window is shown, because the user may maximize it immediately, and later
       // return to this position.
       window.on('show', rememberPlace);
       window.on('resize', rememberPlace);

@@ -3,6 +3,7 @@ import { wireframePreviewChannels } from '../../shared/channels/wireframe-previe
 import type { ChannelRegistry, Unsubscribe } from '../../shell';
 import type { WireframePreviewManager } from './wireframe-preview-manager';
 
+/** Handles the window's requests to open, move and close wireframe previews. */
 export function setupWireframePreviewIpc(
   channels: ChannelRegistry,
   manager: WireframePreviewManager,

@@ -9,7 +9,7 @@ import { WireframePreviewManager } from './wireframe-preview-manager';
 type Loaded = Awaited<ReturnType<LoadWireframe>>;
 
 let shell: FakeShell;
-/** The functions that send the responses to the requests for wireframes. */
+/** For each requested wireframe, the function that sends the response. */
 let asked: ((answer: Loaded) => void)[];
 
 beforeEach(() => {

@@ -31,7 +31,7 @@ const REPLACED = 'The wireframe preview was closed or opened again before it was
 interface WireframePreviewRecord {
   view: OverlayView;
   bounds: WireframePreviewBounds | null;
-  /** Identifies the current document. It is part of the address, so each new document has another address. */
+  /** Identifies the current document. It is part of the URL, so each new document has a different one. */
   loadId: string;
   html: string;
   cleanUps: CleanUps;
@@ -152,6 +152,7 @@ export class WireframePreviewManager {
   }
 }
 
+/** Returns the wireframe's HTML document if the URL contains its current `loadId`, and otherwise an error. */
 function respondToRequest(url: string, { loadId, html }: WireframePreviewRecord): SchemeAnswer {
   const { host, pathname } = new URL(url);
   if (host !== 'preview' || !loadId || pathname.split('/')[1] !== loadId) {

@@ -4,7 +4,7 @@
  * declarations.
  */
 
-/** The kind of page that may use a channel: the application's window or a guest page, in both cases its main frame. */
+/** The kind of page whose main frame may use a channel: the application's window, or a guest page. */
 export type ChannelCaller = 'window' | 'guest';
 
 declare const signature: unique symbol;

@@ -3,7 +3,7 @@ import { event, request } from './channel';
 /** Texts that the page stores for the user, mainly drafts. The page chooses the name of each text. */
 export type KeptTexts = Record<string, string>;
 
-/** Matches the names of texts that may be lost without harm. Texts with other names are the user's unsent drafts. */
+/** Matches the names of texts that may be lost without harm. All other texts are unsent drafts. */
 const EXPENDABLE = /^(preview|route|sent)\//;
 export const isUnsentTextName = (name: string): boolean => !EXPENDABLE.test(name);
 

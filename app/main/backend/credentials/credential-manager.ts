@@ -109,6 +109,9 @@ function findCodingSource(
   return providerWithKey ? `account-${providerWithKey}` : 'none';
 }
 
+/**
+ * Determines from the saved API keys and the sign-ins on this computer whether the user can chat and run coding agents.
+ */
 export function buildReadiness(
   snapshot: LocalProviderCredentialSnapshot,
   machine: MachineCredentialState,
@@ -135,8 +138,8 @@ export function buildReadiness(
     );
   const hasSubscription = machine.codex.subscription_connected === true;
   const isComplete = hasSubscription || PROVIDER_LABELS.some(([provider]) => isValid(provider));
-  // Without a connected ChatGPT account or a valid API key, the user can't chat, even if Claude Code or Codex is signed
-  // in.
+  // Coding agents are available only to users who can chat, which requires a connected ChatGPT account or a valid API
+  // key. Being signed in to Claude Code or Codex isn't enough.
   const source = isComplete ? findCodingSource(snapshot, machine, isValid) : 'none';
   return {
     ...empty,

@@ -199,7 +199,7 @@ describe('RuntimeCredentialSynchronizer', () => {
     await expect(configure()).rejects.toMatchObject({ code: 'auth_required', retryable: false });
   });
 
-  it('renews rejected credentials only once, but tries again if that fails', async () => {
+  it('renews rejected credentials once for simultaneous calls, and retries if the renewal fails', async () => {
     await configure();
     const asked = () => refreshAccessToken.mock.calls.filter(([{ force }]) => force).length;
     await synchronizer.recoverAutomatically(now - 1);

@@ -17,7 +17,7 @@ import {
 export interface CloudCredentialSnapshot {
   accessToken: string | null;
   accountId: string | null;
-  /** The number of the access token. Each new token has a higher one. */
+  /** Increases with each new access token. */
   generation: number;
 }
 

@@ -40,7 +40,7 @@ function getRejection(
   return null;
 }
 
-/** An operation is logged only if it takes longer than this, so that logging doesn't delay short ones. */
+/** How long to wait before logging the start of an operation, so that logging doesn't delay short operations. */
 const LOG_DELAY_MS = 5;
 
 /** Logs the start of an operation, and returns a function that logs its end. */
@@ -76,6 +76,10 @@ function sendResponse(message: HostActionMessage, response: HostActionResponse):
   }
 }
 
+/**
+ * Runs the requested host action, and sends the response. If the request is invalid or the action fails, the response
+ * contains the error.
+ */
 async function answerMessage(
   message: HostActionMessage,
   identity: RuntimeSessionIdentity,

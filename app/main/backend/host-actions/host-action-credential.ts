@@ -61,6 +61,10 @@ function normalizeEndpoint(value: unknown): { scheme: string; endpoint: string }
   return { scheme, endpoint: `${scheme}://${url.host.toLowerCase()}` };
 }
 
+/**
+ * Validates the server addresses from the credentials, and removes duplicates. Either all or none of the servers must
+ * use TLS.
+ */
 export function normalizeNatsServers(servers: unknown, tlsHandshakeFirst: unknown): NatsEndpoints {
   if (!Array.isArray(servers)) throw createContentError('an invalid server list');
   if (servers.length === 0)

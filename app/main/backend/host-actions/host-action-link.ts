@@ -19,8 +19,9 @@ export interface HostActionLinkOptions {
   requestCredential?: RequestHostActionCredential;
   execute?: HostActionExecutor;
   /**
-   * Checks whether an operation may run, for example by asking the user about a collaborator's request. Resolves to
-   * null if it may run, and otherwise to the response that rejects it. Returns null immediately if no check is needed.
+   * Checks whether an operation may run, for example by asking the user about a collaborator's request. Returns null
+   * immediately if no check is needed. Otherwise, the promise resolves to null if the operation may run, or to the
+   * response that rejects it.
    */
   admit?: (
     request: HostActionRequest,
@@ -38,6 +39,7 @@ const STOPPED: HostActionResponderStatus = {
   nextRetryAt: null,
 };
 
+/** Logs when the connection for host actions fails, is lost, or works again. */
 function logChange(
   previousStatus: HostActionResponderStatus,
   status: HostActionResponderStatus,

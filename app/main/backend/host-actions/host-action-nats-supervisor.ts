@@ -18,7 +18,7 @@ import type { RequestHostActionCredential } from './request-host-action-credenti
 
 export interface HostActionResponderStatus {
   state: HostActionsState;
-  /** Whether a connection for this session accepts requests. */
+  /** Whether this computer currently accepts host actions. */
   available: boolean;
   lastError: string | null;
   nextRetryAt: string | null;
@@ -39,6 +39,7 @@ const MIN_REPLACEMENT_LIFETIME_MS = 14_000;
 /** Loads the NATS client only when it is first needed. */
 const dialNats: NatsDial = async (options) => (await import('nats')).connect(options);
 
+/** Returns the options with which the NATS client connects to the cloud service. */
 async function connectionOptions(
   runtimeId: string,
   credentials: string,

@@ -91,7 +91,7 @@ describe('credentials for host actions', () => {
     else expect(check).not.toThrow();
   });
 
-  it('are renewed before they expire, and rejected if they already have', () => {
+  it('are renewed before they expire, and rejected after that', () => {
     const left = (seconds: number) => credentialRefreshDelay(seconds * 1000, 0);
     expect([60, 20, 1.5, 1e9].map(left)).toEqual([26_000, 10_000, 1000, 2 ** 31 - 1]);
     expect(credentialRefreshDelay(null)).toBeNull();
@@ -329,7 +329,7 @@ describe('HostActionLink', () => {
     link.follow(IDENTITY);
     await reaches('connected');
     lifetimeMs = 3_600_000;
-    // Counts from the current number, because a slow computer may already have needed more than one set of credentials.
+    // Credentials may have been issued more than once by now if the computer is slow.
     const before = issued;
     const slow = ask();
     await vi.waitFor(() => expect(issued).toBeGreaterThan(before));

@@ -36,8 +36,9 @@ const createDeadlineError = (request: HostActionRequest) =>
   );
 
 /**
- * Runs the host actions of each conversation one after another. Different conversations run in parallel. An operation
- * that exceeds its deadline gets an error response. If it still doesn't end, the next one starts anyway after a while.
+ * Runs the host actions of each conversation one after another, and those of different conversations in parallel. An
+ * operation that exceeds its deadline gets an error response. If it continues to run, the next one starts after a
+ * further delay.
  */
 export class HostOperationQueue {
   private readonly conversations = new KeyedQueue();

@@ -13,7 +13,7 @@ import type { RuntimeAvailability } from '../runtime-availability';
 import type { PromptContextService } from './prompt-context-service';
 import { isDefinitelyRejected, structuredPromptIpcError } from './structured-prompt-error';
 
-/** A prompt that is ready to be sent, with the git state of the conversation's checkout. */
+/** A prompt with the git state of the conversation's checkout, ready to be sent to the agent runtime. */
 export type PreparedPromptSubmission = PromptSubmissionPayload & { promptContext?: PromptContext };
 
 export interface PromptBackend {

@@ -17,9 +17,9 @@ export interface PromptContextServiceOptions {
 interface ConversationRead {
   readAt: number;
   value: Promise<ConversationRecord | null>;
-  /** When the git metadata was last updated, according to the caller that caused this request. */
+  /** When the git metadata was last updated, according to the caller for which the conversation was read. */
   requestedGitUpdatedAt?: string | null;
-  /** When the git metadata was last updated, according to the response. Undefined until it has arrived. */
+  /** When the git metadata was last updated, according to the response. Undefined until the response has arrived. */
   gitUpdatedAt?: string | null;
 }
 
@@ -50,6 +50,10 @@ export const cachedGitPromptContextFromMetadata = (
   updated_at: binding.updated_at,
 });
 
+/**
+ * Creates a prompt's git context from the conversation's git metadata and the current state of its checkout. The state
+ * is omitted if it couldn't be read.
+ */
 export function gitPromptContextFromMetadata(
   binding: ConversationGitMetadata,
   summary: PublishStatePromptSummary,

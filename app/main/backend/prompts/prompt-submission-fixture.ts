@@ -6,8 +6,8 @@ import { createHostCommandService } from './host-command-service';
 import { createSubmitPromptRequest } from './submit-prompt-request';
 
 /**
- * Sends a prompt through the main process and the agent runtime. Returns both the result and the data that the runtime
- * posts to the cloud service.
+ * Sends a prompt through the real code of the main process and the agent runtime, for tests. Only the cloud service and
+ * the connection between the two are simulated. Returns the result, and the data that the cloud service would receive.
  */
 export async function submitPromptThroughRuntime(
   payload: PromptSubmissionPayload,

@@ -118,7 +118,7 @@ describe('submitting a prompt', () => {
     },
   );
 
-  it('again with a changed text sends that text if settlePrompt has discarded the failed prompt', async () => {
+  it('sends the changed text at the next attempt if settlePrompt has discarded the failed prompt', async () => {
     failure = new Error('cut');
     await service.submitPrompt(payload());
     expect(service.settlePrompt('c', 'm')).toBe(true);
@@ -214,7 +214,7 @@ describe('the git context of a prompt', () => {
     expect(getConversation).toHaveBeenCalledTimes(3);
   });
 
-  it('is read again if the git metadata changes in the meantime, unless the signal aborts', async () => {
+  it('is read again if the git metadata has changed in the meantime, or if reading has failed', async () => {
     let answer = (_conversation: Awaited<ReturnType<typeof getConversation>>) => {};
     getConversation.mockImplementationOnce(() => new Promise((resolve) => (answer = resolve)));
     const building = service.buildForSubmit('c');

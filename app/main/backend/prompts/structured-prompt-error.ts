@@ -82,13 +82,13 @@ export function structuredPromptIpcError(error: unknown): Omit<Failure, 'success
       ? receivedCode
       : null;
   const classification = classify(code, details);
+  const isRefusedByRuntime = code !== null && isRuntimeRefusalCode(code);
   return {
     error: MESSAGES[classification],
     code: code ?? 'prompt_submission_ambiguous',
     retryable: classification !== 'terminal_actionable',
     classification,
-    admissionRejected:
-      code !== null && isRuntimeRefusalCode(code) && classification !== 'submission_ambiguous',
+    admissionRejected: isRefusedByRuntime && classification !== 'submission_ambiguous',
   };
 }
 

@@ -7,8 +7,8 @@ const roundMilliseconds = (value: number | undefined): number | undefined =>
   value === undefined || !Number.isFinite(value) ? undefined : Math.max(0, Math.round(value));
 
 /**
- * Converts a prompt to a request for the agent runtime. The fields that aren't listed here have the same names
- * in both.
+ * Converts a prompt to a request for the agent runtime. Fields that aren't listed below have the same name in both, and
+ * are copied unchanged.
  */
 export function createSubmitPromptRequest({
   intent,

@@ -57,6 +57,10 @@ export const probeClaudeAuth: ClaudeProbe = async (path, env) => {
   return claudeAuthStatusFromOutput(stdout.toString());
 };
 
+/**
+ * Describes the sign-in of Claude Code in one sentence. Returns null if neither the program nor any credentials were
+ * found.
+ */
 function describeStatus(
   status: ClaudeAuthStatus | null,
   detected: boolean,

@@ -11,6 +11,7 @@ export interface MachineCredentialIpcOptions {
   machineCredentials: Pick<MachineCredentials, 'getMachineCredentials'>;
 }
 
+/** Handles the window's requests to detect the provider sign-ins on this computer. */
 export function setupMachineCredentialsIpc(
   channels: ChannelRegistry,
   { getAccessToken, getRuntimeEnv, machineCredentials }: MachineCredentialIpcOptions,

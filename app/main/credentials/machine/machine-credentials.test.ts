@@ -214,7 +214,7 @@ it.each([
   ['failed', 3, 59, true],
   ['failed', 4, 61, false],
 ] as const)(
-  'a detection with the status "%s" (failures: %d) is reusable after %d seconds: %s',
+  'a detection with the model status "%s" (failures in a row: %d) can be reused after %d seconds: %s',
   async (status, failures, age, isGood) => {
     await connectChatGpt();
     const detection = await detect();
@@ -224,7 +224,7 @@ it.each([
   },
 );
 
-it("detecting sign-ins waits only once for the installation of the agents' programs, and not forever", async () => {
+it("detecting sign-ins waits once, for a limited time, until the agents' programs are installed", async () => {
   let finish = () => {};
   const setup = new Promise<void>((resolve) => {
     finish = resolve;

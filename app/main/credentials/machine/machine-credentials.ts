@@ -75,8 +75,8 @@ export class MachineCredentials {
   }
 
   /**
-   * Returns the sign-ins on this computer for a request in which the cloud service chooses a model. Detects them again
-   * if the last request for the list of Codex models failed.
+   * Returns the sign-ins on this computer, which the cloud service needs to choose a model. Detects them again if the
+   * list of Codex models couldn't be loaded the last time.
    */
   async getRoutingMachineCredentials(
     accountId: string,
@@ -95,8 +95,8 @@ export class MachineCredentials {
     const signIns = await this.detectMachineCredentials(accountId, env);
     let grounds = await this.hashInputs(accountId, env);
     if (grounds.claudeFiles !== detection.inputs.claudeFiles) {
-      // Asks Claude Code again if its files have changed since the detection began, because the user may have signed
-      // in. (Claude Code also changes these files itself when it starts.)
+      // Asks Claude Code again if its files have changed since the detection began. It changes some of them itself when
+      // it starts, but the user may also have signed in.
       signIns.claude = await detectClaude(env, this.homeFolder);
       grounds = await this.hashInputs(accountId, env);
     }

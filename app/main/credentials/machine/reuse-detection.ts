@@ -21,7 +21,10 @@ function getCodexReuseMs(status: string, failures: number): number {
   );
 }
 
-/** Returns whether the result of an earlier detection is recent enough to be used. */
+/**
+ * Returns whether the result of an earlier detection is recent enough to be used. `failures` is the number of consecutive
+ * failed requests for the list of Codex models. The more there are, the later the next request is sent.
+ */
 export function canReuseMachineDetection(
   { claude, codex, checked_at }: MachineCredentialDetection,
   now: number,
@@ -34,5 +37,6 @@ export function canReuseMachineDetection(
   const { model_discovery_status: status, last_successful_model_discovery_at: succeededAt } = codex;
   if (!isRecent(codex.checked_at ?? checked_at, getCodexReuseMs(status, failures), now))
     return false;
+  // A cached list of models comes from an earlier detection, so its own age counts, too.
   return status !== 'cached' || isRecent(succeededAt, CODEX_SUBSCRIPTION_PROOF_REUSE_MS, now);
 }

@@ -12,15 +12,16 @@ export function delayEnvironmentUntilInstalled(
   getRuntimeEnvironment: () => Promise<Environment>,
   timeoutMs = INSTALLATION_TIMEOUT_MS,
 ): () => Promise<Environment> {
-  let isSetUp = false;
-  const setup = programInstallation.then(() => {
-    isSetUp = true;
+  let isInstalled = false;
+  const installationEnd = programInstallation.then(() => {
+    isInstalled = true;
   });
-  let installation: Promise<void> | null = null;
+  // All calls share this wait. After a timeout, further calls fail immediately until the installation has ended.
+  let limitedWait: Promise<void> | null = null;
   return async () => {
     const timeoutMessage = 'The coding agents are still being installed. Try again later.';
-    installation ??= withDeadline(() => setup, timeoutMs, timeoutMessage);
-    if (!isSetUp) await installation;
+    limitedWait ??= withDeadline(() => installationEnd, timeoutMs, timeoutMessage);
+    if (!isInstalled) await limitedWait;
     return getRuntimeEnvironment();
   };
 }
