@@ -70,7 +70,7 @@ async function measureWatch(): Promise<void> {
     starts.push(
       await measureTime(async () => {
         watch = await watchFolderTree(root, {
-          findLeftOut: (folders) => createCheckoutWatchFilter('git', root, folders),
+          createExclusionFilter: (folders) => createCheckoutWatchFilter('git', root, folders),
           onChange() {},
         });
       }),

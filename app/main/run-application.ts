@@ -12,7 +12,7 @@ import type { ApplicationStart } from './start-application';
 import { logStartupConfig } from './startup-environment';
 import { createMainWindow } from './window/main-window';
 import { showQuitConfirmation } from './window/quit-confirmation';
-import { waitUntilPageCanClose, waitUntilTextIsSaved } from './window/wait-for-page';
+import { waitUntilDraftsAreSaved, waitUntilPageCanClose } from './window/wait-for-page';
 import { registerWireframePreviewScheme } from './wireframes/wireframe-scheme';
 
 /**
@@ -52,7 +52,7 @@ export async function runApplication(
 
   const confirmQuit = async (): Promise<boolean> => {
     if (isInstallingUpdate()) return true;
-    await waitUntilTextIsSaved(shell.channels, mainWindow.current());
+    await waitUntilDraftsAreSaved(shell.channels, mainWindow.current());
     const isLoss = await losesWords();
     if (getUnconfirmedQuitSignal().aborted) {
       if (!isLoss) return true;

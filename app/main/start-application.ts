@@ -69,8 +69,8 @@ export async function startApplication(
   application.userDataFolder = userDataPath;
 
   if (isPackagedApp && process.platform === 'darwin') {
-    const { mustExitForInstall } = await import('./updates/update-journal');
-    if (await mustExitForInstall(userDataPath)) {
+    const { mustExitForUpdateInstall } = await import('./updates/update-journal');
+    if (await mustExitForUpdateInstall(userDataPath)) {
       application.exit(0);
       return null;
     }

@@ -100,7 +100,7 @@ export function unpackValue(packed: PackedValue, bytes: readonly Uint8Array[]): 
 }
 
 /** Returns the copy of a value that the other side would receive. */
-export function copyByPacking<Value>(value: Value): Value {
+export function copyAsIfSent<Value>(value: Value): Value {
   const { packed, bytes } = packValue(value);
   return unpackValue(
     JSON.parse(JSON.stringify(packed)),

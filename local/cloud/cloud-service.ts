@@ -5,7 +5,7 @@ import { type Context, Hono } from 'hono';
 import { MAX_ATTACHMENT_BYTES } from '../../base/common/attachment-limit';
 import { isSameSecret } from '../../base/node/same-secret';
 import { createRunningApplicationTracker } from './application-leases';
-import { createProofOfSameUser, openDataFolder } from './data-folder';
+import { deriveOwnerProof, openDataFolder } from './data-folder';
 import { createErrorResponse } from './error-response';
 import type { GitHubApp } from './github/github-app';
 import { createFaultInjector } from './injected-faults';
@@ -114,7 +114,7 @@ export async function startCloudService(options: CloudServiceOptions) {
     }),
   );
   const endForReplacement = async (c: Context<CloudEnvironment>) => {
-    const proof = await createProofOfSameUser(options.dataFolder);
+    const proof = await deriveOwnerProof(options.dataFolder);
     if (!proof || !isSameSecret(c.req.header('X-Vostrel-Owner') ?? '', proof)) {
       throw new CloudError(403, 'forbidden', 'Only the user who started this service can stop it.');
     }

@@ -49,7 +49,7 @@ const deriveKey = (key: Buffer, purpose: string) =>
  * Returns a secret that can be derived only from the folder's key file. It proves to the running service that a request
  * comes from the same user. Returns null before the service's first start.
  */
-export async function createProofOfSameUser(folder: string): Promise<string | null> {
+export async function deriveOwnerProof(folder: string): Promise<string | null> {
   const text = await readFileIfPresent(getKeyFilePath(folder));
   if (text === null) return null;
   return Buffer.from(deriveKey(Buffer.from(text, 'base64url'), 'owner')).toString('base64url');

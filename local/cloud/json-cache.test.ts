@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { createPlaceholderForJsonText, stringifyWithCache, withCachedJson } from './json-cache';
+import { cacheJson, stringifyWithCache, wrapJsonText } from './json-cache';
 
 it('a cached value is converted to JSON only once, wherever it appears', () => {
   let read = 0;
@@ -10,9 +10,9 @@ it('a cached value is converted to JSON only once, wherever it appears', () => {
     },
   };
   const around = {
-    first: withCachedJson(answer),
+    first: cacheJson(answer),
     list: [1, null, answer],
-    last: createPlaceholderForJsonText('{"a":[]}'),
+    last: wrapJsonText('{"a":[]}'),
   };
   const text = stringifyWithCache(answer);
   expect(stringifyWithCache(around)).toBe(

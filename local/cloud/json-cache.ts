@@ -7,13 +7,13 @@ const PLACEHOLDER = randomUUID();
  * Converts a value that will never change to JSON, and caches the text. `stringifyWithCache` then uses the cached text wherever
  * it finds this value.
  */
-export function withCachedJson<Value extends object>(value: Value): Value {
+export function cacheJson<Value extends object>(value: Value): Value {
   if (!texts.has(value)) texts.set(value, JSON.stringify(value));
   return value;
 }
 
 /** Wraps text that is already JSON. `stringifyWithCache` inserts it without parsing it. */
-export function createPlaceholderForJsonText(text: string): object {
+export function wrapJsonText(text: string): object {
   const value = {};
   texts.set(value, text);
   return value;

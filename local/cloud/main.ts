@@ -7,14 +7,14 @@ import { DEV_SERVER_FALLBACK, SETTING } from '../../base/common/setting-names';
 import { keepRunningAfterOutputCloses } from '../../base/node/ignore-closed-output';
 import { setScriptThatRefusesOtherUsers } from '../../base/node/visitor-guard';
 import { type CloudService, type RunMode, startCloudService } from './cloud-service';
-import { createProofOfSameUser, DataFolderInUse, getKeyFilePath } from './data-folder';
+import { DataFolderInUse, deriveOwnerProof, getKeyFilePath } from './data-folder';
 import { readGitHubApp } from './github/github-app';
 import { isDatabaseLockedError } from './locked-database';
 import { isProgramOnPortTrusted } from './program-owner';
 import {
+  detectWaitingApplication,
   getInheritedSocketDescriptors,
   RETRY_EXIT_CODE,
-  refuseConnectionsAndDetectApplication,
   restartServiceAfterCrash,
 } from './restart-after-crash';
 import { readStoredPort } from './stored-port';
@@ -108,7 +108,7 @@ async function requestReplacement(
   address: string,
   condition: 'always' | 'unless-used',
 ): Promise<boolean> {
-  const proof = await createProofOfSameUser(dataFolder);
+  const proof = await deriveOwnerProof(dataFolder);
   const path = condition === 'always' ? '/make-way' : '/make-way/unless-used';
   try {
     const response = await fetch(address + path, {
@@ -204,8 +204,7 @@ async function run() {
       if (isFolderInUse) retryForMs = OTHER_START_MS;
       else if (isPortTaken) retryForMs = PORT_RELEASE_MS;
       if (Date.now() - startedAt >= retryForMs) {
-        const isAwaited =
-          options.inherited && (await refuseConnectionsAndDetectApplication(options.inherited));
+        const isAwaited = options.inherited && (await detectWaitingApplication(options.inherited));
         // Ends with an exit code that requests another attempt, because an application is waiting for the service.
         if (isAwaited) process.exit(RETRY_EXIT_CODE);
         throw error;

@@ -24,11 +24,11 @@ export function createUnknownToolFailure(toolCallId: string, toolName: string): 
   return bridgeFailure(toolCallId, `Desktop tool executor returned no result for ${toolName}.`);
 }
 
-export function createExecutorErrorFailure(toolCallId: string, error: unknown): ToolResult {
+export function createExecutorFailure(toolCallId: string, error: unknown): ToolResult {
   return bridgeFailure(toolCallId, error instanceof Error ? error.message : String(error));
 }
 
-export function createBrowserCanceledFailure(
+export function createBrowserOperationCanceledFailure(
   toolCallId: string,
   canceledStep: 'workspace resolution' | 'execution',
 ): ToolResult {

@@ -9,7 +9,7 @@ export function assertIsFindingsComment(body: string): void {
 }
 
 /** Throws an error unless the existing comment contains findings of Vostrel's code review. */
-export function assertCanReplaceComment(body: string | undefined): void {
+export function assertExistingCommentHasFindings(body: string | undefined): void {
   if (body?.startsWith(MARKER)) return;
   throw new RepositoryFailure('ACCESS_DENIED', 'The existing findings comment is unavailable.');
 }

@@ -1,7 +1,8 @@
 /** The size limit for a result, which is lower than the limit for a response from a git host. */
 const RESULT_BUDGET_BYTES = 770_048;
 
-export const getJsonSize = (value: unknown): number => Buffer.byteLength(JSON.stringify(value));
+export const getJsonSizeInBytes = (value: unknown): number =>
+  Buffer.byteLength(JSON.stringify(value));
 
 /**
  * Returns as many values as fit into a result, starting with the first one. `reserved` is the size of the result's
@@ -14,7 +15,7 @@ export function boundedItems<Item>(
   const items: Item[] = [];
   let totalSize = reserved;
   for (const value of values) {
-    totalSize += getJsonSize(value) + 1;
+    totalSize += getJsonSizeInBytes(value) + 1;
     if (totalSize > RESULT_BUDGET_BYTES) return { items, truncated: true };
     items.push(value);
   }
@@ -43,7 +44,7 @@ export function findLongestPrefix(text: string, fits: (beginning: string) => boo
 export function boundedPatch(text: string): { patch: string; truncated: boolean } {
   const patch = findLongestPrefix(
     text,
-    (beginning) => getJsonSize(beginning) <= RESULT_BUDGET_BYTES,
+    (beginning) => getJsonSizeInBytes(beginning) <= RESULT_BUDGET_BYTES,
   );
   return { patch, truncated: patch !== text };
 }

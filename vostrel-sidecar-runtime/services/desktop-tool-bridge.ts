@@ -2,7 +2,7 @@ import { hasText } from '../../base/common/non-empty-text';
 import { createToolRequest, type SidecarDesktopToolRequest } from '../proto/desktop-tool-request';
 import type { ToolRequest, ToolResult } from '../proto/generated/vostrel/agent';
 import {
-  createExecutorErrorFailure,
+  createExecutorFailure,
   createMissingExecutorFailure,
   createUnknownToolFailure,
 } from '../proto/tool-failures';
@@ -113,7 +113,7 @@ export class DesktopToolBridge {
       });
       return result ?? createUnknownToolFailure(toolCallId, toolName);
     } catch (error) {
-      return createExecutorErrorFailure(toolCallId, error);
+      return createExecutorFailure(toolCallId, error);
     }
   }
 

@@ -3,7 +3,7 @@ import { desktopSetupChannels } from '../../shared/channels/desktop-setup';
 import type { DesktopShell } from '../../shell';
 import { sendToRenderer, type WindowGetter } from '../window/send-to-renderer';
 
-export interface ComputerSetupTracker {
+export interface AgentSetupTracker {
   /** Reports the progress of installing the provider runtimes. */
   reportProviders(status: DesktopSetupStatus): void;
   providerRuntimesInstalled(): void;
@@ -19,11 +19,11 @@ export interface ComputerSetupTracker {
  * Tracks the setup of this computer. It is complete once the provider runtimes are installed and the first
  * attempt to connect to the agent runtime has ended.
  */
-export function trackComputerSetup(
+export function createAgentSetupTracker(
   channels: DesktopShell['channels'],
   getMainWindow: WindowGetter,
   isPackaged: boolean,
-): ComputerSetupTracker {
+): AgentSetupTracker {
   let current: DesktopSetupStatus = { phase: isPackaged ? 'checking' : 'ready', providers: {} };
   let areRuntimesInstalled = !isPackaged;
   let hasTriedToConnect = false;

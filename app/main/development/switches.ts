@@ -16,7 +16,7 @@ export function isMockedE2eRuntimeIpcEnabled(env: Environment = process.env): bo
   return env.VOSTREL_E2E_MOCK_RUNTIME_READY === '1' && isDevelopmentRun(env);
 }
 
-export function startsWithBlankPage(env: Environment = process.env): boolean {
+export function isBlankStartPageEnabled(env: Environment = process.env): boolean {
   return env.VOSTREL_E2E_BOOTSTRAP_BLANK === '1';
 }
 

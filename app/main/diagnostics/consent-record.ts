@@ -47,7 +47,7 @@ export const fromRemote = (remote: RemoteDiagnosticsConsent, now: number): Local
  * Removes the consent from the cloud service's record if the user gave it on another computer or for other privacy
  * terms. Such a consent must not start sharing on this computer.
  */
-export function removeConsentGivenElsewhere(
+export function removeConsentFromOtherDevices(
   remoteRecord: LocalConsentRecord,
   localRecord: LocalConsentRecord,
 ): LocalConsentRecord {

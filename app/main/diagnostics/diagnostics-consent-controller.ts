@@ -9,7 +9,7 @@ import {
   type LocalConsentRecord,
   NO_CONSENT,
   type RemoteDiagnosticsConsent,
-  removeConsentGivenElsewhere,
+  removeConsentFromOtherDevices,
   toStatus,
 } from './consent-record';
 import {
@@ -142,7 +142,7 @@ export class DiagnosticsConsentController {
     }
     return this.accept(
       scope,
-      removeConsentGivenElsewhere(fromRemote(remoteConsent, this.now()), local),
+      removeConsentFromOtherDevices(fromRemote(remoteConsent, this.now()), local),
     );
   }
 

@@ -8,11 +8,11 @@ import { type RunOptions, runProgram } from '../../../base/node/run-program';
 import type { ProviderRuntimeProgress } from '../../shared/channels/desktop-setup';
 import { downloadArchive } from './download-archive';
 import {
-  assertIsPinnedRuntimeValid,
+  assertValidPinnedRuntime,
   type ProviderRuntime,
   readPinnedRuntimes,
 } from './runtime-manifest';
-import { containedPath, isFolderNotSymlink, verifyInstalled } from './verify-installed';
+import { containedPath, isRealFolder, verifyInstalled } from './verify-installed';
 
 const WORKING_FOLDER = '.install-';
 const VERSION_FOLDER = /^\d+\.\d+\.\d+-(?:arm64|x64)-[0-9a-f]{64}$/;
@@ -62,7 +62,7 @@ export class ProviderRuntimeInstaller {
     const runtimes = await readPinnedRuntimes(this.manifestPath, this.arch);
     const root = join(this.options.userDataPath, 'runtimes');
     await mkdir(root, { recursive: true });
-    if (!(await isFolderNotSymlink(root))) throw new Error('Runtime storage must be a directory');
+    if (!(await isRealFolder(root))) throw new Error('Runtime storage must be a directory');
     // Waits for all programs, even if one can't be installed. The next attempt then has to install only the failed one.
     const results = await Promise.allSettled(runtimes.map((each) => this.provide(each, root)));
     return Object.assign(
@@ -89,11 +89,11 @@ export class ProviderRuntimeInstaller {
       return { [key]: override };
     }
 
-    assertIsPinnedRuntimeValid(runtime, this.options.downloadPrefix);
+    assertValidPinnedRuntime(runtime, this.options.downloadPrefix);
     const { version, archive } = runtime;
     const providerFolder = join(root, runtime.provider);
     await mkdir(providerFolder, { recursive: true });
-    if (!(await isFolderNotSymlink(providerFolder))) {
+    if (!(await isRealFolder(providerFolder))) {
       throw new Error('Provider storage must be a directory');
     }
     const folder = join(providerFolder, `${version}-${this.arch}-${archive.sha256}`);

@@ -40,7 +40,7 @@ export async function readPinnedRuntimes(
   return platformRuntimes;
 }
 
-export function assertIsPinnedRuntimeValid(
+export function assertValidPinnedRuntime(
   { provider, version, archive }: ProviderRuntime,
   downloadPrefix: string,
 ): void {

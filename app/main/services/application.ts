@@ -1,8 +1,8 @@
 import { SETTING } from '../../../base/common/setting-names';
 import { setupApplicationIpc } from '../application/application-channels';
 import {
-  type CloudServiceFailure,
-  watchForCloudServiceFailure,
+  type CloudServiceFailureMonitor,
+  createCloudServiceFailureMonitor,
 } from '../application/cloud-service-failure';
 import { keepCloudServiceRunning } from '../application/keep-cloud-service-in-use';
 import type { Service } from './service';
@@ -27,7 +27,7 @@ export const cloudServiceLease: Service<void> = {
   },
 };
 
-export const cloudServiceFailure: Service<CloudServiceFailure> = {
-  create: watchForCloudServiceFailure,
+export const cloudServiceFailure: Service<CloudServiceFailureMonitor> = {
+  create: createCloudServiceFailureMonitor,
   close: (failure) => failure.stop(),
 };

@@ -7,11 +7,11 @@ import type { HostOperationRouter } from '../../features/project-source/main/hos
 import type { ProjectRootRegistry } from '../../features/project-source/main/roots/project-root-registry';
 import type { GitContextService } from '../../features/project-source/main/workspace/observation/git-context-service';
 import type { Unsubscribe } from '../../shell';
-import type { CloudServiceFailure } from '../application/cloud-service-failure';
+import type { CloudServiceFailureMonitor } from '../application/cloud-service-failure';
 import type { Backend } from '../backend/backend';
 import { type BackendLifecycle, createBackendLifecycle } from '../backend/backend-lifecycle';
 import { readBackendStatus } from '../backend/backend-status';
-import { type ComputerSetupTracker, trackComputerSetup } from '../backend/computer-setup';
+import { type AgentSetupTracker, createAgentSetupTracker } from '../backend/computer-setup';
 import { type ConversationClient, createConversationClient } from '../backend/conversation-client';
 import {
   combineDesktopToolGroups,
@@ -62,9 +62,9 @@ export const stackCatalog: Service<void> = {
   },
 };
 
-export const desktopSetup: Service<ComputerSetupTracker> = {
+export const desktopSetup: Service<AgentSetupTracker> = {
   create: ({ shell, mainWindow, isPackagedApp }) =>
-    trackComputerSetup(shell.channels, mainWindow.current, isPackagedApp),
+    createAgentSetupTracker(shell.channels, mainWindow.current, isPackagedApp),
 };
 
 export const permissions: Service<PermissionPrompts> = {
@@ -113,8 +113,8 @@ interface BackendNeeds {
   browserWorkspaces: BrowserWorkspaceService;
   codeBackups: CodeBackups;
   accountCredentials: AccountCredentials;
-  cloudServiceFailure: CloudServiceFailure;
-  desktopSetup: ComputerSetupTracker;
+  cloudServiceFailure: CloudServiceFailureMonitor;
+  desktopSetup: AgentSetupTracker;
   desktopTools: DesktopTools;
   deviceRegistration: () => Promise<void>;
   googleDrive: GoogleDrive;
@@ -237,7 +237,7 @@ export const mainBackendRequests: Service<
   {
     accountCredentials: AccountCredentials;
     backendLifecycle: BackendLifecycle<Backend>;
-    cloudServiceFailure: CloudServiceFailure;
+    cloudServiceFailure: CloudServiceFailureMonitor;
     conversations: Conversations;
     desktopTools: DesktopTools;
     github: GitHub;

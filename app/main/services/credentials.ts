@@ -25,7 +25,7 @@ import { setupApiKeyIpc } from '../credentials/api-key-channels';
 import { createSignInDetectionStorage } from '../credentials/detected-sign-in-files';
 import { setupMachineCredentialsIpc } from '../credentials/machine/machine-credential-channels';
 import { MachineCredentials } from '../credentials/machine/machine-credentials';
-import { delayEnvironmentUntilInstalled } from '../credentials/machine/sign-in-detection-environment';
+import { createDetectionEnvironmentGetter } from '../credentials/machine/sign-in-detection-environment';
 import {
   createProviderCredentialStore,
   type ProviderCredentialStore,
@@ -136,7 +136,7 @@ export const accountCredentials: Service<AccountCredentials, AccountCredentialNe
         return validateProviderKey(backend, 'openrouter', apiKey, 'openrouter-oauth-validation');
       },
     });
-    const getRuntimeEnv = delayEnvironmentUntilInstalled(
+    const getRuntimeEnv = createDetectionEnvironmentGetter(
       services.providerRuntimes.setup,
       async () => ({
         ...(await services.runtimeEnvironment()),

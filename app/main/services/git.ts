@@ -3,14 +3,14 @@ import type { BrowserWorkspaceService } from '../../features/browser-workspace/m
 import { branchChannels } from '../../features/project-source/contract/branches';
 import type { CheckoutServices } from '../../features/project-source/main/checkouts/checkout-services';
 import type { ForgeCredentialBroker } from '../../features/project-source/main/custody/credential-broker';
-import { registerProjectRepositoryAgain } from '../../features/project-source/main/github-sync/register-project-repository';
+import { updateRegisteredRepository } from '../../features/project-source/main/github-sync/register-project-repository';
 import {
   HostOperationRouter,
   type HostOperationServices,
 } from '../../features/project-source/main/host-actions/host-operation-router';
 import { applyPendingUpdates } from '../../features/project-source/main/merged-work/apply-pending-updates';
-import { canCommitsLeaveComputer } from '../../features/project-source/main/publishing/external-remotes';
-import { renewCredentialHelper } from '../../features/project-source/main/publishing/managed-remote';
+import { canCommitsReachExternalHost } from '../../features/project-source/main/publishing/external-remotes';
+import { updateCredentialHelperPath } from '../../features/project-source/main/publishing/managed-remote';
 import { delayChannelsUntilFoldersAreKnown } from '../../features/project-source/main/roots/account-folders';
 import { ensureStarterBaseline } from '../../features/project-source/main/starters/starter-baseline';
 import { setupGitActionServiceIpc } from '../../features/project-source/main/workspace/actions/git-action-channels';
@@ -38,7 +38,7 @@ import { createCommitIdentityResolver } from './git-identity';
 import type { GitHub } from './github';
 import type { ProjectClient } from './project-client';
 import type { ProjectAccess, ProjectFolderServices, ProjectRootServices } from './projects';
-import type { RuntimeProjectRoots } from './runtime-project-roots';
+import type { AgentFolderAccess } from './runtime-project-roots';
 import type { Service, StartupContext } from './service';
 
 /** Sets up the environment for git. Must come before all services that run git. */
@@ -105,7 +105,7 @@ export const gitWork: Service<
     github: GitHub;
     projectAccess: ProjectAccess;
     projectCalls: ProjectClient;
-    runtimeProjectRoots: RuntimeProjectRoots;
+    runtimeProjectRoots: AgentFolderAccess;
     sessionSupervisor: DesktopSessionSupervisor;
   }
 > = {
@@ -122,7 +122,7 @@ export const gitWork: Service<
       unregisterProjectRoot: roots.unregisterProjectRootFromDesktopRuntimes,
       conversations: calls,
       isSent: (checkout, conversationId) =>
-        canCommitsLeaveComputer(checkout, async () => {
+        canCommitsReachExternalHost(checkout, async () => {
           const id = (await calls.fetchConversationForPromptContext(conversationId))?.project_id;
           return id && (await projectCalls.readProjectSource(id))?.provider;
         }),
@@ -173,8 +173,9 @@ export const dueMerges: Service<
       async () => {
         const tellUser = (message: string) => gitWork.tellUser?.(message);
         for (const folder of projectRoots.values()) {
-          await renewCredentialHelper(folder, credentialBroker.helperCommand()).catch((error) =>
-            console.warn(`Could not update git's credential helper in ${folder}:`, error),
+          await updateCredentialHelperPath(folder, credentialBroker.helperCommand()).catch(
+            (error) =>
+              console.warn(`Could not update git's credential helper in ${folder}:`, error),
           );
           await cleanUpChatRecords(folder);
           await applyPendingUpdates(folder, tellUser);
@@ -197,7 +198,7 @@ export const gitActions: Service<
         windows: shell.windows,
         readProjectSource: checkoutServices.readProjectSource,
         registerProjectAnew: (projectId) =>
-          registerProjectRepositoryAgain(projectId, {
+          updateRegisteredRepository(projectId, {
             ...checkoutServices,
             github: github.connection,
           }),

@@ -41,10 +41,7 @@ import type { Conversations } from './backend';
 import { getBuildFolder } from './build-folder';
 import type { GitHub } from './github';
 import { createProjectClient, type ProjectClient } from './project-client';
-import {
-  createProjectRootsForAgentRuntime,
-  type RuntimeProjectRoots,
-} from './runtime-project-roots';
+import { type AgentFolderAccess, createAgentFolderAccess } from './runtime-project-roots';
 import type { Service } from './service';
 
 export const projectRoots: Service<ProjectRootRegistry> = {
@@ -166,14 +163,14 @@ export const projectAccess: Service<
 };
 
 export const runtimeProjectRoots: Service<
-  RuntimeProjectRoots,
+  AgentFolderAccess,
   ProjectRootServices & {
     backendLifecycle: BackendLifecycle<Backend>;
     projectAccess: ProjectAccess;
   }
 > = {
   create: (_context, { backendLifecycle, projectAccess, projectRoots }) =>
-    createProjectRootsForAgentRuntime({
+    createAgentFolderAccess({
       registry: projectRoots,
       isRegistrationAllowed: projectAccess.isRegistrationAllowed,
       getBackend: backendLifecycle.current,
@@ -193,7 +190,7 @@ export const checkoutServices: Service<
     github: GitHub;
     projectAccess: ProjectAccess;
     projectCalls: ProjectClient;
-    runtimeProjectRoots: RuntimeProjectRoots;
+    runtimeProjectRoots: AgentFolderAccess;
     sessionStorage: SessionStorage;
     sessionSupervisor: DesktopSessionSupervisor;
   }

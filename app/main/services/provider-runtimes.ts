@@ -1,5 +1,5 @@
 import { SETTING } from '../../../base/common/setting-names';
-import type { ComputerSetupTracker } from '../backend/computer-setup';
+import type { AgentSetupTracker } from '../backend/computer-setup';
 import { setupProviderRuntimes } from '../provider-runtimes/setup-provider-runtimes';
 import type { Service } from './service';
 
@@ -19,7 +19,7 @@ export interface ProviderRuntimes {
  * Installs the coding agents' programs in packaged applications for macOS. Otherwise, the programs found on the
  * computer are used.
  */
-export const providerRuntimes: Service<ProviderRuntimes, { desktopSetup: ComputerSetupTracker }> = {
+export const providerRuntimes: Service<ProviderRuntimes, { desktopSetup: AgentSetupTracker }> = {
   create({ shell, env, userDataPath, isPackagedApp }, { desktopSetup }) {
     const quitting = new AbortController();
     const setup =

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { createTemporaryFolder } from '../../features/project-source/main/project-fixture';
 import { createProjectRootRegistry } from '../../features/project-source/main/roots/project-root-registry';
-import { createProjectRootsForAgentRuntime } from './runtime-project-roots';
+import { createAgentFolderAccess } from './runtime-project-roots';
 
 it('agents can access a project folder exactly as long as the application can', async () => {
   const folder = await createTemporaryFolder(onTestFinished);
@@ -17,7 +17,7 @@ it('agents can access a project folder exactly as long as the application can', 
     replaceSidecarProjectPaths: vi.fn(async (_paths: Iterable<string>) => {}),
   };
   let current: typeof link | null = link;
-  const roots = createProjectRootsForAgentRuntime({
+  const roots = createAgentFolderAccess({
     registry,
     isRegistrationAllowed: () => true,
     getBackend: () => current,

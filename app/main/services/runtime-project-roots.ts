@@ -11,20 +11,20 @@ interface RuntimeLink {
   replaceSidecarProjectPaths(paths: Iterable<string>): Promise<void>;
 }
 
-export interface RuntimeProjectRootsOptions {
+export interface AgentFolderAccessOptions {
   registry: ProjectRootRegistry;
   isRegistrationAllowed: () => boolean;
   getBackend: () => RuntimeLink | null;
 }
 
-export type RuntimeProjectRoots = ReturnType<typeof createProjectRootsForAgentRuntime>;
+export type AgentFolderAccess = ReturnType<typeof createAgentFolderAccess>;
 
 /** Returns functions that give agents access to a project folder, and that revoke this access. */
-export function createProjectRootsForAgentRuntime({
+export function createAgentFolderAccess({
   registry,
   isRegistrationAllowed,
   getBackend,
-}: RuntimeProjectRootsOptions) {
+}: AgentFolderAccessOptions) {
   return {
     registerProjectRootWithDesktopRuntimes(
       projectPath: string,

@@ -10,8 +10,8 @@ import { GUEST_WORLD_ID } from '../../features/browser-workspace/contract/page-t
 import type { DesktopShell, ShellWindow } from '../../shell';
 import {
   getUxReviewWindowOptions,
+  isBlankStartPageEnabled,
   isHeadlessControlEnabled,
-  startsWithBlankPage,
 } from '../development/switches';
 import { resolveReleaseChannel } from '../release-configuration';
 import { setupCloseTabShortcut } from './close-tab-shortcut';
@@ -68,7 +68,7 @@ export function createMainWindow(
 
   const address = () => {
     if (!isDevelopmentRun(env)) return windows.interfaceUrl;
-    if (startsWithBlankPage(env)) return 'about:blank';
+    if (isBlankStartPageEnabled(env)) return 'about:blank';
     return env[SETTING.developmentServerUrl] || DEV_SERVER_FALLBACK;
   };
 

@@ -38,7 +38,7 @@ type WaitForPage = (
 ) => Promise<void>;
 
 /** Waits until the page has saved what the user has typed, before the user is asked whether to quit. */
-export const waitUntilTextIsSaved: WaitForPage = (channels, window) =>
+export const waitUntilDraftsAreSaved: WaitForPage = (channels, window) =>
   waitForPage(channels, window, false, UNSAVED_TEXT_TIMEOUT_MS);
 
 /** Waits for a limited time until the page has finished its work, before its window is closed. */

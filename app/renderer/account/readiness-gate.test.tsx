@@ -3,11 +3,11 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { authChannels } from '../../shared/channels/auth';
 import { AccountQueryClientProvider } from '../services/cloud/account-query-client';
 import type { CredentialReadiness } from '../services/cloud/credentials/provider-configuration';
-import { reply, type SentRequest, stubService } from '../services/cloud/service-fixture';
+import { reply, type SentRequest, stubCloudService } from '../services/cloud/service-fixture';
 import {
   getDefaultsForIncludedCredits,
   getDefaultsForNewCodexSubscription,
-  needsIncludedCredits,
+  shouldDefaultToIncludedCredits,
 } from '../services/readiness/initial-preferences';
 import { AuthProvider } from '../services/session/auth-provider';
 import { authSession } from '../services/session/auth-session';
@@ -50,12 +50,12 @@ it.each<[CredentialReadiness, Partial<UserPreferences>, boolean]>([
   [readiness({ machine: { claude: { valid: true } } }), {}, false],
   [subscribed, {}, false],
 ])('uses the included credits by default for %j with %j: %s', (state, preferences, expected) => {
-  expect(needsIncludedCredits(state, preferences)).toBe(expected);
+  expect(shouldDefaultToIncludedCredits(state, preferences)).toBe(expected);
 });
 
 describe('the application', () => {
   let sent: SentRequest[];
-  let bridge: ReturnType<typeof stubService>['bridge'];
+  let bridge: ReturnType<typeof stubCloudService>['bridge'];
   const model = {
     model_selection: MODEL,
     model_id: 'gpt',
@@ -76,7 +76,7 @@ describe('the application', () => {
   };
 
   beforeEach(() => {
-    ({ sent, bridge } = stubService(({ path, method }) => {
+    ({ sent, bridge } = stubCloudService(({ path, method }) => {
       if (path === READINESS) return readiness({ model_catalog: [model] });
       if (path.startsWith('/managed-inference')) return credits;
       if (path === '/projects?local_view=true') return [];
@@ -125,7 +125,7 @@ describe('the application', () => {
     const told = new Promise((resolve) => {
       tell = resolve;
     });
-    ({ sent, bridge } = stubService(({ path, method }) => {
+    ({ sent, bridge } = stubCloudService(({ path, method }) => {
       if (path === READINESS) return subscribed;
       if (path === '/projects?local_view=true') return [];
       return method === 'GET' ? told : { preferences: {}, is_persisted: true };
@@ -140,7 +140,7 @@ describe('the application', () => {
 
   it('sets the defaults after a start without a connection, once the cloud service is available', async () => {
     let isAway = true;
-    ({ sent, bridge } = stubService(({ path, method }) => {
+    ({ sent, bridge } = stubCloudService(({ path, method }) => {
       if (isAway) throw new TypeError('Failed to fetch');
       if (path === READINESS) return subscribed;
       if (path === '/projects?local_view=true') return [];
@@ -166,7 +166,7 @@ describe('the application', () => {
 
   it("offers a retry if it runs in a browser and can't reach the cloud service", async () => {
     const answers = [reply({ detail: 'x' }, 500), readiness()];
-    stubService(({ path }) =>
+    stubCloudService(({ path }) =>
       path.endsWith('/readiness') ? answers.shift() : { preferences: {}, is_persisted: true },
     );
     vi.stubGlobal('DesktopBridge', undefined);

@@ -2,7 +2,7 @@ import { act, cleanup, render, renderHook } from '@testing-library/react';
 import type { ReactNode } from 'react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { AccountQueryClientProvider } from '../services/cloud/account-query-client';
-import { reply, stubService } from '../services/cloud/service-fixture';
+import { reply, stubCloudService } from '../services/cloud/service-fixture';
 import { useProviderConfig } from './use-provider-config';
 
 const readiness = (discovery: string) => ({
@@ -17,7 +17,7 @@ let reads: () => number;
 beforeEach(() => {
   vi.useFakeTimers();
   answer = readiness('cached');
-  const { lines } = stubService(() => answer);
+  const { lines } = stubCloudService(() => answer);
   reads = () => lines().filter((line) => line.endsWith('/readiness')).length;
 });
 afterEach(() => {

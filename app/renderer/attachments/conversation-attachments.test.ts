@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { AttachmentRecord } from '../services/cloud/attachments/attachment-records';
-import { reply, stubService } from '../services/cloud/service-fixture';
+import { reply, stubCloudService } from '../services/cloud/service-fixture';
 import type { ComposerAttachment } from './composer-attachment';
 import { ConversationAttachments } from './conversation-attachments';
 import { loadQueuedAttachments } from './load-queued-attachments';
@@ -24,12 +24,12 @@ const sent: ComposerAttachment = {
 };
 
 let listed: () => unknown;
-let service: ReturnType<typeof stubService>;
+let service: ReturnType<typeof stubCloudService>;
 beforeEach(() => {
   vi.useFakeTimers();
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   listed = () => [];
-  service = stubService(({ path }) =>
+  service = stubCloudService(({ path }) =>
     path.endsWith('/content') ? reply(new Uint8Array([1, 2, 3])) : listed(),
   );
 });

@@ -18,21 +18,21 @@ import type { ChatPageProps } from './chat-page-props';
 import { MissingProviderNotice } from './missing-provider-notice';
 import { PermissionPromptCard } from './permissions/permission-prompt-card';
 import { TurnStatusRow } from './turn-status/turn-status-row';
-import type { useChatInput } from './use-chat-input';
+import type { useChatInputProps } from './use-chat-input';
 import type { ChatSession } from './use-chat-session';
 import type { useComposerAvailability } from './use-composer-gate';
 import { useFocusComposerAfterCardCloses } from './use-focus-after-card';
 import { useFocusComposerAfterControlRemoval } from './use-focus-composer-after-removal';
 import { useGitBar } from './use-git-bar';
-import { useRestoreRemovedPromptsOffer } from './use-removed-prompts';
-import { useRepeatPromptOffer } from './use-repeat-prompt-offer';
+import { useRemovedPromptsAlert } from './use-removed-prompts';
+import { useRepeatPromptAlert } from './use-repeat-prompt-offer';
 import { getSuggestedNextActions } from './visible-rows';
 
 interface ChatControlsProps extends ReturnType<typeof useComposerAvailability> {
   ref: RefObject<HTMLDivElement | null>;
   page: ChatPageProps;
   session: ChatSession;
-  composing: ReturnType<typeof useChatInput>;
+  composing: ReturnType<typeof useChatInputProps>;
 }
 
 const describeAttachment = (attachment: ComposerAttachment): AttachmentProblem => ({
@@ -98,8 +98,8 @@ export function ChatControls(props: ChatControlsProps) {
     parts.draft.offerText(prompt);
     composing.focusComposer();
   };
-  const repeatOffer = useRepeatPromptOffer(session, page.availableProviders);
-  const removedPrompts = useRestoreRemovedPromptsOffer(session, composing.focusComposer);
+  const repeatOffer = useRepeatPromptAlert(session, page.availableProviders);
+  const removedPrompts = useRemovedPromptsAlert(session, composing.focusComposer);
   return (
     <div
       ref={props.ref}

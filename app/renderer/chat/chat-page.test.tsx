@@ -14,7 +14,7 @@ import type { ChatActions } from '../screen-interfaces';
 import { AccountQueryClientProvider } from '../services/cloud/account-query-client';
 import type { ProviderAvailability } from '../services/cloud/credentials/model-selection';
 import type { Project } from '../services/cloud/projects/project';
-import { reply, stubService } from '../services/cloud/service-fixture';
+import { reply, stubCloudService } from '../services/cloud/service-fixture';
 import { setSearchTarget } from '../services/navigation/search-target';
 import { PlatformProvider } from '../services/platform/platform-provider';
 import { AuthProvider } from '../services/session/auth-provider';
@@ -41,8 +41,8 @@ const NO_PROVIDERS: ProviderAvailability = {
 const CONVERSATION = { id: 'c1', title: null, project_id: null, status: 'active' };
 
 /** Simulates a signed-in user and a ready agent runtime. `answer` returns the cloud service's responses. */
-function openWindow(answer: Parameters<typeof stubService>[0]) {
-  const service = stubService((request) =>
+function openWindow(answer: Parameters<typeof stubCloudService>[0]) {
+  const service = stubCloudService((request) =>
     request.path === '/auth/me/preferences'
       ? { preferences: {}, is_persisted: false }
       : answer(request) || reply({}, 404),

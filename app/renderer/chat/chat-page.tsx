@@ -22,13 +22,13 @@ import {
   isActiveTurnRow,
   setPermissionRequestStatus,
 } from './turn-rows';
-import { useChatInput } from './use-chat-input';
+import { useChatInputProps } from './use-chat-input';
 import { useChatOverlayOffsets } from './use-chat-overlay-offsets';
 import { type ChatSession, useChatSession } from './use-chat-session';
 import { useCloudPreviewRefresh } from './use-cloud-preview';
 import { useComposerAvailability } from './use-composer-gate';
 import { useDeploymentEnvironmentToolWatcher } from './use-deployment-environment-tool-watcher';
-import { useProvideChatActions } from './use-published-chat-actions';
+import { usePublishChatActions } from './use-published-chat-actions';
 import { useTranscriptRowActions } from './use-row-actions';
 import './chat-page.css';
 
@@ -96,7 +96,7 @@ function Chat({ viewer, ...page }: ChatPageProps & { viewer: Viewer }) {
   const { thread, shownRows: rows, parts } = session;
   const composerGate = useComposerAvailability(session, page);
   const { access, composer } = composerGate;
-  const composing = useChatInput({ ...composerGate, viewerId: viewer.id, session, page });
+  const composing = useChatInputProps({ ...composerGate, viewerId: viewer.id, session, page });
   const actions = useTranscriptRowActions(session, page, composing.focusComposer);
   const block = useRef<HTMLElement>(null);
   const controls = useRef<HTMLDivElement>(null);
@@ -107,7 +107,7 @@ function Chat({ viewer, ...page }: ChatPageProps & { viewer: Viewer }) {
     return () => findViewportChannel.publish(null);
   }, [findViewportChannel, findViewport]);
 
-  useProvideChatActions(page, {
+  usePublishChatActions(page, {
     pageMarking: session.marking,
     prefillPrompt(text) {
       parts.draft.offerText(text);

@@ -9,7 +9,7 @@ import {
   stubDeviceIdentity,
 } from '../conversation/runtime/placement-fixture';
 import { listSendObstacles, type SendConditions } from '../conversation/sending/send-obstacles';
-import { createObstacleNotice, type ObstacleRemedies } from './obstacle-notice';
+import { createSendObstacleNotice, type ObstacleRemedies } from './obstacle-notice';
 
 beforeEach(stubDeviceIdentity);
 afterEach(() => vi.unstubAllGlobals());
@@ -24,7 +24,11 @@ function notice(
 ) {
   const place = createChatPlacement(at);
   const credits = { isRefreshing: false, refresh() {} };
-  return createObstacleNotice(listSendObstacles({ place, ...facts }), { place, credits, ...means });
+  return createSendObstacleNotice(listSendObstacles({ place, ...facts }), {
+    place,
+    credits,
+    ...means,
+  });
 }
 
 it.each<[string, PlacementFacts, offers: string[], SendConditions?]>([

@@ -76,7 +76,7 @@ const BUTTONS: Record<ObstacleAction, (means: ObstacleRemedies) => Button | null
  * Creates the notice above the composer for the most important obstacle. The notice can have a button that removes the
  * obstacle.
  */
-export function createObstacleNotice(
+export function createSendObstacleNotice(
   obstacles: readonly Obstacle[],
   remedies: ObstacleRemedies,
 ): Omit<ChatAlert, 'id'> | null {

@@ -4,7 +4,7 @@ import type { ProviderAvailability } from '../services/cloud/credentials/model-s
 import { canAiAnswerPrompt, isPromptUnreadByAi } from './repeat-prompt-conditions';
 import { promptsUnreadByAi } from './stored-prompt-ids';
 import type { ChatSession } from './use-chat-session';
-import { useRepeatPromptOffer } from './use-repeat-prompt-offer';
+import { useRepeatPromptAlert } from './use-repeat-prompt-offer';
 
 const sol = { provider: 'openai', model_id: 'sol' };
 const opus = { provider: 'anthropic', model_id: 'opus' };
@@ -81,7 +81,7 @@ it('offers to repeat a prompt only if no AI could read it', () => {
       liveRows: prompts.map((content) => ({ type: 'user', content, clientMessageId: content })),
     }) as unknown as ChatSession;
   const { result, rerender } = renderHook(
-    ([chat, connected]) => useRepeatPromptOffer(chat, providers(connected)),
+    ([chat, connected]) => useRepeatPromptAlert(chat, providers(connected)),
     { initialProps: [session(['a']), {}] as [ChatSession, Partial<ProviderAvailability>] },
   );
   expect(result.current).toBeNull();

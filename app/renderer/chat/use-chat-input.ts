@@ -14,7 +14,7 @@ import {
   modelLabel,
   modelProviderOf,
 } from '../services/cloud/credentials/model-selection';
-import { runsOnHostComputer } from '../services/placement/can-use-project-here';
+import { runsNewChatsOnHostComputer } from '../services/placement/can-use-project-here';
 import { platformService } from '../services/platform/platform-service';
 import type { ChatPageProps } from './chat-page-props';
 import { useAttachmentHandlers } from './use-attachment-handlers';
@@ -47,7 +47,7 @@ function useComposerShortcuts(isOnScreen: boolean) {
   return { presses, press };
 }
 
-interface ChatInputInputs
+interface ChatInputDependencies
   extends Pick<ReturnType<typeof useComposerAvailability>, 'composer' | 'sendFacts'> {
   viewerId: string;
   session: ChatSession;
@@ -66,7 +66,7 @@ const HOSTS_AI: AutoRouteOption = {
 };
 
 /** Returns the props of the chat's composer. */
-export function useChatInput(inputs: ChatInputInputs) {
+export function useChatInputProps(inputs: ChatInputDependencies) {
   const { session, composer, sendFacts, page } = inputs;
   const { chat, thread, runtime, parts, sessionId } = session;
   const { draft, attachments, pills, model, auto, permission, credits, reach } = parts;
@@ -142,7 +142,8 @@ export function useChatInput(inputs: ChatInputInputs) {
     } satisfies Partial<ChatInputProps>;
   }, [latest]);
 
-  const isNewOnHost = page.conversationId === null && runsOnHostComputer(page.activeProject);
+  const isNewOnHost =
+    page.conversationId === null && runsNewChatsOnHostComputer(page.activeProject);
   const isForHost = runtime.isCollaboratorConversation || isNewOnHost;
   const isRehearsing = isRehearsalModel(model.modelSelection, reach.providers);
   // These props don't change while an answer grows, so that the composer isn't rendered again for each piece of text.

@@ -7,7 +7,7 @@ import { useChatThread } from '../conversation/thread/use-chat-thread';
 import { useChatConnection } from '../conversation/use-chat-connection';
 import { useChatController } from '../conversation/use-chat-controller';
 import { useChatUiState } from '../conversation/use-chat-ui-state';
-import { useOpenConversation } from '../conversation/use-open-conversation';
+import { useOpenConversationTracker } from '../conversation/use-open-conversation';
 import { useSessionId } from '../services/session/use-session-id';
 import type { ChatPageProps } from './chat-page-props';
 import { findFinishedDocumentPath } from './finished-document';
@@ -26,7 +26,7 @@ const useThreadViewer = ({ id, display_name, primary_email }: AuthUser): Viewer 
 /** Provides the conversation of a page, its runtime, and everything that the user can do with it. */
 export function useChatSession(viewer: AuthUser, props: ChatPageProps) {
   const { conversationId, chatSessionKey, activeProject } = props;
-  const open = useOpenConversation(viewer.id, conversationId);
+  const open = useOpenConversationTracker(viewer.id, conversationId);
   const { activeConversationIdRef, locallyCreatedConversationIdRef } = open;
 
   const thread = useChatThread({

@@ -7,10 +7,10 @@ import { resolveChatRuntimeAccess } from '../conversation/runtime/chat-runtime-a
 import { listSendObstacles, type SendConditions } from '../conversation/sending/send-obstacles';
 import type { ChatPageProps } from './chat-page-props';
 import { deriveComposerState } from './composer-state';
-import { createObstacleNotice } from './obstacle-notice';
+import { createSendObstacleNotice } from './obstacle-notice';
 import { useStopProgressNotice } from './stop-progress';
 import type { ChatSession } from './use-chat-session';
-import { useIsComposerReplaced } from './use-is-composer-replaced';
+import { useIsComposerReplacedByRequest } from './use-is-composer-replaced';
 import { useNewChatHostStatus } from './use-new-chat-host';
 
 const nothing = () => () => {};
@@ -28,7 +28,10 @@ function useSendFacts(
   const { isModelUnavailable } = modelAccess;
   const { access: place } = runtime;
   const isLoadingChat = thread.isLoading;
-  const isQuestionOpen = useIsComposerReplaced(chat.pendingPermissionPrompt, conversationId);
+  const isQuestionOpen = useIsComposerReplacedByRequest(
+    chat.pendingPermissionPrompt,
+    conversationId,
+  );
   const areSettingsLoading = !parts.arePreferencesResolved;
   const usageNotice = credits.usageNotice?.message;
   const { isWalletOn } = parts.reach;
@@ -111,7 +114,7 @@ export function useComposerAvailability(session: ChatSession, page: ChatPageProp
   const sendFacts = useSendFacts(session, access.turnConnectionInterrupted, page);
   const { sendConditions } = session;
   useLayoutEffect(() => sendConditions.publish(sendFacts), [sendConditions, sendFacts]);
-  const notice = createObstacleNotice(listSendObstacles(sendFacts), {
+  const notice = createSendObstacleNotice(listSendObstacles(sendFacts), {
     place: runtime.access,
     credits: { isRefreshing: credits.refreshing, refresh: credits.refresh },
   });

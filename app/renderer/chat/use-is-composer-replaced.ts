@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import type { PermissionPrompt } from '../../shared/permission-prompt';
-import { keepsComposerAvailable } from '../conversation/permissions/open-question';
+import { isComposerVisibleDuringRequest } from '../conversation/permissions/open-question';
 
 const FIELDS = '.u-chat-input :is(textarea, [contenteditable="true"])';
 
@@ -16,7 +16,7 @@ const isWriting = (wasFieldKept: boolean): boolean =>
  * Returns whether a permission request is shown in place of the composer. If the user was writing when a request
  * appeared, the composer stays visible, also during the requests that follow directly.
  */
-export function useIsComposerReplaced(
+export function useIsComposerReplacedByRequest(
   permissionRequest: PermissionPrompt | null,
   conversationId: string | null,
 ): boolean {
@@ -27,6 +27,8 @@ export function useIsComposerReplaced(
     setAsked({ requestId, conversationId, keepsField: isNew && isWriting(asked.keepsField) });
   }
   return (
-    permissionRequest !== null && !keepsComposerAvailable(permissionRequest) && !asked.keepsField
+    permissionRequest !== null &&
+    !isComposerVisibleDuringRequest(permissionRequest) &&
+    !asked.keepsField
   );
 }

@@ -6,7 +6,7 @@ import { promptsUnreadByAi } from './stored-prompt-ids';
 import type { ChatSession } from './use-chat-session';
 
 /** Offers to repeat the last prompt if no AI was available for it, but one is available now. */
-export function useRepeatPromptOffer(
+export function useRepeatPromptAlert(
   { thread, chat, liveRows, parts, isTurnActive, runtime }: ChatSession,
   providers: Parameters<typeof isPromptUnreadByAi>[0]['providers'],
 ): ChatAlert | null {

@@ -1,12 +1,12 @@
 import { renderHook } from '@testing-library/react';
 import { afterEach, expect, it, vi } from 'vitest';
-import { reply, stubService } from '../services/cloud/service-fixture';
+import { reply, stubCloudService } from '../services/cloud/service-fixture';
 import { useRestorePrompt } from './use-restore-prompt';
 
 afterEach(() => vi.unstubAllGlobals());
 
 it('restores the text of a prompt, and shows an error if its files could not be restored', async () => {
-  stubService(() => reply([]));
+  stubCloudService(() => reply([]));
   const restoreDraft = vi.fn();
   const showError = vi.fn();
   const command = {

@@ -10,7 +10,7 @@ const MODELS_TIMEOUT_MS = 20_000;
 const NO_MODELS = 'The list of models could not be loaded. Check your connection and try again.';
 
 /** Delays the prompts of a chat page until they can be sent. */
-export function useSendDelay(hasModel: boolean, areModelsKnown: boolean) {
+export function useWaitBeforeSending(hasModel: boolean, areModelsKnown: boolean) {
   const [store] = useState(() => createSnapshotStore<SendConditions>({}));
   // Releases waiting prompts when the page is closed. Otherwise, they would wait forever.
   useEffect(() => () => store.publish({}), [store]);

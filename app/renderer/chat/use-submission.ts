@@ -11,7 +11,7 @@ import type { ChatPageProps } from './chat-page-props';
 import type { useComposerState } from './use-composer-parts';
 import { useAnnotationPicker } from './use-page-annotations';
 import type { useRestorePrompt } from './use-restore-prompt';
-import { useSendDelay } from './use-send-gate';
+import { useWaitBeforeSending } from './use-send-gate';
 
 interface SubmissionContext {
   page: ChatPageProps;
@@ -63,7 +63,7 @@ export function useSubmissionInputs(context: SubmissionContext) {
     sendConditions: conditions,
     isHeldBack,
     beforeSend,
-  } = useSendDelay(
+  } = useWaitBeforeSending(
     Boolean(thread.conversation?.model_selection),
     parts.areModelsKnown && parts.arePreferencesResolved,
   );

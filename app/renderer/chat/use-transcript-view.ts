@@ -2,7 +2,7 @@ import { useMemo } from 'react';
 import type { TranscriptRow } from '../conversation/rows/transcript-row';
 import type { ChatThread } from '../conversation/thread/chat-thread';
 import { useChatViewport } from '../transcript/scrolling/use-chat-viewport';
-import { useFindViewport } from '../transcript/scrolling/use-find-viewport';
+import { useTranscriptFinder } from '../transcript/scrolling/use-find-viewport';
 import { useSearchHistoryWindow } from '../transcript/scrolling/use-search-history-window';
 import { useTranscriptNotices } from './use-transcript-notices';
 import { getVisibleRows } from './visible-rows';
@@ -55,7 +55,7 @@ export function useTranscriptView(inputs: TranscriptViewInputs) {
     isEnabled: !thread.isLoading,
     viewport: viewport.viewport,
   });
-  const findViewport = useFindViewport(viewport.viewport, viewport.messagesContainerRef, {
+  const findViewport = useTranscriptFinder(viewport.viewport, viewport.messagesContainerRef, {
     ...rows,
     history,
     loadWhole: thread.loadWhole,

@@ -13,7 +13,7 @@ export interface OpenConversation {
 }
 
 /** Tracks the conversation of a chat page. `conversationId` is the one in the page's address. */
-export function useOpenConversation(
+export function useOpenConversationTracker(
   accountId: string,
   conversationId: string | null,
 ): OpenConversation {

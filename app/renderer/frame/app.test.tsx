@@ -9,7 +9,7 @@ import type { ChatPageProps } from '../chat/chat-page-props';
 import { ThemeRoot } from '../kit';
 import type { ChatActions } from '../screen-interfaces';
 import { AccountQueryClientProvider } from '../services/cloud/account-query-client';
-import { reply, stubService } from '../services/cloud/service-fixture';
+import { reply, stubCloudService } from '../services/cloud/service-fixture';
 import { PlatformProvider } from '../services/platform/platform-provider';
 import { AuthProvider } from '../services/session/auth-provider';
 import { createSessionSnapshot } from '../services/session/session-fixture';
@@ -65,7 +65,7 @@ it("doesn't render the sidebar and the chat again when the sidebar or an overlay
   vi.stubGlobal('CSS', { escape: (text: string) => text });
   Element.prototype.scrollTo = () => {};
   Element.prototype.checkVisibility = () => true;
-  const { bridge } = stubService(({ path }) => {
+  const { bridge } = stubCloudService(({ path }) => {
     if (path === '/auth/me/preferences') return { preferences: {}, is_persisted: false };
     if (path.startsWith('/chat/conversations/c1')) {
       return { id: 'c1', title: 'Totals', project_id: null, status: 'active' };

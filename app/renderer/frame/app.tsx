@@ -10,7 +10,7 @@ import { HomePage } from './home-page';
 import { AppLayout } from './layout/app-layout';
 import { createConfirmationService } from './messages/confirmation';
 import { createOverlayState } from './overlays';
-import { openConversation } from './selection/selection';
+import { getSelectionForConversation } from './selection/selection';
 import { useWorkspace } from './selection/use-workspace';
 import { SidePanelControls } from './top-bar/side-panel-controls';
 import { createUpdateStatusStore } from './updates/update-status';
@@ -19,12 +19,12 @@ import { useChatProps } from './use-chat-props';
 import { useFindInChat } from './use-find-in-chat';
 import { useOpenChatState } from './use-open-chat-state';
 import { usePublishFailureActions } from './use-publish-help';
-import { useRefreshCounters } from './use-refresh-keys';
+import { useRefreshKeys } from './use-refresh-keys';
 import { useScreenViewTracking } from './use-screen-views';
 import { useSettingsNavigation } from './use-settings';
 import { useSidePanel } from './use-side-panel';
 import { useSidebarProps } from './use-sidebar-props';
-import { useOfferDictation } from './use-voice-input-offer';
+import { useUpdateVoiceInputAvailability } from './use-voice-input-offer';
 
 /** The window of a signed-in user. Stores what is currently selected, and passes each screen its properties. */
 export function App() {
@@ -35,7 +35,7 @@ export function App() {
   const [updates] = useState(createUpdateStatusStore);
   useEffect(() => updates.follow(), [updates]);
   const openSearch = () => overlays.search.publish(true);
-  const { sidebarKey, collaboratorKey, ...refresh } = useRefreshCounters();
+  const { sidebarKey, collaboratorKey, ...refresh } = useRefreshKeys();
   const { invalidateSidebar, accessChanged } = refresh;
 
   const workspace = useWorkspace(confirmation, refresh);
@@ -56,7 +56,7 @@ export function App() {
   const typeAheadText = useRef<TypeAheadText | null>(null);
   const isHome = selection.page === 'home';
   useScreenViewTracking(selection);
-  useOfferDictation();
+  useUpdateVoiceInputAvailability();
 
   const [projectRequest, setProjectRequest] = useState<'new' | 'import' | null>(null);
   const shared = { workspace, chat, panel, invalidateSidebar };
@@ -158,7 +158,7 @@ export function App() {
           inviteJoinProps={{
             token: selection.inviteToken ?? '',
             onJoined(id) {
-              owner.applyChange((current) => openConversation(current, id));
+              owner.applyChange((current) => getSelectionForConversation(current, id));
               invalidateSidebar();
             },
           }}

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import type { LatestUserTurn } from '../chat/chat-page-props';
 import type { Conversation } from '../services/cloud/conversations/conversation';
-import { getChatTitle, optimisticChat } from './chat-title';
+import { getChatTitleProps, optimisticChat } from './chat-title';
 
 const chat = (title: string | null): Conversation => ({
   id: 'c1',
@@ -32,7 +32,7 @@ it.each<[string, string | null, string, Conversation | null, string, boolean]>([
   ['with an empty text until it is loaded', 'c1', 'conversation:c1', null, '', false],
 ])('titles a chat %s', (_, conversationId, sessionKey, conversation, title, isTemporary) => {
   const selection = { conversationId, sessionKey, page: 'home', inviteToken: null, project: null };
-  expect(getChatTitle({ ...selection, page: 'home' }, conversation, turn)).toEqual({
+  expect(getChatTitleProps({ ...selection, page: 'home' }, conversation, turn)).toEqual({
     conversationTitle: title,
     isConversationTitleTemporary: isTemporary,
   });

@@ -5,7 +5,7 @@ import type { OptimisticChat } from '../sidebar/app-sidebar-props';
 import type { Selection } from './selection/selection';
 
 /** Returns the title of a chat. Until the chat has one, its first prompt is used. */
-export function getChatTitle(
+export function getChatTitleProps(
   { conversationId, sessionKey }: Selection,
   conversation: Conversation | null,
   latestTurn: LatestUserTurn | null,

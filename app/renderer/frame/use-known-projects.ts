@@ -6,7 +6,7 @@ import type { AppSidebarProps } from '../sidebar/app-sidebar-props';
  * Provides the user's projects to the whole window. The sidebar loads them and reports them through the returned
  * callbacks.
  */
-export function useKnownProjects() {
+export function useProjectsFromSidebar() {
   const [projects, setProjects] = useState<readonly Project[] | null>(null);
   const [isWorkspaceEmpty, setIsWorkspaceEmpty] = useState<boolean | null>(null);
   const [retryProjects, setRetryProjects] = useState<(() => void) | null>(null);

@@ -2,7 +2,7 @@ import { useCallback, useMemo, useState, useSyncExternalStore } from 'react';
 import type { LatestUserTurn } from '../chat/chat-page-props';
 import { isDraftSessionKey } from '../services/navigation/chat-session-key';
 import { createSnapshotStore } from '../services/snapshot-store';
-import { getChatTitle, optimisticChat } from './chat-title';
+import { getChatTitleProps, optimisticChat } from './chat-title';
 import type { Workspace } from './selection/use-workspace';
 
 /** Returns the open chat's title and state, for the sidebar and other parts of the window. */
@@ -35,7 +35,7 @@ export function useOpenChatState({ selection, conversation }: Workspace) {
       const turn = latestUserTurnChannel.getSnapshot();
       return conversationId && turn?.conversationId === conversationId ? turn.text : null;
     }, [latestUserTurnChannel, conversationId]),
-    title: getChatTitle(selection, conversation, latestTurn),
+    title: getChatTitleProps(selection, conversation, latestTurn),
     optimisticChat: optimisticChat(selection, conversation, latestTurn),
     reports: {
       latestUserTurnChannel,

@@ -2,7 +2,7 @@ import { useCallback, useEffect, useState } from 'react';
 import type { SettingsSectionLink } from '../screen-interfaces';
 import { onOpenSettingsShortcut } from '../services/platform/main-process';
 import type { ReconnectRequest, SettingsSectionId } from '../settings/settings-page-props';
-import { openPage, returnToChat } from './selection/selection';
+import { getSelectionForOpenChat, getSelectionForPage } from './selection/selection';
 import type { SelectionStore } from './selection/selection-owner';
 
 const SECTIONS: Record<SettingsSectionLink, SettingsSectionId> = {
@@ -26,7 +26,7 @@ export function useSettingsNavigation(selectionStore: SelectionStore) {
           onHandled: () => setReconnectRequest(null),
         }));
       }
-      selectionStore.applyChange((current) => openPage(current, 'settings'));
+      selectionStore.applyChange((current) => getSelectionForPage(current, 'settings'));
     },
     [selectionStore],
   );
@@ -40,6 +40,6 @@ export function useSettingsNavigation(selectionStore: SelectionStore) {
     section,
     onSectionChange: setSection,
     reconnectRequest,
-    onBackToChat: () => selectionStore.applyChange(returnToChat),
+    onBackToChat: () => selectionStore.applyChange(getSelectionForOpenChat),
   };
 }

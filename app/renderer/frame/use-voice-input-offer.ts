@@ -3,7 +3,7 @@ import { useEntitlements } from '../account/billing/use-managed-credits';
 import { voiceInputAvailability } from '../services/voice-input-availability';
 
 /** Offers voice input while the cloud service reports that the user may use it. */
-export function useOfferDictation(): void {
+export function useUpdateVoiceInputAvailability(): void {
   const { isSuccess, decision } = useEntitlements();
   const isOffered = isSuccess && decision('voice_input')?.enabled !== false;
   useLayoutEffect(() => voiceInputAvailability.publish(isOffered), [isOffered]);

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { RuntimeHandoffStatus } from '../../shared/runtime-handoff';
-import { reply, stubService } from '../services/cloud/service-fixture';
+import { reply, stubCloudService } from '../services/cloud/service-fixture';
 import { RuntimeHandoffClient } from './runtime-handoff-client';
 
 const status = (facts: Partial<RuntimeHandoffStatus> = {}): RuntimeHandoffStatus => ({
@@ -45,14 +45,14 @@ describe('the cached handoff status', () => {
   });
 
   it('keeps the chat from running on this computer if the service unexpectedly reports no handoff', async () => {
-    stubService(() => reply({}, 404));
+    stubCloudService(() => reply({}, 404));
     expect(await client.getStatus('c')).toBeNull();
     client.reconcileAuthorityStatus(status());
     await expect(client.getStatus('c')).rejects.toThrow('Local execution is blocked');
   });
 
   it('isn’t set by a response that would let the cloud and this computer both run the chat', async () => {
-    stubService(() => status({ phase: 'provisioning', protocol_version: 2 }));
+    stubCloudService(() => status({ phase: 'provisioning', protocol_version: 2 }));
     await expect(client.start('c', {})).rejects.toThrow('requires a compatible Vostrel backend');
     expect(client.getCachedAuthorityStatus('c')).toBeNull();
   });
@@ -62,7 +62,7 @@ describe('waking a cloud agent', () => {
   it('requests the agent’s state at growing intervals until the agent is connected', async () => {
     vi.useFakeTimers();
     const askedAt: number[] = [];
-    const { sent } = stubService(({ method, path }) => {
+    const { sent } = stubCloudService(({ method, path }) => {
       if (path.endsWith('/status')) return status();
       if (method === 'GET') askedAt.push(Math.round(performance.now() / 1000));
       return { ready: askedAt.length === 6 };
@@ -76,7 +76,7 @@ describe('waking a cloud agent', () => {
   });
 
   it("reports the reason if the agent can't be woken", async () => {
-    stubService(({ method }) =>
+    stubCloudService(({ method }) =>
       method === 'POST' ? {} : { state: 'suspended', failure_reason: 'No credits are left.' },
     );
     client.reconcileAuthorityStatus(status());

@@ -13,7 +13,7 @@ const isActivation = ({ key, target }: KeyboardEvent) =>
  * Ignores the second press of a double click or double key press, and the repeated events of a key that is held down,
  * because they could press a button that has just appeared in the same place. Events inside `pressed` aren't ignored.
  */
-export function ignoreSecondPressOutsideElement(
+export function ignoreDoublePressOutside(
   pressed: Element,
   { timeStamp, detail }: Pick<UIEvent, 'timeStamp' | 'detail'>,
 ): void {
@@ -46,8 +46,7 @@ export function ignoreSecondPressOutsideElement(
  */
 export function ignoreDoubleClickOutside(field: Element | null) {
   if (!field) return;
-  const keep = () =>
-    ignoreSecondPressOutsideElement(field, { timeStamp: performance.now(), detail: 1 });
+  const keep = () => ignoreDoublePressOutside(field, { timeStamp: performance.now(), detail: 1 });
   keep();
   return keep;
 }

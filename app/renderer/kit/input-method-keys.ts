@@ -1,7 +1,7 @@
 import { GUEST_ELEMENT } from '../../shared/guest-element';
 
 /** Returns whether the key belongs to an input method that is still composing text. */
-export const isComposing = (press: KeyboardEvent): boolean =>
+export const isComposingText = (press: KeyboardEvent): boolean =>
   press.isComposing || press.keyCode === 229;
 
 /**
@@ -25,7 +25,7 @@ export function hideInputMethodKeysFromPage(): void {
   let lastComposedAt = Number.NaN;
   const onKeyDown = (event: KeyboardEvent) => {
     if (isBrowserShortcut(event) || isForGuest(event)) return;
-    if (isComposing(event)) {
+    if (isComposingText(event)) {
       if (event.isComposing) lastComposedAt = event.timeStamp;
       event.stopImmediatePropagation();
       return;

@@ -1,7 +1,7 @@
 import { createSearchPattern, findMatchRanges } from '../../../base/common/search-pattern';
 
 /** A text in which all matches of a search are highlighted. */
-export function TextWithMatches({ text, searched }: { text: string; searched: string }) {
+export function TextWithHighlightedMatches({ text, searched }: { text: string; searched: string }) {
   const matches = searched ? findMatchRanges(text, createSearchPattern(searched)) : [];
   return (
     <>

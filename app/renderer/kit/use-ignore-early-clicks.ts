@@ -6,7 +6,7 @@ import {
   useRef,
   useState,
 } from 'react';
-import { ignoreSecondPressOutsideElement } from './ignore-second-press';
+import { ignoreDoublePressOutside } from './ignore-second-press';
 
 const READING_MS = 800;
 
@@ -60,7 +60,7 @@ export function useIgnoreEarlyClicks(card: RefObject<Element | null>, question: 
         if (isUnread || isEarly.current) {
           event.preventDefault();
           event.stopPropagation();
-        } else ignoreSecondPressOutsideElement(event.currentTarget, event);
+        } else ignoreDoublePressOutside(event.currentTarget, event);
         isEarly.current = false;
       },
     },

@@ -5,7 +5,7 @@ import {
   returnFocusTo,
   storeFocusBeforeOverlay,
 } from './focus-place';
-import { ignoreSecondPressOutsideElement } from './ignore-second-press';
+import { ignoreDoublePressOutside } from './ignore-second-press';
 import { useLatest } from './use-latest';
 import { runOnceWindowHasFocus } from './window-focus';
 
@@ -69,8 +69,7 @@ export function useOverlayFocus(open: boolean, options: SurfaceFocus = {}) {
     };
     document.addEventListener('pointerdown', onPress, true);
     // Ignores the second click of a double click, which would reach the page below. A key press has the `detail` 0.
-    const onClick = (event: MouseEvent) =>
-      event.detail && ignoreSecondPressOutsideElement(surface, event);
+    const onClick = (event: MouseEvent) => event.detail && ignoreDoublePressOutside(surface, event);
     surface.addEventListener('click', onClick, true);
 
     const returnFocus = () => {

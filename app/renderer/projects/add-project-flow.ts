@@ -11,7 +11,7 @@ import { showAlert } from '../services/show-alert';
 import { createSnapshotStore } from '../services/snapshot-store';
 import type { CreateProjectOptions } from './create-project-options';
 import { SetupChatError } from './setup-chat';
-import { readUnfinishedSetup } from './unfinished-setup';
+import { readInterruptedSetupFolder } from './unfinished-setup';
 
 /** The question in the dialog that is open while the user adds a project. */
 type ProjectQuestion =
@@ -160,7 +160,7 @@ export class AddProjectFlow {
 
   /** Restarts the project setup that was interrupted when the application was closed, if there is one. */
   resumeSetup = async (): Promise<void> => {
-    const folderPath = readUnfinishedSetup();
+    const folderPath = readInterruptedSetupFolder();
     if (folderPath) await this.resume(folderPath);
   };
 
@@ -202,7 +202,7 @@ export class AddProjectFlow {
   };
 
   private resume = (folderPath: string) =>
-    this.importFolder(folderPath, { setupDevEnvironment: true, resumesSetup: true });
+    this.importFolder(folderPath, { setupDevEnvironment: true, mayReuseSetupChat: true });
 
   private async addChosenFolder(
     { path: folderPath, isEmpty }: { path: string; isEmpty: boolean },

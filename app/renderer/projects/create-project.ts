@@ -10,7 +10,7 @@ import { storeProjectPermissionMode } from '../services/stored-permission-mode';
 import { createRepositoryAfterProjectCreation } from './create-github-repository';
 import type { CreateProjectOptions } from './create-project-options';
 import { createSetupChat, type NewChatDefaults, SetupChatError } from './setup-chat';
-import { recordUnfinishedSetup } from './unfinished-setup';
+import { recordSetupStart } from './unfinished-setup';
 
 export interface ProjectCreation {
   client: QueryClient;
@@ -35,14 +35,14 @@ export async function createProject(
   folderPath: string,
   {
     setupDevEnvironment,
-    resumesSetup = false,
+    mayReuseSetupChat: resumesSetup = false,
     asksFirst,
     displayName,
     sourceProvider,
   }: CreateProjectOptions,
   { client, openProject, openConversation, invalidateSidebar, newChatDefaults }: ProjectCreation,
 ): Promise<Project> {
-  const forgetSetup = setupDevEnvironment ? recordUnfinishedSetup(folderPath) : null;
+  const forgetSetup = setupDevEnvironment ? recordSetupStart(folderPath) : null;
   try {
     const { checkout, repository, managed_source_eligible, project_origin } =
       await inspectProjectCheckout(folderPath);

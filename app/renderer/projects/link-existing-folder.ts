@@ -2,7 +2,11 @@ import { toast } from '../kit';
 import { getFailureMessage } from '../services/cloud/errors/failure-text';
 import type { Project } from '../services/cloud/projects/project';
 import { getProjectFoldersApi } from '../services/platform/main-process';
-import { type LinkedProjectInputs, readLinkedProject, saveLinkedProject } from './linked-project';
+import {
+  type LinkedProjectInputs,
+  loadProjectAfterLinking,
+  saveLinkedProject,
+} from './linked-project';
 import { acquireProjectCheckoutLock } from './project-checkout-lock';
 
 /** Links a project to a folder, and shows whether that succeeded. */
@@ -17,7 +21,7 @@ async function linkFolder(
     toast.error(answer?.error || 'The folder could not be linked to this project.');
     return null;
   }
-  const linkedProject = await readLinkedProject(project, answer.checkout);
+  const linkedProject = await loadProjectAfterLinking(project, answer.checkout);
   const isSavedOffline = await saveLinkedProject(linkedProject, inputs);
   toast.success(`Folder linked to ${project.name}.`);
   if (!isSavedOffline) {

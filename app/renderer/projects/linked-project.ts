@@ -13,7 +13,7 @@ export interface LinkedProjectInputs {
  * Returns the project with the folder that was just linked to it. Uses the cloud service's version of the project,
  * unless the service doesn't know the folder yet.
  */
-export async function readLinkedProject(
+export async function loadProjectAfterLinking(
   project: Project,
   checkout: { id?: string; _id?: string; local_path: string },
 ): Promise<Project> {

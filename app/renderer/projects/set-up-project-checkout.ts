@@ -3,7 +3,11 @@ import { cloudApi } from '../services/cloud/cloud-api';
 import type { Project } from '../services/cloud/projects/project';
 import { getProjectFoldersApi } from '../services/platform/main-process';
 import { createSnapshotStore } from '../services/snapshot-store';
-import { type LinkedProjectInputs, readLinkedProject, saveLinkedProject } from './linked-project';
+import {
+  type LinkedProjectInputs,
+  loadProjectAfterLinking,
+  saveLinkedProject,
+} from './linked-project';
 import { acquireProjectCheckoutLock } from './project-checkout-lock';
 
 const NOT_FINISHED = 'Vostrel could not finish setting up the project. Try again.';
@@ -64,7 +68,7 @@ export async function setupSharedProjectCheckout(project: Project): Promise<Proj
       true,
     );
   }
-  return readLinkedProject(project, binding);
+  return loadProjectAfterLinking(project, binding);
 }
 
 async function readProject(id: string): Promise<Project> {

@@ -13,13 +13,13 @@ const getStorageKey = () => `vostrel.unfinished-setup.${currentAccountUserId()}`
 const writtenKeys = new Set<string>();
 
 /** Returns the folder whose setup was interrupted when the application was closed, or null. */
-export function readUnfinishedSetup(): string | null {
+export function readInterruptedSetupFolder(): string | null {
   const key = getStorageKey();
   return writtenKeys.has(key) ? null : readStoredText(getWindowStorage('localStorage'), key);
 }
 
 /** Stores that the setup of a folder has started. Call the returned function when it has ended. */
-export function recordUnfinishedSetup(folderPath: string): () => void {
+export function recordSetupStart(folderPath: string): () => void {
   const key = getStorageKey();
   writtenKeys.add(key);
   writeStoredText(getWindowStorage('localStorage'), key, folderPath);

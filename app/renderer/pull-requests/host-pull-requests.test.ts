@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import { failure, result, stubHost } from '../services/cloud/host-operations/host-fixture';
+import { failure, result, stubHostResponses } from '../services/cloud/host-operations/host-fixture';
 import { hostPullRequests } from './host-pull-requests';
 
 beforeEach(() => vi.useFakeTimers());
@@ -11,7 +11,7 @@ afterEach(() => {
 describe('hostPullRequests', () => {
   it('requests each pull request once, and tries again after a failure', async () => {
     const pullRequest = { number: 3, url: 'https://git.example/3' };
-    const { operations } = stubHost([
+    const { operations } = stubHostResponses([
       failure('DEADLINE_EXCEEDED'),
       result({ success: true, pullRequests: [pullRequest, { number: 4 }], failedNumbers: [9] }),
     ]);
@@ -28,7 +28,7 @@ describe('hostPullRequests', () => {
   });
 
   it("doesn't try again if the host asks for a long pause", async () => {
-    const { operations } = stubHost([failure('HOST_OFFLINE', { retryAfterMs: 6000 })]);
+    const { operations } = stubHostResponses([failure('HOST_OFFLINE', { retryAfterMs: 6000 })]);
     const details = await hostPullRequests.getRepositoryPullRequestDetails('c', 1);
     expect(details.success).toBe(false);
     expect(operations()).toHaveLength(1);

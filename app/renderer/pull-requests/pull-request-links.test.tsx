@@ -4,7 +4,7 @@ import type { ReactNode } from 'react';
 import { afterEach, expect, it, vi } from 'vitest';
 import type { Conversation } from '../services/cloud/conversations/conversation';
 import type { Project } from '../services/cloud/projects/project';
-import { stubService } from '../services/cloud/service-fixture';
+import { stubCloudService } from '../services/cloud/service-fixture';
 import { PullRequestLinkProvider, usePullRequestLinks } from './pull-request-links';
 
 afterEach(() => vi.unstubAllGlobals());
@@ -22,7 +22,7 @@ const conversationWith = (id: string): Conversation => ({
 });
 
 it("opens links to the conversation's own pull requests inside the application, and no others", async () => {
-  stubService(() => ({ enabled: true, push_base_url: 'https://git.example/' }));
+  stubCloudService(() => ({ enabled: true, push_base_url: 'https://git.example/' }));
   const onOpen = vi.fn();
   let conversation = conversationWith('c1');
   const client = new QueryClient();

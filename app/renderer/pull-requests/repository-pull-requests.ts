@@ -4,7 +4,7 @@ import {
   asNumber,
   asRecord,
   asText,
-  asTexts,
+  asTextList,
   type Fields,
   parseChoice,
   parseEntries,
@@ -21,7 +21,7 @@ const readSummary = (pullRequest: Fields) => {
   return {
     number,
     url,
-    urlAliases: asTexts(pullRequest.urlAliases),
+    urlAliases: asTextList(pullRequest.urlAliases),
     title: asText(pullRequest.title) ?? `PR #${number}`,
     state: asText(pullRequest.state) ?? 'open',
     updatedAt: asText(pullRequest.updatedAt) ?? '',

@@ -5,7 +5,7 @@ import { chatStatusIcon } from '../identity/chat-status-icon';
 import { parseServiceTimestamp } from '../identity/format-age';
 import { getRelativeDayName } from '../identity/relative-day-name';
 import { Icon, Skeleton } from '../kit';
-import { TextWithMatches } from '../kit/text-with-matches';
+import { TextWithHighlightedMatches } from '../kit/text-with-matches';
 import type { Project } from '../services/cloud/projects/project';
 import { getSystemLabels } from '../services/platform/system-terms';
 import type { FoundChat } from './search-results';
@@ -57,7 +57,7 @@ export function ProjectSearchResultRow({
     <Result aria-label={`Open project ${name}`} icon={<Icon icon={Folder} size={16} />} {...row}>
       <span className="chat-search-modal__text">
         <b>
-          <TextWithMatches text={name} searched={query} />
+          <TextWithHighlightedMatches text={name} searched={query} />
         </b>
         {typeof count === 'number' && (
           <span>
@@ -107,11 +107,11 @@ export function ChatSearchResultRow({
     >
       <span className="chat-search-modal__text">
         <b dir="auto">
-          <TextWithMatches text={title} searched={query} />
+          <TextWithHighlightedMatches text={title} searched={query} />
         </b>
         {snippets.map((snippet) => (
           <span key={snippet} dir="auto">
-            <TextWithMatches text={snippet} searched={query} />
+            <TextWithHighlightedMatches text={snippet} searched={query} />
           </span>
         ))}
         {time !== null && (

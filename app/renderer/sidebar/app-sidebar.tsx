@@ -7,7 +7,7 @@ import { ProjectDialogs } from '../projects/project-dialogs';
 import { useAddProjectFlow } from '../projects/use-add-project-flow';
 import type { Conversation } from '../services/cloud/conversations/conversation';
 import type { Project } from '../services/cloud/projects/project';
-import { runsOnHostComputer } from '../services/placement/can-use-project-here';
+import { runsNewChatsOnHostComputer } from '../services/placement/can-use-project-here';
 import { onChatLeft } from '../services/placement/leave-announcements';
 import { useAuth } from '../services/session/auth-provider';
 import { AccountArea } from './account-area';
@@ -28,7 +28,7 @@ import { useRowHandlers } from './rows/use-row-handlers';
 import { ProjectSelectorWorkspace } from './selector/project-selector-workspace';
 import { SidebarActionList } from './sidebar-action-list';
 import type { SidebarState } from './sidebar-state';
-import { emptyWorkspaceState, useProjectCallbacks } from './use-report-projects';
+import { emptyWorkspaceState, useReportProjects } from './use-report-projects';
 
 /**
  * Returns the project with the details that only the loaded list contains, such as the project's folder on this
@@ -83,7 +83,7 @@ function AccountSidebar({ userId, ...frame }: AppSidebarProps & { userId: string
 
   const retry = useLatestCallback(() => retryLoading(state));
   const { adding, isAdding, isDesktopSetupPending } = useAddProjectFlow(state, frame);
-  useProjectCallbacks(state, isAdding, retry, frame);
+  useReportProjects(state, isAdding, retry, frame);
   useEffect(() => {
     if (!projectRequest) return;
     onProjectRequestHandled();
@@ -204,7 +204,7 @@ function AccountSidebar({ userId, ...frame }: AppSidebarProps & { userId: string
         userId={userId}
         isWorkspaceEmpty={isWorkspaceEmpty}
         isConversationBusy={activeConversationBusy}
-        isOnHostDesktop={runsOnHostComputer(frame.activeProject)}
+        isOnHostDesktop={runsNewChatsOnHostComputer(frame.activeProject)}
         openSettings={frame.onOpenSettings}
       />
     </div>

@@ -12,7 +12,7 @@ export function emptyWorkspaceState({
 }
 
 /** Passes the loaded projects on to the rest of the window through the sidebar's callbacks. */
-export function useProjectCallbacks(
+export function useReportProjects(
   state: SidebarState,
   isAdding: boolean,
   retry: () => void,

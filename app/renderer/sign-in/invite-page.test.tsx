@@ -1,7 +1,7 @@
 import { act, cleanup, render, screen } from '@testing-library/react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { authChannels } from '../../shared/channels/auth';
-import { reply, stubService } from '../services/cloud/service-fixture';
+import { reply, stubCloudService } from '../services/cloud/service-fixture';
 import { TransientAuthenticationError } from '../services/session/api-error';
 import { AuthProvider } from '../services/session/auth-provider';
 import { authSession } from '../services/session/auth-session';
@@ -12,7 +12,7 @@ const PREVIEW = { title: 'Plan the release', host_display_name: 'Bob', status: '
 const onJoined = vi.fn();
 
 function stubInvite(preview: () => unknown, join: () => unknown) {
-  const service = stubService(({ path }) => (path.endsWith('/join') ? join() : preview()));
+  const service = stubCloudService(({ path }) => (path.endsWith('/join') ? join() : preview()));
   service.bridge.answer(authChannels.bootstrapSession, () =>
     createSessionSnapshot(authSession.getState()),
   );

@@ -4,7 +4,7 @@ import { PersonAvatar } from '../identity/person-avatar';
 import { Button, ErrorBanner, Icon, WorkingIndicator } from '../kit';
 import { cloudApi } from '../services/cloud/cloud-api';
 import type { InvitePreview } from '../services/cloud/conversations/sharing-requests';
-import { getFailureMessage, isMissingResponseError } from '../services/cloud/errors/failure-text';
+import { getFailureMessage, isNoResponseError } from '../services/cloud/errors/failure-text';
 import { useAuth } from '../services/session/auth-provider';
 import { useOnAuthRecovered } from '../services/session/on-auth-recovered';
 import { LoginColumn } from './login-column';
@@ -41,7 +41,7 @@ function useInvite(token: string) {
       setInvite({
         ...LOADING,
         isLoading: false,
-        isUnreachable: isMissingResponseError(cause),
+        isUnreachable: isNoResponseError(cause),
         error,
       });
     }

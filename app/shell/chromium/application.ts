@@ -32,15 +32,15 @@ const CLOSING_MS = 23_000;
 
 const isLink = (parameter: string) => /^[a-z][a-z\d+.-]*:\/\//i.test(parameter);
 
-export function applicationDataFolder(): string {
+export function getApplicationDataFolder(): string {
   const home = homedir();
   if (process.platform === 'darwin') return join(home, 'Library', 'Application Support');
   if (process.platform === 'win32') return process.env.APPDATA ?? join(home, 'AppData', 'Roaming');
   return process.env.XDG_CONFIG_HOME || join(home, '.config');
 }
 
-/** Returns the folder in which browsers store the caches of profiles in `applicationDataFolder` by default. */
-export const systemCacheFolder = (): string =>
+/** Returns the folder in which browsers store the caches of profiles in `getApplicationDataFolder` by default. */
+export const getSystemCacheFolder = (): string =>
   process.platform === 'darwin'
     ? join(homedir(), 'Library', 'Caches')
     : process.env.XDG_CACHE_HOME || join(homedir(), '.cache');
@@ -50,7 +50,7 @@ export class ChromiumApplication extends Emitter<ApplicationEvents> implements S
   readonly version: string;
   readonly applicationFolder: string;
   readonly resourcesFolder: string;
-  readonly applicationDataFolder = applicationDataFolder();
+  readonly applicationDataFolder = getApplicationDataFolder();
   name = 'Application';
   userDataFolder = '';
   /** Closes all browsers that the application has started, and with them all windows. */

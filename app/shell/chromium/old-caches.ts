@@ -2,7 +2,7 @@ import { dirname, isAbsolute, join, relative } from 'node:path';
 import { isSameFolder } from '../../../base/node/canonical-path';
 import { removeTree } from '../../../base/node/remove-tree';
 import { waitForFirstPage } from '../system/startup-progress';
-import { applicationDataFolder, systemCacheFolder } from './application';
+import { getApplicationDataFolder, getSystemCacheFolder } from './application';
 
 /**
  * Returns the folders in which the browsers of earlier versions stored their caches. They may include the caches of
@@ -12,9 +12,9 @@ function getOldCacheFolders(profileFolder: string): string[] {
   const cachesInProfile = ['Cache', 'Code Cache'].map((name) =>
     join(profileFolder, 'Default', name),
   );
-  const userData = relative(applicationDataFolder(), dirname(profileFolder));
+  const userData = relative(getApplicationDataFolder(), dirname(profileFolder));
   if (!userData || userData.startsWith('..') || isAbsolute(userData)) return cachesInProfile;
-  const systemCaches = join(systemCacheFolder(), userData);
+  const systemCaches = join(getSystemCacheFolder(), userData);
   // If the system's cache folder is also the folder for application data, it contains the profiles themselves, which
   // must not be deleted.
   if (isSameFolder(systemCaches, dirname(profileFolder))) return cachesInProfile;

@@ -6,8 +6,8 @@ import {
   type ActorState,
   applyActorEvent,
   createActorState,
-  getActorControl,
   isControlCommand,
+  summarizeActorState,
 } from './actor';
 import { createActorStore, parseStoredCommand } from './actor-store';
 import { checkpoint, TRANSCRIPT_END } from './projections';
@@ -65,10 +65,10 @@ function createWorld(mayLoseRuntime: boolean) {
 
   function take(event: ActorEvent) {
     clock += 1;
-    const before = getActorControl(state);
+    const before = summarizeActorState(state);
     const step = applyActorEvent(state, event, { now: clock, hostReachable: connected });
     state = step.state;
-    const after = getActorControl(state);
+    const after = summarizeActorState(state);
     store.save(step, new Date(clock).toISOString());
     expect(store.load('c1')).toEqual(state);
 

@@ -1,5 +1,5 @@
 import type Database from 'libsql';
-import { stringifyWithCache, withCachedJson } from '../json-cache';
+import { cacheJson, stringifyWithCache } from '../json-cache';
 import { createSqlStatementFactory } from '../statements';
 import {
   type ActorState,
@@ -139,8 +139,8 @@ export function createActorStore(database: Database.Database) {
           record.assistant_message_id,
           record.command.content,
           snapshot ? answerText(snapshot.units) : null,
-          stringifyWithCache({ ...rest, command: withCachedJson(record.command) }),
-          snapshot ? stringifyWithCache(withCachedJson(snapshot)) : null,
+          stringifyWithCache({ ...rest, command: cacheJson(record.command) }),
+          snapshot ? stringifyWithCache(cacheJson(snapshot)) : null,
         );
       }
       if (accepted && isUserPrompt(accepted.command)) {

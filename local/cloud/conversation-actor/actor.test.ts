@@ -6,7 +6,7 @@ import {
   type ActorStep,
   applyActorEvent,
   createActorState,
-  getActorControl,
+  summarizeActorState,
 } from './actor';
 import type { CommandRecord } from './records';
 
@@ -18,7 +18,7 @@ function conversation(options: { hostReachable?: boolean } = {}) {
   const actor = {
     around,
     get control() {
-      return getActorControl(state);
+      return summarizeActorState(state);
     },
     record(id: string): CommandRecord {
       const record = records.get(id);

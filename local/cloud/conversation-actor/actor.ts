@@ -106,7 +106,7 @@ export function getActorPhase(state: ActorState): ActorPhase {
   return state.waiting.length > 0 ? 'blocked' : 'idle';
 }
 
-export function getActorControl(state: ActorState): ActorControl {
+export function summarizeActorState(state: ActorState): ActorControl {
   return {
     protocol_version: 1,
     conversation_id: state.conversationId,

@@ -55,7 +55,7 @@ function findSuggestingTurnId(store: ActorStore, prompt: ConversationCommand): s
  * Returns the ID of the user on whose behalf a message from the host runs. This is the host, unless the host has
  * clicked an agent's suggestion or entered values for an agent. Then it is the user for whom this agent has worked.
  */
-export function findUserIdForHostMessage(
+export function chooseHostMessageAuthorId(
   store: ActorStore,
   message: ConversationCommand,
   hostId: string,

@@ -1,5 +1,5 @@
 import { stringifyWithCache } from '../json-cache';
-import { type ActorState, getActorControl } from './actor';
+import { type ActorState, summarizeActorState } from './actor';
 import type { ActorStore } from './actor-store';
 import type { ActorProjection, CommandRecord } from './records';
 import type { StoredCommand } from './transcript';
@@ -33,7 +33,7 @@ function serializeProjection(
     conversation_id: state.conversationId,
     kind,
     has_more: hasMore,
-    control: getActorControl(state),
+    control: summarizeActorState(state),
   };
   const commandTexts = commands.map(({ record, snapshot }) =>
     addJsonProperty(record, 'snapshot', snapshot ?? 'null'),
@@ -127,7 +127,7 @@ export function createConversationUpdateMessage(
     prev_revision: previousRevision,
     has_more: false,
     commands,
-    control: getActorControl(state),
+    control: summarizeActorState(state),
   };
   return { type: 'conversation.actor_projection', conversation_id, projection };
 }

@@ -5,7 +5,7 @@ import { readBody } from '../request-body';
 import { optional } from '../request-fields';
 import type { CloudEnvironment } from '../service-module';
 import type { ConversationEditor, ConversationServices } from './conversation-changes';
-import type { RequestedConversationFinder } from './requested-conversation';
+import type { ConversationLookup } from './requested-conversation';
 
 const CREATE_WORKTREE_OPERATION = 'project.provision_worktree';
 const operationBody = z.object({ operation_name: z.string() });
@@ -25,10 +25,10 @@ const createdWorktreeSchema = z.object({
  * Records on which computer and in which checkout each chat works. Reads this from requests that the application sends
  * for other purposes, so that it needs no additional ones.
  */
-export function registerChatCheckoutRecorder(
+export function registerChatCheckoutTracking(
   app: Hono<CloudEnvironment>,
   { context, projects, conversations }: ConversationServices,
-  { conversationOf }: RequestedConversationFinder,
+  { conversationOf }: ConversationLookup,
   { change }: ConversationEditor,
 ): void {
   // Binds a chat that has no computer yet to the one from which its first prompt is sent.

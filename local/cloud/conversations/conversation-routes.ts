@@ -10,7 +10,7 @@ import { type CloudEnvironment, CloudError } from '../service-module';
 import type { ConversationEditor, ConversationServices } from './conversation-changes';
 import type { ConversationRow } from './conversation-store';
 import { chooseHostForNewChat, createCheckoutPresenceCheck } from './new-chat-host';
-import type { RequestedConversationFinder } from './requested-conversation';
+import type { ConversationLookup } from './requested-conversation';
 import { createSidebarReader } from './sidebar';
 
 const LARGEST_METADATA = 16_384;
@@ -76,7 +76,7 @@ const escapedLength = (value: unknown) =>
 export function registerConversationRoutes(
   app: Hono<CloudEnvironment>,
   services: ConversationServices,
-  { conversationOf, hostedConversation }: RequestedConversationFinder,
+  { conversationOf, hostedConversation }: ConversationLookup,
   { announceUpdate, change, archive, deleteConversations }: ConversationEditor,
 ): void {
   const { context, projects, conversations, records, actors } = services;

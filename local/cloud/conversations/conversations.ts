@@ -1,17 +1,17 @@
 import type { CloudServiceModule } from '../service-module';
-import { registerChatCheckoutRecorder } from './chat-checkout-recording';
+import { registerChatCheckoutTracking } from './chat-checkout-recording';
 import { type ConversationServices, createConversationEditor } from './conversation-changes';
 import { registerConversationRoutes } from './conversation-routes';
-import { createRequestedConversationFinder } from './requested-conversation';
+import { createConversationLookup } from './requested-conversation';
 
 export function createConversationModule(services: ConversationServices) {
-  const requested = createRequestedConversationFinder(services.context, services.conversations);
+  const requested = createConversationLookup(services.context, services.conversations);
   const changes = createConversationEditor(services);
   const area: CloudServiceModule = {
     name: 'conversations',
     routes(app) {
       registerConversationRoutes(app, services, requested, changes);
-      registerChatCheckoutRecorder(app, services, requested, changes);
+      registerChatCheckoutTracking(app, services, requested, changes);
     },
   };
   const { deleteConversations, handOverChats: handOver, nameAfterPrompt, bringBack } = changes;

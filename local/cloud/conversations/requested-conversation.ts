@@ -4,7 +4,7 @@ import { type CloudContext, type CloudEnvironment, CloudError } from '../service
 import type { ConversationRow, ConversationStore } from './conversation-store';
 
 /** Creates functions that find the conversation in a request, and check whether the caller may read or change it. */
-export function createRequestedConversationFinder(
+export function createConversationLookup(
   context: Pick<CloudContext, 'conversationRole'>,
   conversations: Pick<ConversationStore, 'conversation'>,
 ) {
@@ -27,4 +27,4 @@ export function createRequestedConversationFinder(
   return { conversationOf, hostedConversation };
 }
 
-export type RequestedConversationFinder = ReturnType<typeof createRequestedConversationFinder>;
+export type ConversationLookup = ReturnType<typeof createConversationLookup>;

@@ -1,6 +1,6 @@
 import { type ConversationActors, getRequestTurnId } from '../conversation-actor';
 import type { CloudContext } from '../service-module';
-import { type Delegation, type DelegationStore, getResultCommandId } from './delegation-store';
+import { type Delegation, getResultCommandId, type SubagentStore } from './delegation-store';
 
 const RETRY_DELAY_MS = 10_000;
 
@@ -13,9 +13,9 @@ function resultText({ state, answer, error }: Delegation): string {
 }
 
 /** Sends the results of subagents to the conversations that started them, even after a restart. */
-export function createDelegationResultSender(
+export function createSubagentResultSender(
   context: Pick<CloudContext, 'conversationRole' | 'now'>,
-  store: Pick<DelegationStore, 'ofChild' | 'unsentResults'>,
+  store: Pick<SubagentStore, 'ofChild' | 'unsentResults'>,
   actors: Pick<ConversationActors, 'accept' | 'authorOfTurn' | 'command' | 'onEnded'>,
 ) {
   const timers = new Set<NodeJS.Timeout>();

@@ -65,7 +65,7 @@ export const getResultCommandId = (delegationId: string) => `delegation:${delega
  * Stores which conversations have started which subagents. The state of a subagent comes from the prompt in its own
  * conversation.
  */
-export function createDelegationStore(database: Database.Database) {
+export function createSubagentStore(database: Database.Database) {
   const { one, all, run } = createSqlStatementFactory(database);
   const insert = run('INSERT INTO delegations VALUES (?, ?, ?, ?, ?, ?, ?, ?)');
   const list = all<Delegation>(
@@ -105,4 +105,4 @@ export function createDelegationStore(database: Database.Database) {
   };
 }
 
-export type DelegationStore = ReturnType<typeof createDelegationStore>;
+export type SubagentStore = ReturnType<typeof createSubagentStore>;

@@ -17,8 +17,8 @@ import {
   CloudError,
   type CloudServiceModule,
 } from '../service-module';
-import { createDelegationResultSender } from './delegation-results';
-import { createDelegationStore, type Delegation } from './delegation-store';
+import { createSubagentResultSender } from './delegation-results';
+import { createSubagentStore, type Delegation } from './delegation-store';
 
 const PREVIEW_LENGTH = 200;
 
@@ -90,8 +90,8 @@ export function createSubagentModule(
   conversations: ConversationStore,
   actors: ConversationActors,
 ): CloudServiceModule {
-  const store = createDelegationStore(context.database);
-  const results = createDelegationResultSender(context, store, actors);
+  const store = createSubagentStore(context.database);
+  const results = createSubagentResultSender(context, store, actors);
 
   const notFound = () =>
     new CloudError(404, 'delegation_not_found', 'This subagent no longer exists.');

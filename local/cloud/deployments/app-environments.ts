@@ -132,7 +132,7 @@ export function createAppEnvironmentManager(options: EnvironmentOptions) {
      * Stores new values for a deployment that hasn't been built yet, together with the existing values of `earlier`. By
      * default, `earlier` is the same deployment.
      */
-    give(runId: string, given: AppValues, earlier = store.read(runId)): Deployment | null {
+    addValues(runId: string, given: AppValues, earlier = store.read(runId)): Deployment | null {
       const environment = seal(runId, { ...decryptValues(earlier), ...given });
       return store.change(runId, { environment, awaited_names: null });
     },
@@ -141,7 +141,7 @@ export function createAppEnvironmentManager(options: EnvironmentOptions) {
      * Stores new values for the next deployment. The version that went live last doesn't get them, even if it is started
      * again.
      */
-    keep(lastLive: Deployment, given: AppValues): Deployment | null {
+    saveValuesForNextDeployment(lastLive: Deployment, given: AppValues): Deployment | null {
       const next_environment = seal(lastLive.id, { ...decryptValues(lastLive), ...given });
       // If the app is online, a new deployment follows, and gets the next version number.
       const environment_version = lastLive.is_deployed

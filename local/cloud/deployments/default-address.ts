@@ -11,7 +11,7 @@ const OTHERS = ['test', 'spec', 'e2e', '.config.'].map((name) => `:!*${name}*`);
  * Advises the user to set a variable whose default is the app's address during development, as in `BASE_URL ??
  * 'http://localhost:3000'`. The check of the first page can't find this, because many apps write such links only later.
  */
-export async function findAdviceOnDevelopmentAddress(
+export async function adviseOnDevelopmentAddress(
   folder: string,
   variables: Readonly<Record<string, string>>,
   liveAddress: string,

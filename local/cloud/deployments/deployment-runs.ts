@@ -13,7 +13,7 @@ import {
   recordFilesCreatedAtFirstStart,
 } from './built-files';
 import type { createRepositoryFinder } from './commit-source';
-import { findAdviceOnDevelopmentAddress } from './default-address';
+import { adviseOnDevelopmentAddress } from './default-address';
 import { describeDeploymentFailure } from './deployment-failure';
 import type { Deployment, DeploymentStore, Stage } from './deployment-store';
 import { checkOutCommitWithSubmodules } from './fetch-version';
@@ -22,7 +22,7 @@ import { adviseOnLostSessions } from './lost-session-advice';
 import { replaceVersion } from './replace-version';
 import { RunLog } from './run-log';
 import { type Site, startVersion } from './site';
-import { adviseOnUnstartedServer } from './unstarted-server';
+import { adviseOnUnpublishedServer } from './unstarted-server';
 import type { OnOutput, StartCommand } from './version-commands';
 import type { VersionFolderManager } from './version-folders';
 
@@ -130,8 +130,8 @@ export function createDeploymentRunner(options: DeploymentRunOptions) {
       const remarks = [
         await firstPage.check(site, files, limit),
         await adviseOnLostSessions(version),
-        await findAdviceOnDevelopmentAddress(version, started.variables, `http://${host}`),
-        await adviseOnUnstartedServer(site, files, await getFilesOfBuild(version)),
+        await adviseOnDevelopmentAddress(version, started.variables, `http://${host}`),
+        await adviseOnUnpublishedServer(site, files, await getFilesOfBuild(version)),
       ];
       missing = remarks.filter(Boolean).join(' ') || null;
     }
@@ -248,7 +248,7 @@ export function createDeploymentRunner(options: DeploymentRunOptions) {
     for (const { id, controller } of underWay.values()) if (!store.read(id)) controller.abort();
     const removeIfUnused = async (id: string) => {
       const run = store.read(id);
-      if (run?.is_deployed) await folders.completeNote(run);
+      if (run?.is_deployed) await folders.ensureBuildRecord(run);
       else if (!runningOf(id)) await removeVersion(id);
     };
     await Promise.all((await folders.all()).map(removeIfUnused));

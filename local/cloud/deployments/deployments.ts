@@ -248,7 +248,7 @@ export function createDeploymentModule(services: DeploymentServices) {
     answer(request: IncomingMessage, response: ServerResponse): boolean {
       const label = getAppSubdomain(request.headers.host, port());
       if (label) void sites.answer(label, request, response);
-      else requests.note(request);
+      else requests.recordRequest(request);
       return label !== null;
     },
     upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): boolean {

@@ -164,12 +164,12 @@ export function addEnvironmentRoutes(
       throw new CloudError(409, 'environment_changed', text);
     }
     // Stores the values even if the deployment fails, so that publishing again applies them.
-    environments.keep(live, given);
+    environments.saveValuesForNextDeployment(live, given);
     if (!live.is_deployed) {
       return c.json({ configured_names: Object.keys(given), deployment: null });
     }
     const version = versionToPublish(live, given);
-    const run = store.add(version, (runId) => environments.give(runId, given, version));
+    const run = store.add(version, (runId) => environments.addValues(runId, given, version));
     wake();
     return answer(run);
   });
@@ -200,7 +200,7 @@ export function addEnvironmentRoutes(
     const missingName = awaited.find((name) => !(name in given));
     if (missingName) throw refuse('value_missing', `Enter a value for ${missingName}.`);
     const awaitedValues = Object.entries(given).filter(([name]) => awaited.includes(name));
-    const continuedRun = environments.give(run.id, Object.fromEntries(awaitedValues));
+    const continuedRun = environments.addValues(run.id, Object.fromEntries(awaitedValues));
     wake();
     return c.json(describe(continuedRun ?? run));
   });

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import { createProjectFiles } from '../../../base/node/project/project-files-fixture';
-import { adviseOnUnstartedServer } from './unstarted-server';
+import { adviseOnUnpublishedServer } from './unstarted-server';
 
 it('explains how to start the server of a project of which only the pages are published', async () => {
   const files = createProjectFiles({
@@ -8,10 +8,10 @@ it('explains how to start the server of a project of which only the pages are pu
     'backend/api.js': "require('express')().get('/api/goods', list).listen(3001)",
   });
   const nothing = createProjectFiles({});
-  expect(await adviseOnUnstartedServer({ isStatic: true }, files, nothing)).toMatch(
+  expect(await adviseOnUnpublishedServer({ isStatic: true }, files, nothing)).toMatch(
     /^Only the app’s pages are online, not its server\. .*"start": "cd backend && node api.js" .* answer “\/” with index\.html\.$/,
   );
-  expect(await adviseOnUnstartedServer({}, files, nothing)).toBeNull();
+  expect(await adviseOnUnpublishedServer({}, files, nothing)).toBeNull();
 });
 
 it('explains how json-server can also serve the pages', async () => {
@@ -26,7 +26,7 @@ it('explains how json-server can also serve the pages', async () => {
     ...built,
   });
   expect(
-    await adviseOnUnstartedServer({ isStatic: true }, files, createProjectFiles(built)),
+    await adviseOnUnpublishedServer({ isStatic: true }, files, createProjectFiles(built)),
   ).toContain(
     '"start": "json-server --watch db.json --routes routes.json --static dist --port $PORT"',
   );

@@ -27,7 +27,7 @@ async function adviseOnJsonServer(
  * Advises the user if only the pages of a version are published, although the project also has a server. `builtFiles`
  * contains only the files that the build has created.
  */
-export async function adviseOnUnstartedServer(
+export async function adviseOnUnpublishedServer(
   { isStatic }: Pick<Site, 'isStatic'>,
   files: ProjectFiles,
   builtFiles: ProjectFiles,

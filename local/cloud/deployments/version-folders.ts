@@ -69,7 +69,7 @@ export function createVersionFolderManager({ store, versions, savedFiles }: Vers
      * Records which files a version's build has created, if the version was published by an older Vostrel that didn't
      * record them. Otherwise, they would be mistaken for files that the app has stored.
      */
-    async completeNote({ id, updated_at }: Deployment): Promise<void> {
+    async ensureBuildRecord({ id, updated_at }: Deployment): Promise<void> {
       const folder = folderOf(id);
       if (await readBuildRecord(folder)) return;
       await recordFilesOfOlderVersion(folder, Date.parse(updated_at)).catch((error) =>

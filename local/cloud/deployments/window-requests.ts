@@ -13,7 +13,7 @@ export function createWindowLoadDetector() {
   const startedAt = performance.now();
   let lastRequestAt: number | null = null;
   return {
-    note({ headers }: IncomingMessage): void {
+    recordRequest({ headers }: IncomingMessage): void {
       // Only pages send this header. Other programs send requests long before there is a window.
       if (headers['sec-fetch-mode']) lastRequestAt = performance.now();
     },

@@ -60,7 +60,7 @@ export function createDiagnosticsModule(
         if (batch.length > LARGEST_BATCH) {
           throw new CloudError(413, 'request_too_large', 'The log batch is too large.');
         }
-        await logs.keep(batch);
+        await logs.saveBatch(batch);
         return c.body(null, 200, { 'Content-Type': 'application/x-protobuf' });
       });
     },

@@ -31,7 +31,7 @@ export function createSharedLogStore(folder: string, now: () => number) {
 
   return {
     /** Stores a batch under a name derived from its content, so that a repeated batch is stored only once. */
-    async keep(batch: Uint8Array): Promise<void> {
+    async saveBatch(batch: Uint8Array): Promise<void> {
       const path = join(folder, `${createHash('sha256').update(batch).digest('hex')}.otlp`);
       if (existsSync(path)) return;
       await makeFolder();

@@ -100,9 +100,9 @@ export function createGitRequestHandler({
     }
     if (!role || !(await repositories.exists(projectId))) throw noRepository();
     const isPush = service === 'git-receive-pack' && !isAdvertisement;
-    if (isPush) await pullRequests.followOpen(projectId);
+    if (isPush) await pullRequests.updateOpenPullRequests(projectId);
     await smartHttp.serve(gitRequest, request, response);
-    if (isPush) await pullRequests.followOpen(projectId);
+    if (isPush) await pullRequests.updateOpenPullRequests(projectId);
   }
 
   return {

@@ -5,7 +5,7 @@ import { emailAddress } from '../request-fields';
 import { type CloudEnvironment, CloudError } from '../service-module';
 import { createInvitationNotFoundError, createProjectMemberManager } from './project-members';
 import type { ProjectServices } from './projects';
-import type { RequestedProjectFinder } from './requested-project';
+import type { ProjectLookup } from './requested-project';
 
 const memberBody = z.object({ email: emailAddress });
 
@@ -15,7 +15,7 @@ const ownerStays = () =>
 export function registerMembershipRoutes(
   app: Hono<CloudEnvironment>,
   services: ProjectServices,
-  { projectOf, ownedProject }: RequestedProjectFinder,
+  { projectOf, ownedProject }: ProjectLookup,
 ): void {
   const { accounts, projects, access } = services;
   const { removeMember, membershipsOf, invitationsFor, answerInvitation } =

@@ -6,7 +6,7 @@ import { type CloudEnvironment, CloudError } from '../service-module';
 import type { Checkout, CheckoutFacts } from './checkout-store';
 import type { ProjectStore } from './project-store';
 import type { ProjectServices } from './projects';
-import type { RequestedProjectFinder } from './requested-project';
+import type { ProjectLookup } from './requested-project';
 
 const text = z.string().min(1).max(4096);
 
@@ -99,7 +99,7 @@ const bindingRecord = (checkout: Checkout) => ({
 export function registerFolderRoutes(
   app: Hono<CloudEnvironment>,
   { projects, actors }: ProjectServices,
-  { projectOf }: RequestedProjectFinder,
+  { projectOf }: ProjectLookup,
 ): void {
   app.put('/projects/devices/:device', (c) => {
     const body = readBody(c, deviceBody);

@@ -9,7 +9,7 @@ import { checkoutFacts, repositoryIdentity, updateProjectRepository } from './pr
 import { createProjectRecord } from './project-record';
 import type { ProjectRow, ProjectStore } from './project-store';
 import type { ProjectServices } from './projects';
-import type { RequestedProjectFinder } from './requested-project';
+import type { ProjectLookup } from './requested-project';
 
 const projectName = z.string().trim().min(1).max(200);
 const createBody = z.object({
@@ -61,7 +61,7 @@ function openProject(
 export function registerProjectRoutes(
   app: Hono<CloudEnvironment>,
   services: ProjectServices,
-  { projectOf, ownedProject }: RequestedProjectFinder,
+  { projectOf, ownedProject }: ProjectLookup,
 ): void {
   const { context, projects, conversations, access, chats } = services;
   const isConnected = createCheckoutPresenceCheck(projects, services.actors);

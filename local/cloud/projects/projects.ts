@@ -8,7 +8,7 @@ import { registerMembershipRoutes } from './membership-routes';
 import { registerFolderRoutes } from './project-folders';
 import { registerProjectRoutes } from './project-routes';
 import type { ProjectStore } from './project-store';
-import { createRequestedProjectFinder } from './requested-project';
+import { createProjectLookup } from './requested-project';
 
 export interface ProjectServices {
   context: CloudContext;
@@ -22,7 +22,7 @@ export interface ProjectServices {
 }
 
 export function createProjectModule(services: ProjectServices): CloudServiceModule {
-  const requested = createRequestedProjectFinder(services.context, services.projects);
+  const requested = createProjectLookup(services.context, services.projects);
   return {
     name: 'projects',
     routes(app) {

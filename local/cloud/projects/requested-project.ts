@@ -8,7 +8,7 @@ import {
 import type { ProjectRow, ProjectStore } from './project-store';
 
 /** Creates functions that find the project in a request, and check whether the caller may read or change it. */
-export function createRequestedProjectFinder(
+export function createProjectLookup(
   context: Pick<CloudContext, 'projectRole'>,
   projects: Pick<ProjectStore, 'project'>,
 ) {
@@ -33,4 +33,4 @@ export function createRequestedProjectFinder(
   return { projectOf, ownedProject };
 }
 
-export type RequestedProjectFinder = ReturnType<typeof createRequestedProjectFinder>;
+export type ProjectLookup = ReturnType<typeof createProjectLookup>;

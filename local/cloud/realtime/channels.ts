@@ -1,4 +1,4 @@
-import { createPlaceholderForJsonText, stringifyWithCache } from '../json-cache';
+import { stringifyWithCache, wrapJsonText } from '../json-cache';
 import type { CloudContext } from '../service-module';
 import { ChannelLog } from './channel-log';
 import {
@@ -79,7 +79,7 @@ export function createRealtimeChannelManager({ now }: Pick<CloudContext, 'now'>)
       const log = logOf(name);
       const publication = stringifyWithCache({ offset: log.offset + 1, data });
       const push = stringifyWithCache({
-        push: { channel: name, pub: createPlaceholderForJsonText(publication) },
+        push: { channel: name, pub: wrapJsonText(publication) },
       });
       log.append(publication, now());
       for (const subscriber of subscribers.get(name) ?? []) subscriber.send(push);

@@ -28,7 +28,7 @@ function requireValidAvatar(avatar: string) {
 }
 
 /** Returns an account as its own user sees it. */
-export function getOwnProfile(accounts: AccountStore, accountId: string) {
+export function readOwnProfile(accounts: AccountStore, accountId: string) {
   const account = accounts.byId(accountId);
   if (!account) throw new CloudError(401, 'not_signed_in', 'Sign in to continue.');
   const { id, primary_email, display_name, avatar_url, profession } = account;
@@ -40,14 +40,14 @@ export function registerOwnProfileRoutes(
   app: Hono<CloudEnvironment>,
   accounts: AccountStore,
 ): void {
-  app.get('/auth/me', (c) => c.json({ user: getOwnProfile(accounts, c.get('caller').userId) }));
+  app.get('/auth/me', (c) => c.json({ user: readOwnProfile(accounts, c.get('caller').userId) }));
 
   app.patch('/auth/me', (c) => {
     const { userId } = c.get('caller');
     const changes = readBody(c, profileSchema);
     if (changes.avatar_url) requireValidAvatar(changes.avatar_url);
     accounts.update(userId, changes);
-    return c.json({ user: getOwnProfile(accounts, userId) });
+    return c.json({ user: readOwnProfile(accounts, userId) });
   });
 
   app.get('/auth/me/login-methods', (c) => {

@@ -6,7 +6,7 @@ import { refuseOtherUsers, refuseUnidentifiedUsers } from '../request-checks';
 import { CloudError, type CloudServiceModule } from '../service-module';
 import type { AccountStore } from './accounts';
 import { createExpiringStore } from './expiring-store';
-import { getOwnProfile, registerOwnProfileRoutes } from './own-profile';
+import { readOwnProfile, registerOwnProfileRoutes } from './own-profile';
 import { readRefreshCookie, writeRefreshCookie } from './refresh-cookie';
 import type { SessionManager, SessionTokens } from './sessions';
 import { type Login, registerSignInPage } from './sign-in-page';
@@ -121,7 +121,7 @@ export function createSignInModule(options: SignInOptions): CloudServiceModule {
   }
 
   const sessionAnswer = (accountId: string, tokens: SessionTokens) => ({
-    user: getOwnProfile(accounts, accountId),
+    user: readOwnProfile(accounts, accountId),
     ...tokens,
   });
 

@@ -6,7 +6,7 @@ import {
 } from '../git-host/pull-requests/pull-request-store';
 import { getHostedRepositoryName } from '../git-host/pull-requests/records';
 import type { ProjectStore } from '../projects/project-store';
-import { createRequestedProjectFinder } from '../projects/requested-project';
+import { createProjectLookup } from '../projects/requested-project';
 import { readBody } from '../request-body';
 import { optional } from '../request-fields';
 import type { CloudContext, CloudEnvironment, CloudServiceModule } from '../service-module';
@@ -39,7 +39,7 @@ export function createTaskModule(context: CloudContext, projects: ProjectStore) 
   const board = createTaskBoard(context, projects, store);
   const reconcile = createPullRequestReportHandler(context, store, board);
   const hosted = createPullRequestStore(database, now);
-  const { projectOf } = createRequestedProjectFinder(context, projects);
+  const { projectOf } = createProjectLookup(context, projects);
 
   /** Returns the task in a request. Throws an error if it has changed since the version that the caller knows. */
   const taskOf = (c: Context<CloudEnvironment>, { expected_version }: z.output<typeof version>) =>

@@ -1,6 +1,6 @@
 import { isSameRepositoryName } from '../../../base/common/repository-name';
 import { createPullRequestOnce } from '../create-pull-request';
-import { assertCanReplaceComment, assertIsFindingsComment } from '../findings-comment';
+import { assertExistingCommentHasFindings, assertIsFindingsComment } from '../findings-comment';
 import { LARGEST_GH_INPUT_BYTES } from '../gh/command-line';
 import {
   createUntruncatedResult,
@@ -20,7 +20,7 @@ import type {
 } from '../repository-adapter';
 import { isRefusedOperation, RepositoryFailure, unknownWrite } from '../repository-failure';
 import { record, string, unavailable } from '../response-validation';
-import { findLongestPrefix, getJsonSize } from '../result-size-limit';
+import { findLongestPrefix, getJsonSizeInBytes } from '../result-size-limit';
 import { updatePullRequestAndConfirm } from '../update-pull-request';
 import { validateProductInput } from '../validate-pull-request-input';
 import { writeAndConfirm } from '../write-and-confirm';
@@ -130,11 +130,11 @@ export class GitHubRepositoryAdapter extends GitHubRepositoryReader implements R
         ({ comment_id, author }) =>
           comment_id === commentId && author !== '' && isSameRepositoryName(author, providerLogin),
       );
-      assertCanReplaceComment(earlier?.body);
+      assertExistingCommentHasFindings(earlier?.body);
     }
     const text = findLongestPrefix(
       body,
-      (beginning) => getJsonSize({ body: beginning }) <= LARGEST_GH_INPUT_BYTES,
+      (beginning) => getJsonSizeInBytes({ body: beginning }) <= LARGEST_GH_INPUT_BYTES,
     );
     return this.reportUnknownOutcome(() =>
       commentId === undefined

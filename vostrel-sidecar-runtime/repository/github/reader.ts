@@ -16,7 +16,7 @@ import {
   record,
   unavailable,
 } from '../response-validation';
-import { boundedItems, boundedPatch, getJsonSize } from '../result-size-limit';
+import { boundedItems, boundedPatch, getJsonSizeInBytes } from '../result-size-limit';
 import { validateProductInput } from '../validate-pull-request-input';
 import { type CiSnapshot, readGitHubCi } from './checks';
 import type { GitHubRepositoryHttp } from './http';
@@ -113,7 +113,7 @@ export class GitHubRepositoryReader {
     const { raw, summary } = await this.readPullRequest(number);
     const data = { pull_request: summary, body: readStringOrEmpty(raw.body) };
     if (!include_comments) return { data, truncated: false };
-    const { comments, truncated } = await this.readComments(number, getJsonSize(data));
+    const { comments, truncated } = await this.readComments(number, getJsonSizeInBytes(data));
     return { data: { ...data, comments, comments_truncated: truncated }, truncated };
   }
 
@@ -145,7 +145,7 @@ export class GitHubRepositoryReader {
     validateProductInput(input);
     const ci = await this.readCi(input.pr_number, input.expected_head);
     const missing = boundedItems(ci.required.missing);
-    const checks = boundedItems(ci.checks, getJsonSize(missing.items));
+    const checks = boundedItems(ci.checks, getJsonSizeInBytes(missing.items));
     const required = { ...ci.required, missing: missing.items };
     return {
       data: { ...ci, required, checks: checks.items },

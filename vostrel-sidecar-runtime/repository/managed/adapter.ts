@@ -1,5 +1,5 @@
 import { createPullRequestOnce } from '../create-pull-request';
-import { assertCanReplaceComment, assertIsFindingsComment } from '../findings-comment';
+import { assertExistingCommentHasFindings, assertIsFindingsComment } from '../findings-comment';
 import {
   createUntruncatedResult,
   type NormalizedComment,
@@ -94,7 +94,7 @@ export class ForgeRepositoryAdapter extends ManagedRepositoryReader implements R
       const earlier = record(
         await this.session.call({ action: 'comments.get', number, comment_id }),
       );
-      assertCanReplaceComment(readStringOrEmpty(earlier.body));
+      assertExistingCommentHasFindings(readStringOrEmpty(earlier.body));
     }
     return writeAndConfirm({
       write: () =>

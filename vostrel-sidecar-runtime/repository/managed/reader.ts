@@ -11,7 +11,7 @@ import {
 import type { ListPullRequests } from '../repository-adapter';
 import { RepositoryFailure } from '../repository-failure';
 import { readStringOrEmpty, record, unavailable } from '../response-validation';
-import { boundedItems, getJsonSize } from '../result-size-limit';
+import { boundedItems, getJsonSizeInBytes } from '../result-size-limit';
 import { validateProductInput } from '../validate-pull-request-input';
 import type { ManagedRepositorySession } from './actions';
 import { isVostrelGitRepositoryName } from './actions';
@@ -122,7 +122,8 @@ export class ManagedRepositoryReader {
     const refusal = 'The managed discussion is incomplete.';
     const { items, truncated, next_page } = pageOf(response, refusal, MOST_COMMENTS);
     const comments = items.map((item) => normalizeRestComment(item, true));
-    if (boundedItems(comments, getJsonSize(data)).truncated) throw unavailable(PAGE_TOO_LARGE);
+    if (boundedItems(comments, getJsonSizeInBytes(data)).truncated)
+      throw unavailable(PAGE_TOO_LARGE);
     return { data: { ...data, comments, comments_truncated: truncated }, truncated, next_page };
   }
 

@@ -11,7 +11,7 @@ declare global {
   var __vostrelMutation: MutationAuthorizer | undefined;
 }
 
-export function setUpMutationAuthorizer(endpoint: GuestEndpoint): void {
+export function setUpPageChangeAuthorization(endpoint: GuestEndpoint): void {
   globalThis.__vostrelMutation = {
     authorize(token) {
       try {

@@ -19,7 +19,7 @@ export const getCodexAuthPath = (env: Environment, homeFolder: string): string =
   join(env.CODEX_HOME?.trim() || join(homeFolder, '.codex'), 'auth.json');
 
 /** Returns the account's saved ChatGPT sign-in; null if there is none. */
-export async function readCodexSignIn(accountId: string | null, env: Environment) {
+export async function readSavedChatGptSignIn(accountId: string | null, env: Environment) {
   const folder = env.VOSTREL_CODEX_OAUTH_STORE_DIR?.trim();
   return accountId && folder ? new CodexOAuthStore(folder).read(accountId) : null;
 }
@@ -53,7 +53,7 @@ export async function detectCodex(
 ): Promise<CodexSignIn> {
   const path = getCodexAuthPath(env, homeFolder);
   const { detected, valid } = await readCodexAuth(path);
-  const signIn = await readCodexSignIn(accountId, env);
+  const signIn = await readSavedChatGptSignIn(accountId, env);
   const models = signIn
     ? await resolveCodexModelAccess(signIn, extractCodexPlanType(signIn.access), env, readSaved)
     : NO_MODELS;

@@ -13,7 +13,7 @@ import { createSignInDetectionStorage } from '../detected-sign-in-files';
 import { codexModelIdsFromValidResponse } from './codex-models';
 import { MachineCredentials } from './machine-credentials';
 import { canReuseMachineDetection } from './reuse-detection';
-import { delayEnvironmentUntilInstalled } from './sign-in-detection-environment';
+import { createDetectionEnvironmentGetter } from './sign-in-detection-environment';
 
 let home: string;
 let catalog: Server;
@@ -229,7 +229,7 @@ it("detecting sign-ins waits once, for a limited time, until the agents' program
   const setup = new Promise<void>((resolve) => {
     finish = resolve;
   });
-  const getEnvironment = delayEnvironmentUntilInstalled(setup, async () => ({ A: '1' }), 50);
+  const getEnvironment = createDetectionEnvironmentGetter(setup, async () => ({ A: '1' }), 50);
   const both = [getEnvironment(), getEnvironment()].map((asked) =>
     expect(asked).rejects.toThrow('still being installed'),
   );

@@ -5,7 +5,7 @@ import type { MachineCredentialDetection } from '../../../shared/channels/creden
 import { getAiConnectionMethods } from '../../backend/credentials/credential-records';
 import type { SignInDetectionStorage } from '../detected-sign-in-files';
 import { detectClaude, getClaudeCredentialPaths, getClaudeTokenVariables } from './detect-claude';
-import { detectCodex, getCodexAuthPath, readCodexSignIn } from './detect-codex';
+import { detectCodex, getCodexAuthPath, readSavedChatGptSignIn } from './detect-codex';
 import { canReuseMachineDetection } from './reuse-detection';
 
 /** Hashes of all files and settings that influence the result of a detection. */
@@ -150,7 +150,7 @@ export class MachineCredentials {
       digestOf(getClaudeCredentialPaths(this.homeFolder)),
       digestOf(
         [getCodexAuthPath(env, this.homeFolder)],
-        JSON.stringify(await readCodexSignIn(accountId, env)),
+        JSON.stringify(await readSavedChatGptSignIn(accountId, env)),
         JSON.stringify(settings.sort(([a], [b]) => a.localeCompare(b))),
       ),
     ]);

@@ -7,7 +7,7 @@ const INSTALLATION_TIMEOUT_MS = 10_000;
  * Returns a function that provides the environment for detecting sign-ins. At the first start of the application, it
  * waits for a limited time until the agents' programs are installed.
  */
-export function delayEnvironmentUntilInstalled(
+export function createDetectionEnvironmentGetter(
   programInstallation: Promise<unknown>,
   getRuntimeEnvironment: () => Promise<Environment>,
   timeoutMs = INSTALLATION_TIMEOUT_MS,

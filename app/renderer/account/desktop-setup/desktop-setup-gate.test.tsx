@@ -5,7 +5,7 @@ import {
   type DesktopSetupStatus,
   desktopSetupChannels,
 } from '../../../shared/channels/desktop-setup';
-import { reply, stubService } from '../../services/cloud/service-fixture';
+import { reply, stubCloudService } from '../../services/cloud/service-fixture';
 import { DesktopSetupGate, useDesktopSetupStatus } from './desktop-setup-gate';
 import { desktopSetupPercent } from './desktop-setup-percent';
 
@@ -41,12 +41,12 @@ it.each<[string, DesktopSetupPhase, DesktopSetupStatus['providers'], number | nu
   expect(desktopSetupPercent({ phase, providers })).toBe(percent);
 });
 
-let service: ReturnType<typeof stubService>;
+let service: ReturnType<typeof stubCloudService>;
 let answers: { projects: unknown; total: number };
 
 beforeEach(() => {
   answers = { projects: [], total: 0 };
-  service = stubService(({ path }) =>
+  service = stubCloudService(({ path }) =>
     path.startsWith('/projects') ? answers.projects : { conversations: [], total: answers.total },
   );
   service.bridge.answer(desktopSetupChannels.getStatus, () => status('downloading'));

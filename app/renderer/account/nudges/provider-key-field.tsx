@@ -2,7 +2,7 @@ import { LoaderCircle } from 'lucide-react';
 import { useId, useState, useSyncExternalStore } from 'react';
 import { Button, Icon, Input } from '../../kit';
 import { createApiKeyForm } from '../provider-keys/api-keys';
-import { guessKeyProvider } from '../provider-keys/key-rows';
+import { guessApiKeyProvider } from '../provider-keys/key-rows';
 import { useProviderConfig } from '../use-provider-config';
 
 const LABEL = 'Anthropic or OpenAI API key';
@@ -14,7 +14,7 @@ export function ProviderKeyField() {
   const { busy, error } = useSyncExternalStore(keys.subscribe, keys.getSnapshot);
   const [key, setKey] = useState('');
   const errorId = useId();
-  const provider = guessKeyProvider(key);
+  const provider = guessApiKeyProvider(key);
   const isLocked = busy !== null || key.trim() === '' || provider === null;
   const problem = provider
     ? error?.message

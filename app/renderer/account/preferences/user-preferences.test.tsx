@@ -2,7 +2,7 @@ import { act, cleanup, renderHook } from '@testing-library/react';
 import type { ReactNode } from 'react';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { authChannels } from '../../../shared/channels/auth';
-import { reply, type SentRequest, stubService } from '../../services/cloud/service-fixture';
+import { reply, type SentRequest, stubCloudService } from '../../services/cloud/service-fixture';
 import { AuthProvider } from '../../services/session/auth-provider';
 import { authSession } from '../../services/session/auth-session';
 import { createSessionSnapshot, SIGNED_OUT } from '../../services/session/session-fixture';
@@ -22,7 +22,7 @@ let sent: SentRequest[];
 
 beforeEach(() => {
   vi.useFakeTimers();
-  const { bridge, ...service } = stubService(({ path }) => {
+  const { bridge, ...service } = stubCloudService(({ path }) => {
     if (path !== '/auth/me/preferences') return {};
     return answers.length > 1 ? answers.shift()?.() : answers[0]?.();
   });

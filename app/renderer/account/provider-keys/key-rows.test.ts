@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import type { ValidationStatus } from '../../../shared/channels/credentials';
-import { type ApiKeysState, createApiKeyRowView, guessKeyProvider } from './key-rows';
+import { type ApiKeysState, createApiKeyRowView, guessApiKeyProvider } from './key-rows';
 
 const state = (changes: Partial<ApiKeysState> = {}): ApiKeysState => ({
   drafts: { anthropic: '', openai: '' },
@@ -49,5 +49,5 @@ it.each([
   ['sk-proj-a', 'openai'],
   ['sk-or-v1-a', null],
 ])('recognizes that the key %s belongs to %s', (key, provider) => {
-  expect(guessKeyProvider(key)).toBe(provider);
+  expect(guessApiKeyProvider(key)).toBe(provider);
 });

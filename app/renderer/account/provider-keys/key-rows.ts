@@ -25,7 +25,7 @@ export type KeyProvider = keyof typeof keyFields;
  * Guesses from a key's prefix which provider it belongs to. Returns null for OpenRouter keys, so that they are never
  * sent to another provider.
  */
-export const guessKeyProvider = (key: string): KeyProvider | null => {
+export const guessApiKeyProvider = (key: string): KeyProvider | null => {
   const text = key.trim();
   if (text.startsWith('sk-or-')) return null;
   return text.startsWith('sk-ant-') ? 'anthropic' : 'openai';

@@ -1,7 +1,7 @@
 import { cleanup, render, renderHook, screen } from '@testing-library/react';
 import { afterEach, expect, it, vi } from 'vitest';
 import { IDLE_HANDOFF_VIEW, type RuntimeHandoffView } from '../../handoff/runtime-handoff-view';
-import { getHandoffNotice, HandoffStatus } from './handoff-status';
+import { getNoticeAboveComposer, HandoffStatus } from './handoff-status';
 import { useOpenPreviewAutomatically } from './use-automatic-preview';
 
 afterEach(cleanup);
@@ -26,7 +26,7 @@ it.each<[Partial<RuntimeHandoffView>, own: string | null, expected: string | nul
   [{ phase: 'idle', localPreviewError: 'No port' }, null, 'Local preview: No port'],
   [{ phase: 'active_cloud', localPreviewError: 'No port' }, null, null],
 ])('shows for the handoff %j and the message %j of the bar: %j', (handoff, own, expected) => {
-  expect(getHandoffNotice({ ...IDLE_HANDOFF_VIEW, ...handoff }, own)).toBe(expected);
+  expect(getNoticeAboveComposer({ ...IDLE_HANDOFF_VIEW, ...handoff }, own)).toBe(expected);
 });
 
 it.each<[Partial<RuntimeHandoffView>, text: string]>([

@@ -33,7 +33,7 @@ const LABELS: Partial<Record<RuntimeHandoffPhase, string>> = {
  * Returns the message to show above the composer: either the bar's own message, or a message about moving the chat
  * between this computer and the cloud.
  */
-export function getHandoffNotice(
+export function getNoticeAboveComposer(
   handoff: HandoffFacts,
   gitBarNotice: string | null,
 ): string | null {

@@ -55,7 +55,7 @@ async function requestRoute(
 }
 
 /** Determines where the project's code is stored. Checks again after the user has chosen another place. */
-export function useCustodyRoute(project: BackedUpProject) {
+export function useCodeStorageLocation(project: BackedUpProject) {
   const { projectId, projectPath, accessRole, sourceProvider, runsOnThisDevice } = project;
   const [providerChanges, setProviderChanges] = useState(0);
   const [answer, setAnswer] = useState<{ key: string; result: RouteResult } | null>(null);

@@ -13,7 +13,7 @@ import { usePlatform } from '../../services/platform/platform-provider';
 import { useGitContext } from '../git-context/git-context-provider';
 import { rewordGitError } from '../git-context/reword-git-error';
 import { GitContextBar } from './git-context-bar';
-import { getHandoffNotice, HandoffStatus } from './handoff-status';
+import { getNoticeAboveComposer, HandoffStatus } from './handoff-status';
 import { useOpenPreviewAutomatically } from './use-automatic-preview';
 
 /** The button that restores a chat's missing worktree. */
@@ -134,7 +134,7 @@ export function useGitContextBar(inputs: GitContextBarInputs) {
   const isFolderGone = !git && errorCode === 'WORKTREE_MISSING' && remoteId === null;
   const currentNotice = lastNotice?.subject === subject ? lastNotice.notice : null;
   const ownNotice = isFolderGone ? FOLDER_GONE : currentNotice;
-  const notice = getHandoffNotice(runtimeHandoff, ownNotice);
+  const notice = getNoticeAboveComposer(runtimeHandoff, ownNotice);
   useOpenPreviewAutomatically(runtimeHandoff, place, inputs.openPage);
 
   const wasMoving = useRef(runtimeHandoff.isBusy);

@@ -5,7 +5,7 @@ import type {
 } from '../../../features/project-source/contract/custody';
 import { useLatest } from '../../kit/use-latest';
 import { getCodeBackupsApi } from '../../services/platform/main-process';
-import { type BackedUpProject, useCustodyRoute } from './use-custody-route';
+import { type BackedUpProject, useCodeStorageLocation } from './use-custody-route';
 
 const FIRST_RETRY_MS = 15_000;
 const LONGEST_RETRY_MS = 5 * 60_000;
@@ -113,7 +113,11 @@ export function useManagedCustodyBackup(
   project: BackedUpProject & { conversationId: string | null },
 ) {
   const { projectId, projectPath, conversationId } = project;
-  const { providerChanges, isKnown: isRouteKnown, ...routeResult } = useCustodyRoute(project);
+  const {
+    providerChanges,
+    isKnown: isRouteKnown,
+    ...routeResult
+  } = useCodeStorageLocation(project);
   const hasFolderHere = project.runsOnThisDevice && projectId && projectPath;
   const folderKey = hasFolderHere ? JSON.stringify([projectId, projectPath]) : null;
   const state = useCustodyState(projectId, folderKey);

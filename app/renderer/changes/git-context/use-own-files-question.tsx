@@ -32,7 +32,7 @@ function describeFolder({ ownFiles, ownCommits }: AskedFiles): string {
 }
 
 /** Returns a function that asks the user whether to commit their own changes together with those of the chat. */
-export function useUserChangesDialog() {
+export function useIncludeUserChangesDialog() {
   const [question, setQuestion] = useState<Question | null>(null);
   const shownQuestion = useLastNonNullValue(question ?? undefined);
   const waiting = useRef<Question | null>(null);

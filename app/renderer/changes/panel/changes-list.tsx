@@ -12,8 +12,8 @@ import { ChangesLoadErrors } from './changes-notices';
 import { LocalChangesSections, WorktreeChangesSection } from './checkout-section';
 import {
   type CheckoutState,
-  getOtherPullRequests,
   getPullRequestsOfCheckout,
+  getPullRequestsWithoutCheckout,
 } from './checkout-states';
 
 interface ChangesListProps {
@@ -45,7 +45,7 @@ export function ChangesList(props: ChangesListProps) {
   const ownPullRequests = isSingle
     ? states.flatMap((state) => getPullRequestsOfCheckout(state, matchingPullRequests))
     : [];
-  const otherPullRequests = getOtherPullRequests(states, matchingPullRequests);
+  const otherPullRequests = getPullRequestsWithoutCheckout(states, matchingPullRequests);
   const isUnmerged = (entry: LinkedPullRequest) => !isMerged(entry);
   const sections: [string, LinkedPullRequest[]][] = [
     ['Pull requests', ownPullRequests.filter(isUnmerged)],

@@ -18,13 +18,13 @@ import {
   autoSelectedChangeKey,
   type CheckoutState,
   createCheckoutState,
-  getChangeDetails,
   getMergedHeadCommits,
-  getOtherPullRequests,
+  getOpenableChanges,
   getPullRequestsOfCheckout,
+  getPullRequestsWithoutCheckout,
   listChatCheckouts,
 } from './checkout-states';
-import { findOpenItem } from './open-change';
+import { getPanelContent } from './open-change';
 
 // Gives the list a height, because the test environment has no layout and would render no rows otherwise.
 beforeEach(() => void vi.spyOn(Element.prototype, 'clientHeight', 'get').mockReturnValue(600));
@@ -109,7 +109,7 @@ it('hides commits that were merged with a pull request of the chat', () => {
   const isListed = (head: string) => {
     const committed = { changes: { files: [], commitCount: 1, head } };
     const changes = { uncommitted: {}, committed };
-    return getChangeDetails(
+    return getOpenableChanges(
       createCheckoutState(checkout as never, changes, getMergedHeadCommits(conversation)),
     );
   };
@@ -126,7 +126,7 @@ it('lists the pull request of a chat with the checkout in which the chat works',
     [own],
     [],
   ]);
-  expect(getOtherPullRequests(states, [own, other])).toEqual([other]);
+  expect(getPullRequestsWithoutCheckout(states, [own, other])).toEqual([other]);
 });
 
 it('keeps a change open until it no longer exists', () => {
@@ -138,7 +138,7 @@ it('keeps a change open until it no longer exists', () => {
   ) => {
     const known = { states: [state('local', facts)], pullRequests: [], hasWarning: false };
     const place = { isLoaded, isListed };
-    const { key, isAwaited, isOnlyOne } = findOpenItem(opened, { ...known, ...place });
+    const { key, isAwaited, isOnlyOne } = getPanelContent(opened, { ...known, ...place });
     return { key, isAwaited, isOnlyOne };
   };
   const uncommitted = { key: 'local:uncommitted', isAwaited: false, isOnlyOne: true };
@@ -167,11 +167,11 @@ it('keeps a change open until it no longer exists', () => {
     isListed: false,
   };
   // The panel finds a new pull request by its URL.
-  expect(findOpenItem(pullRequest.linkedUrl, { ...listed, hasWarning: false })).toMatchObject({
+  expect(getPanelContent(pullRequest.linkedUrl, { ...listed, hasWarning: false })).toMatchObject({
     pullRequest,
     isOnlyOne: true,
   });
-  expect(findOpenItem(null, { ...listed, hasWarning: true }).key).toBeNull();
+  expect(getPanelContent(null, { ...listed, hasWarning: true }).key).toBeNull();
 });
 
 /** Shows the panel with its header buttons, which are rendered outside of it. */

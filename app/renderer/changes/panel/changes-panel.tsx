@@ -22,8 +22,8 @@ import { usePanelPullRequests } from '../pull-requests/use-panel-pull-requests';
 import { CommittedChangesDetail, UncommittedChangesDetail } from './change-details';
 import { ChangesList } from './changes-list';
 import { EmptyChangesList } from './changes-notices';
-import { getChangeDetails } from './checkout-states';
-import { findOpenItem } from './open-change';
+import { getOpenableChanges } from './checkout-states';
+import { getPanelContent } from './open-change';
 import { useCheckouts } from './use-checkouts';
 import './changes-panel.css';
 
@@ -78,7 +78,7 @@ function OpenChangesPanel({ place, ...props }: ChangesPanelProps & { place: stri
     go(url);
   });
 
-  const open = findOpenItem(openedKey, {
+  const open = getPanelContent(openedKey, {
     states,
     pullRequests: linked.entries,
     hasWarning: Boolean(linked.warning),
@@ -90,7 +90,7 @@ function OpenChangesPanel({ place, ...props }: ChangesPanelProps & { place: stri
 
   const details = checkouts.map((checkout) => ({
     ...checkout,
-    ...getChangeDetails(checkout.state),
+    ...getOpenableChanges(checkout.state),
   }));
   const [first] = details;
   const local = first?.uncommitted?.changes;

@@ -3,8 +3,8 @@ import { Badge, RailListSection } from '../../kit';
 import { ChangesStatusRow, CommittedChangesRow, UncommittedChangesRow } from './change-rows';
 import {
   type CheckoutState,
-  getChangeDetails,
   getCheckoutErrors,
+  getOpenableChanges,
   isLoading,
 } from './checkout-states';
 
@@ -15,7 +15,7 @@ interface SectionProps {
 
 /** Shows the changes of a chat that has only one checkout. */
 export function LocalChangesSections({ state, onSelect }: SectionProps) {
-  const { uncommitted, committed } = getChangeDetails(state);
+  const { uncommitted, committed } = getOpenableChanges(state);
   const place = { branch: state.branch, sectionLabel: null };
   return (
     <>
@@ -76,7 +76,7 @@ export function WorktreeChangesSection({
   pullRequestsOnly,
   onSelect,
 }: WorktreeSectionProps) {
-  const { uncommitted, committed } = getChangeDetails(state);
+  const { uncommitted, committed } = getOpenableChanges(state);
   const { label, branch, isActive } = state;
   const count = Number(uncommitted !== null) + Number(committed !== null) + pullRequestRows.length;
   const place = { branch, sectionLabel: label };

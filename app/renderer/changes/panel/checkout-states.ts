@@ -134,12 +134,12 @@ export const createCheckoutState = (
 };
 
 /** The uncommitted and committed changes that the user can open. Null if there are none. */
-interface ChangeDetails {
+interface OpenableChanges {
   uncommitted: { key: string; changes: LocalChangeSet } | null;
   committed: { key: string; changes: CommittedChangeSet } | null;
 }
 
-export function getChangeDetails({ id, uncommitted, committed }: CheckoutState): ChangeDetails {
+export function getOpenableChanges({ id, uncommitted, committed }: CheckoutState): OpenableChanges {
   const isDirty = uncommitted.status === 'ready' && hasChangedPaths(uncommitted.changes);
   const isAhead = committed.status === 'ready' && committed.changes.commitCount > 0;
   return {
@@ -173,7 +173,7 @@ export const getPullRequestsOfCheckout = (
 ): LinkedPullRequest[] => pullRequests.filter((entry) => isOfCheckout(state, entry));
 
 /** Returns the pull requests that belong to none of the chat's checkouts. */
-export const getOtherPullRequests = (
+export const getPullRequestsWithoutCheckout = (
   states: readonly CheckoutState[],
   pullRequests: readonly LinkedPullRequest[],
 ): LinkedPullRequest[] =>
@@ -189,7 +189,7 @@ function worktreeDetailKeys(
   state: CheckoutState,
   pullRequests: readonly LinkedPullRequest[],
 ): { keys: string[]; rowCount: number } {
-  const { uncommitted, committed } = getChangeDetails(state);
+  const { uncommitted, committed } = getOpenableChanges(state);
   const changes = [uncommitted, committed].filter((change) => change !== null);
   const ownPullRequests = getPullRequestsOfCheckout(state, pullRequests);
   const keys = [...changes.map(({ key }) => key), ...ownPullRequests.map(linkedPullRequestKey)];
@@ -208,7 +208,7 @@ export function autoSelectedChangeKey(
   pullRequests: readonly LinkedPullRequest[],
 ): string | null {
   const checkouts = states.map((state) => worktreeDetailKeys(state, pullRequests));
-  const otherPullRequests = getOtherPullRequests(states, pullRequests);
+  const otherPullRequests = getPullRequestsWithoutCheckout(states, pullRequests);
   const keys = [
     ...checkouts.flatMap((checkout) => checkout.keys),
     ...otherPullRequests.map(linkedPullRequestKey),

@@ -5,11 +5,11 @@ import {
 import {
   autoSelectedChangeKey,
   type CheckoutState,
-  getChangeDetails,
+  getOpenableChanges,
   isLoading as isCheckoutLoading,
 } from './checkout-states';
 
-interface KnownChanges {
+interface ChangesPanelState {
   states: readonly CheckoutState[];
   pullRequests: readonly LinkedPullRequest[];
   /** Whether the list shows a warning that pull requests may be missing or out of date. */
@@ -20,7 +20,7 @@ interface KnownChanges {
   isListed: boolean;
 }
 
-interface OpenItem {
+interface PanelContent {
   /** The key of a change, the URL of a pull request, or null for the list. */
   key: string | null;
   /** The checkout that contains the change. */
@@ -35,13 +35,13 @@ interface OpenItem {
 /**
  * Determines what the panel shows: a change, a pull request or the list. `openedKey` is what the user has opened, or null.
  */
-export function findOpenItem(
+export function getPanelContent(
   openedKey: string | null,
-  { states, pullRequests, hasWarning, isLoaded, isListed }: KnownChanges,
-): OpenItem {
+  { states, pullRequests, hasWarning, isLoaded, isListed }: ChangesPanelState,
+): PanelContent {
   const findItem = (key: string | null) => ({
     state: states.find((state) => {
-      const { uncommitted, committed } = getChangeDetails(state);
+      const { uncommitted, committed } = getOpenableChanges(state);
       return key === uncommitted?.key || key === committed?.key;
     }),
     pullRequest: pullRequests.find(

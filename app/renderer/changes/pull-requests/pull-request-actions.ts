@@ -2,7 +2,7 @@ import type { GitActionView } from '../../../features/project-source/contract/gi
 import type { LinkedPullRequest } from './linked-pull-requests';
 import type { PullRequestDetails } from './use-pull-request';
 
-export interface CheckoutFacts {
+export interface CheckoutStatus {
   view: GitActionView;
   /** The worktree in which the chat currently works. */
   activeWorktreeId: string | null;
@@ -13,9 +13,9 @@ export interface CheckoutFacts {
  * Returns whether the pull request belongs to the checkout. If so, `missing` says whether the checkout has uncommitted
  * changes or commits that the pull request lacks.
  */
-export function findChangesMissingFromPullRequest(
+export function comparePullRequestWithCheckout(
   { number, linkedUrl, url, worktreeId }: LinkedPullRequest,
-  { view, activeWorktreeId, hasUncommittedChanges }: CheckoutFacts,
+  { view, activeWorktreeId, hasUncommittedChanges }: CheckoutStatus,
 ): { isOfCheckout: boolean; missing: 'changes' | 'commits' | null } {
   const { scopedPrInfo: checkoutPullRequest, publishState } = view;
   const isOfWorktree = worktreeId === null || worktreeId === activeWorktreeId;

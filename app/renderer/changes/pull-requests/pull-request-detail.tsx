@@ -11,11 +11,11 @@ import type {
   GitActionOutcome,
   useGitActions,
 } from '../git-context/use-git-actions';
-import { getGitHubUrl } from './github-url';
+import { getUrlIfOnGitHub } from './github-url';
 import { isMerged, type LinkedPullRequest, parsePullRequestState } from './linked-pull-requests';
 import {
-  type CheckoutFacts,
-  findChangesMissingFromPullRequest,
+  type CheckoutStatus,
+  comparePullRequestWithCheckout,
   needsPullRequestSync,
 } from './pull-request-actions';
 import { usePullRequestDetails } from './use-pull-request';
@@ -59,7 +59,7 @@ interface PullRequestDetailProps
       RightRailBodyProps,
       'isPanelActive' | 'onPrefillPrompt' | 'onAddSelectedTextPill' | 'viewer'
     >,
-    Omit<CheckoutFacts, 'view'>,
+    Omit<CheckoutStatus, 'view'>,
     CommitMessage {
   conversationId: string;
   pullRequest: LinkedPullRequest;
@@ -107,7 +107,7 @@ export function PullRequestDetail(props: PullRequestDetailProps) {
         <PullRequestHeader
           number={number}
           title={pullRequest.isTitleAwaited ? null : pullRequest.title}
-          githubUrl={getGitHubUrl(url)}
+          githubUrl={getUrlIfOnGitHub(url)}
           state={parsePullRequestState(pullRequest.state)}
           details={null}
         />
@@ -123,7 +123,7 @@ export function PullRequestDetail(props: PullRequestDetailProps) {
     );
   }
 
-  const { isOfCheckout, missing } = findChangesMissingFromPullRequest(pullRequest, {
+  const { isOfCheckout, missing } = comparePullRequestWithCheckout(pullRequest, {
     ...props,
     view,
   });
@@ -189,7 +189,7 @@ export function PullRequestDetail(props: PullRequestDetailProps) {
   return (
     <PullRequestDetailView
       place={place}
-      githubUrl={getGitHubUrl(url)}
+      githubUrl={getUrlIfOnGitHub(url)}
       details={details}
       activityProjectId={props.activityProjectId}
       commenter={viewer && { ...viewer, picture }}

@@ -1,6 +1,6 @@
 import { PersonAvatar } from '../../identity/person-avatar';
 import { GitHubLogo, Icon, ShortcutTooltip, Skeleton } from '../../kit';
-import { getGitHubUrl } from './github-url';
+import { getUrlIfOnGitHub } from './github-url';
 import { type LinkedPullRequest, parsePullRequestState } from './linked-pull-requests';
 import { formatTimeAgo } from './view/format-time-ago';
 import { getPullRequestStateClass, pullRequestStateIcon } from './view/pull-request-state-icon';
@@ -15,7 +15,7 @@ export function PullRequestChangeRow({ pullRequest, onSelect }: PullRequestChang
     pullRequest;
   const state = parsePullRequestState(pullRequest.state);
   const age = formatTimeAgo(updatedAt);
-  const githubUrl = getGitHubUrl(url);
+  const githubUrl = getUrlIfOnGitHub(url);
   return (
     <div className="request-row">
       <button

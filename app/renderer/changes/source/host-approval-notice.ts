@@ -11,7 +11,7 @@ export const COMMIT_NOTICE_DELAY_MS = 10_000;
  * Returns the response. If a collaborator has to wait for it, shows a message that the host may have to allow the
  * change first.
  */
-export const notifyIfHostMustApprove = <Answer>(
+export const withHostApprovalNotice = <Answer>(
   conversation: Conversation | null | undefined,
   response: Promise<Answer>,
   delayMs?: number,

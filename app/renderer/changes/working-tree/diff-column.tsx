@@ -1,6 +1,6 @@
 import { type CSSProperties, memo, useRef, useSyncExternalStore } from 'react';
 import { CodePart } from '../../kit/highlighted-code';
-import { TextWithMatches } from '../../kit/text-with-matches';
+import { TextWithHighlightedMatches } from '../../kit/text-with-matches';
 import type { HunkLine } from '../../transcript/files/read-hunks';
 import { ROW_HEIGHT } from './card-layout';
 import { type DiffRow, isHunk } from './diff-columns';
@@ -26,7 +26,7 @@ const Row = memo(function Row({ row, index, colors, searched }: RowProps) {
   const place = row && !isHunk(row) && row.kind !== 'meta' ? colors.placeOf(row) : undefined;
   const side = place && colors.texts[place.side];
   const renderText = () => {
-    if (searched) return <TextWithMatches text={text} searched={searched} />;
+    if (searched) return <TextWithHighlightedMatches text={text} searched={searched} />;
     if (!side?.words) return text;
     return <CodePart code={side.code} words={side.words} from={place?.from} to={place?.to} />;
   };

@@ -8,10 +8,10 @@ import {
 } from '../../services/navigation/window-storage';
 import { useGitContext } from '../git-context/git-context-provider';
 import { useChangeSource } from '../source/change-source';
-import { notifyIfHostMustApprove } from '../source/host-approval-notice';
+import { withHostApprovalNotice } from '../source/host-approval-notice';
 import type { DiffViewMode } from './diff-columns';
 import type { WorkingTreeDiffFile } from './working-tree-diff';
-import { createWorkingTreeLoader, type DiffSourceMode } from './working-tree-loader';
+import { createWorkingTreeDiffLoader, type DiffSourceMode } from './working-tree-loader';
 
 const VIEW_MODE_KEY = 'vostrel.diff.viewMode';
 
@@ -46,7 +46,7 @@ export function useWorkingTreeDiff(checkoutPlace: WorkingTreePlace) {
   const { conversation, refreshToken, isPanelActive = true } = checkoutPlace;
   const source = useChangeSource(checkoutPlace);
   const [mode, setMode] = useState<DiffSourceMode>('unstaged');
-  const loader = useMemo(() => createWorkingTreeLoader(source, mode), [source, mode]);
+  const loader = useMemo(() => createWorkingTreeDiffLoader(source, mode), [source, mode]);
   // When the error code changes, the diff is read again, because a missing folder may have been restored.
   const { errorCode } = useGitContext();
   // Reads the diff again whenever the chat was updated, because another computer doesn't report changed files.
@@ -73,7 +73,7 @@ export function useWorkingTreeDiff(checkoutPlace: WorkingTreePlace) {
     const runAction = (path: string) =>
       action === 'stage'
         ? source.stage(path)
-        : notifyIfHostMustApprove(conversation, source.revert(path, revertMode));
+        : withHostApprovalNotice(conversation, source.revert(path, revertMode));
     try {
       for (const path of paths) {
         const response = await runAction(path);

@@ -11,7 +11,7 @@ import {
   mergeWorkingTreeDiff,
   parseWorkingTreeDiff,
 } from './working-tree-diff';
-import { createWorkingTreeLoader, type DiffSourceMode } from './working-tree-loader';
+import { createWorkingTreeDiffLoader, type DiffSourceMode } from './working-tree-loader';
 
 const WAIT = { timeout: 60_000 };
 
@@ -21,7 +21,7 @@ async function openCheckout(mode: DiffSourceMode = 'unstaged') {
   const source = createChangeSource(checkout.platform, place) as ChangeSource;
   const readDiff = vi.spyOn(source, 'readDiff');
   const begin = () => {
-    const loader = createWorkingTreeLoader(source, mode);
+    const loader = createWorkingTreeDiffLoader(source, mode);
     onTestFinished(loader.begin());
     const files = () =>
       loader
@@ -87,7 +87,7 @@ describe('the diff of a checkout', () => {
 
   it('is read completely, not file by file, if many files have changed', async () => {
     const { write, readDiff, source } = await openCheckout();
-    const loader = createWorkingTreeLoader(source, 'unstaged');
+    const loader = createWorkingTreeDiffLoader(source, 'unstaged');
     await loader.load();
     const names = Array.from({ length: 25 }, (_, index) => `${index + 10}.txt`);
     const readFile = vi.spyOn(source, 'readFile');
@@ -112,7 +112,7 @@ describe('the diff of a checkout', () => {
       await slow;
       return answer;
     });
-    const loader = createWorkingTreeLoader(source, 'unstaged');
+    const loader = createWorkingTreeDiffLoader(source, 'unstaged');
     const first = loader.load();
     await vi.waitFor(() => expect(readDiff).toHaveBeenCalled());
     await write('readme.md', 'one\ntwo\n');
@@ -135,7 +135,7 @@ describe('the diff of a checkout', () => {
     expect(loader.getSnapshot()).toMatchObject({ loadError: 'The disk is gone', diff: null });
     await loader.load();
     await shows();
-    expect(createWorkingTreeLoader(null, 'staged').getSnapshot().loadError).toBe(
+    expect(createWorkingTreeDiffLoader(null, 'staged').getSnapshot().loadError).toBe(
       'Open a project to view its git diff.',
     );
   });

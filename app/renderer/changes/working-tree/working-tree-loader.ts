@@ -52,7 +52,7 @@ async function readFileUpdate(
 }
 
 /** Stores the diff of a checkout, and keeps it up to date while it is shown. */
-export function createWorkingTreeLoader(source: ChangeSource | null, mode: DiffSourceMode) {
+export function createWorkingTreeDiffLoader(source: ChangeSource | null, mode: DiffSourceMode) {
   const store = createSnapshotStore<WorkingTreeState>({
     diff: null,
     isRefreshing: source !== null,

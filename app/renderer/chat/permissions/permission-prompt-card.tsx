@@ -2,7 +2,7 @@ import { showInvisibleCharacters } from '../../../../base/common/invisible-chara
 import type { PermissionChoice, PermissionPrompt } from '../../../shared/permission-prompt';
 import { DENY_ID, DENY_LABEL } from '../../conversation/permissions/open-question';
 import { DiffBody } from '../../transcript/files/diff-viewer';
-import { showInvisiblePatchCharacters } from './invisible-patch-characters';
+import { revealInvisibleCharactersInDiff } from './invisible-patch-characters';
 import { type CardAction, PermissionRequestCard } from './permission-request-card';
 
 interface PermissionPromptCardProps {
@@ -68,7 +68,7 @@ export function PermissionPromptCard({
         target={showInvisibleCharacters(target)}
         reason={showInvisibleCharacters(reason)}
       >
-        {patch && <DiffBody diff={{ path, patch: showInvisiblePatchCharacters(patch) }} />}
+        {patch && <DiffBody diff={{ path, patch: revealInvisibleCharactersInDiff(patch) }} />}
       </PermissionRequestCard>
     );
   }

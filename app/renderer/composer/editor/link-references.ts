@@ -19,7 +19,7 @@ export function getLinkOrImageName(node: Pick<JSONContent, 'attrs'>): string {
 }
 
 const escapedLabel = (label: string) => label.replace(/[\\[\]]/g, '\\$&');
-export const writeMarkdownLink = ({ href, label }: LinkOrImage): string =>
+export const createMarkdownLink = ({ href, label }: LinkOrImage): string =>
   `[${escapedLabel(label ?? '')}](<${href.replaceAll('>', '%3E')}>)`;
 
 /**
@@ -29,8 +29,8 @@ export const writeMarkdownLink = ({ href, label }: LinkOrImage): string =>
 export const canBeBareUrl = (href: string): boolean => /^[a-z][a-z\d+.-]+:[^\s<>]+$/i.test(href);
 
 /** Returns the markdown of a link or image. */
-export function writeLinkOrImage(node: JSONContent): string {
+export function convertLinkOrImageToMarkdown(node: JSONContent): string {
   const { href, label } = getLinkOrImage(node);
-  if (node.type === 'promptImageReference') return `!${writeMarkdownLink({ href, label })}`;
-  return !label && canBeBareUrl(href) ? href : writeMarkdownLink({ href, label: label ?? href });
+  if (node.type === 'promptImageReference') return `!${createMarkdownLink({ href, label })}`;
+  return !label && canBeBareUrl(href) ? href : createMarkdownLink({ href, label: label ?? href });
 }

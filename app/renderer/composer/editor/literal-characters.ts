@@ -5,7 +5,7 @@ import {
   escapeInlineMarkdown,
   escapeMarkdownLineStart,
 } from '../../conversation/sending/literal-marks';
-import { getLinkOrImage, writeLinkOrImage } from './link-references';
+import { convertLinkOrImageToMarkdown, getLinkOrImage } from './link-references';
 
 /**
  * Preserves characters that the user typed as plain text, as in `Map<T>`, `snake_case` and `C:\temp`.
@@ -53,12 +53,12 @@ const replaceMarkupCharacters = (text: string) =>
  */
 const referenceToText = (reference: JSONContent): JSONContent => ({
   type: 'text',
-  text: replaceMarkupCharacters(writeLinkOrImage(reference)),
+  text: replaceMarkupCharacters(convertLinkOrImageToMarkdown(reference)),
   marks: reference.marks?.filter(({ type }) => type !== 'code'),
 });
 
 /** Replaces literal characters in a document before it is written as markdown. */
-export function escapeLiteralCharacters(node: JSONContent): JSONContent {
+export function escapeLiteralCharactersInDocument(node: JSONContent): JSONContent {
   if (node.attrs?.href !== undefined) return referenceToText(node);
   if (node.type === 'codeBlock') return node;
   // Replaces a space at the beginning or end of the code, because the library would add another one there.
@@ -69,7 +69,7 @@ export function escapeLiteralCharacters(node: JSONContent): JSONContent {
   const pieces = node.type === 'paragraph' ? escapeLineStarts(node.content ?? []) : node.content;
   if (pieces) {
     escaped.content = pieces.map((piece, index) =>
-      escapeLiteralCharacters(separateAddress(piece, pieces[index + 1])),
+      escapeLiteralCharactersInDocument(separateAddress(piece, pieces[index + 1])),
     );
   }
   return escaped;
@@ -82,14 +82,14 @@ export const unescapeLiteralCharacters = (markdown: string): string =>
 const HIDDEN = new RegExp(`${LITERAL_MARK}[\\\\\`*~[:]`, 'g');
 
 /** Replaces characters that follow a `LITERAL_MARK`, so that the markdown parser treats them as plain text. */
-export const escapeMarkedLiteralCharacters = (markdown: string): string =>
+export const escapeCharactersAfterLiteralMarks = (markdown: string): string =>
   markdown.replace(HIDDEN, (mark) => replaceCharacter(mark.slice(LITERAL_MARK.length)));
 
 /** Restores the literal characters in a document after it was parsed. */
-export function unescapeDocument(node: JSONContent): JSONContent {
+export function unescapeLiteralCharactersInDocument(node: JSONContent): JSONContent {
   const unescaped = { ...node };
   if (node.text) unescaped.text = unescapeLiteralCharacters(node.text);
-  if (node.content) unescaped.content = node.content.map(unescapeDocument);
+  if (node.content) unescaped.content = node.content.map(unescapeLiteralCharactersInDocument);
   // Attributes, such as the address of a link, can contain replaced characters too.
   if (node.attrs) {
     const attributes = Object.entries(node.attrs).map(([name, value]) => [

@@ -6,7 +6,7 @@ import { Plugin, type Selection } from '@tiptap/pm/state';
  * Returns the marks, such as bold, for text that is typed where formatting begins or ends: those that the text on both
  * sides has. Returns null anywhere else.
  */
-export function getMarksAtEdge({ $from }: Selection): Mark[] | null {
+export function getMarksAtFormattingEdge({ $from }: Selection): Mark[] | null {
   const inherited = $from.marks();
   const around = [$from.nodeBefore, $from.nodeAfter];
   const marks = inherited.filter((mark) => around.every((text) => mark.isInSet(text?.marks ?? [])));
@@ -24,7 +24,7 @@ export const endMarksAtEdge = Extension.create({
         const isMoved =
           transactions.some(({ selectionSet }) => selectionSet) &&
           transactions.every(({ docChanged }) => !docChanged);
-        const marks = isMoved && selection.empty ? getMarksAtEdge(selection) : null;
+        const marks = isMoved && selection.empty ? getMarksAtFormattingEdge(selection) : null;
         return marks && tr.setStoredMarks(marks);
       },
     }),

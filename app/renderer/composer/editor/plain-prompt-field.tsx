@@ -1,5 +1,5 @@
 import { useImperativeHandle, useRef } from 'react';
-import { isComposing } from '../../kit/input-method-keys';
+import { isComposingText } from '../../kit/input-method-keys';
 import { useCaretAtEnd } from '../../kit/use-caret-at-end';
 import type { PromptFieldProps } from './prompt-field';
 
@@ -41,7 +41,7 @@ export function PlainPromptField(props: PromptFieldProps) {
         onChange(value);
       }}
       onKeyDown={({ nativeEvent, currentTarget: { selectionStart, selectionEnd, value } }) => {
-        if (isComposing(nativeEvent)) return;
+        if (isComposingText(nativeEvent)) return;
         const isCaret = selectionStart === selectionEnd;
         onKeyDown(nativeEvent, {
           atStart: isCaret && selectionStart === 0,

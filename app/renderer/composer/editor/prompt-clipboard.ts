@@ -6,7 +6,7 @@ import {
   removeMarkdownEscapes,
 } from '../../conversation/sending/literal-marks';
 import { getLinkOrImage } from './link-references';
-import { getMarksAtEdge } from './mark-edges';
+import { getMarksAtFormattingEdge } from './mark-edges';
 import { documentToMarkdown, markdownToDocument } from './prompt-document';
 import { normalizeLineBreaks } from './prompt-markdown';
 
@@ -213,7 +213,7 @@ export function pasteIntoPrompt(
   const pasted = describePastedText(state.selection, pastedText, copiedContent);
   const restored = copiedContent && restoreCut(state, normalizeLineBreaks(pastedText));
   const transaction = restored ?? createPasteTransaction(editor, pasted);
-  const marks = getMarksAtEdge(transaction.selection);
+  const marks = getMarksAtFormattingEdge(transaction.selection);
   view.dispatch(transaction.setStoredMarks(marks).scrollIntoView());
 }
 

@@ -9,10 +9,10 @@ import {
 } from '../../../../base/common/unspaced-scripts';
 import { removeMarkdownEscapes } from '../../conversation/sending/literal-marks';
 import {
-  escapeLiteralCharacters,
-  escapeMarkedLiteralCharacters,
-  unescapeDocument,
+  escapeCharactersAfterLiteralMarks,
+  escapeLiteralCharactersInDocument,
   unescapeLiteralCharacters,
+  unescapeLiteralCharactersInDocument,
 } from './literal-characters';
 import { parseBlock } from './prompt-blocks';
 
@@ -92,7 +92,7 @@ export function createPromptMarkdownConverter(extensions: AnyExtension[]): Promp
     },
   });
   const write = (document: JSONContent) =>
-    unescapeLiteralCharacters(manager.serialize(escapeLiteralCharacters(document)));
+    unescapeLiteralCharacters(manager.serialize(escapeLiteralCharactersInDocument(document)));
   return {
     write,
     /**
@@ -100,9 +100,9 @@ export function createPromptMarkdownConverter(extensions: AnyExtension[]): Promp
      */
     read(source) {
       const markdown = normalizeLineBreaks(source);
-      const hidden = escapeMarkedLiteralCharacters(markdown);
+      const hidden = escapeCharactersAfterLiteralMarks(markdown);
       const parsed = manager.parse(hidden);
-      const document = hidden === markdown ? parsed : unescapeDocument(parsed);
+      const document = hidden === markdown ? parsed : unescapeLiteralCharactersInDocument(parsed);
       // The parser counts a final line feed as part of the last block. The user expects an empty line there, so it is
       // added here.
       const endsWithLineBreak = markdown.endsWith('\n');

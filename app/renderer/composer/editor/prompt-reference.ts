@@ -2,7 +2,7 @@ import { mergeAttributes, Node } from '@tiptap/core';
 import { ReactNodeViewRenderer } from '@tiptap/react';
 import { removeAngleBracketsFromLinkTargets } from '../../../../base/common/sent-prompt-text';
 import { classifySmartLink } from '../../services/links/smart-link';
-import { canBeBareUrl, getLinkOrImage, writeMarkdownLink } from './link-references';
+import { canBeBareUrl, createMarkdownLink, getLinkOrImage } from './link-references';
 import { PromptLinkChip } from './prompt-link-chip';
 
 /** Links and images, which are single, indivisible units in the editor. */
@@ -61,7 +61,7 @@ export const promptSmartLink = referenceNode('promptSmartLink', 'data-prompt-lin
     const isKnown = /[./:]/.test(href) && classifySmartLink(href) !== null;
     if (
       !isKnown ||
-      !(isBare || isWrittenUnchanged(raw, writeMarkdownLink({ href, label: text })))
+      !(isBare || isWrittenUnchanged(raw, createMarkdownLink({ href, label: text })))
     ) {
       return { type: 'text', text: raw };
     }
@@ -80,7 +80,7 @@ export const promptImageReference = referenceNode(
   },
   markdownTokenName: 'image',
   parseMarkdown: ({ href = '', text = '', raw = '' }) =>
-    isWrittenUnchanged(raw, `!${writeMarkdownLink({ href, label: text })}`)
+    isWrittenUnchanged(raw, `!${createMarkdownLink({ href, label: text })}`)
       ? { type: 'promptImageReference', attrs: { href, label: text || null } }
       : { type: 'text', text: raw },
 });

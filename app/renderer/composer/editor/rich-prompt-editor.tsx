@@ -3,13 +3,13 @@ import type { Node as DocumentNode } from '@tiptap/pm/model';
 import { EditorState, Selection } from '@tiptap/pm/state';
 import { createContentComponent, EditorContent } from '@tiptap/react';
 import { useEffect, useImperativeHandle, useLayoutEffect, useRef, useState } from 'react';
-import { isComposing } from '../../kit/input-method-keys';
+import { isComposingText } from '../../kit/input-method-keys';
 import { runWhenIdle } from '../../kit/run-when-idle';
 import { getTextDirectionClass } from '../../kit/text-direction';
 import { useLatest } from '../../kit/use-latest';
 import { onBeforePageUnload } from '../../services/on-before-page-unload';
 import { createDebouncedText, type DebouncedText } from './debounced-text';
-import { getMarksAtEdge } from './mark-edges';
+import { getMarksAtFormattingEdge } from './mark-edges';
 import { copy, pasteIntoPrompt } from './prompt-clipboard';
 import { documentToMarkdown, markdownToDocument } from './prompt-document';
 import { promptEditorExtensions } from './prompt-editor-extensions';
@@ -35,7 +35,7 @@ const isEmpty = ({ childCount, firstChild }: DocumentNode) =>
 function openText({ view, state: { schema, plugins } }: Editor, text: string): void {
   const doc = markdownToDocument(schema, text);
   const selection = Selection.atEnd(doc);
-  const storedMarks = getMarksAtEdge(selection);
+  const storedMarks = getMarksAtFormattingEdge(selection);
   view.updateState(EditorState.create({ doc, selection, storedMarks, plugins }));
 }
 
@@ -75,7 +75,7 @@ function editorProps(editor: Editor, latest: () => Partial<FieldProps>) {
       };
     },
     handleKeyDown(view, press) {
-      if (view.composing || isComposing(press)) return false;
+      if (view.composing || isComposingText(press)) return false;
       const isLineBreak = press.key === 'Enter' && press.shiftKey;
       if (isLineBreak && !press.metaKey && !press.ctrlKey && startNewLine(editor)) {
         press.preventDefault();
@@ -240,7 +240,7 @@ export function RichPromptEditor({
         const { tr, schema, doc } = editor.state;
         tr.replaceWith(0, doc.content.size, markdownToDocument(schema, next).content);
         tr.setSelection(caret === 'start' ? Selection.atStart(tr.doc) : Selection.atEnd(tr.doc));
-        tr.setStoredMarks(getMarksAtEdge(tr.selection));
+        tr.setStoredMarks(getMarksAtFormattingEdge(tr.selection));
         tr.setMeta('preventUpdate', true);
         // Doesn't scroll in an empty field, because that would make the browser calculate the layout.
         editor.view.dispatch(next ? tr.scrollIntoView() : tr);

@@ -4,7 +4,7 @@ import type {
   CatalogModel,
   ModelSelection,
 } from '../../services/cloud/credentials/model-selection';
-import { getEffortPosition } from './effort-position';
+import { describeEffort } from './effort-position';
 
 interface ModelEffortCardProps {
   provider: string;
@@ -27,7 +27,7 @@ export function ModelEffortCard({
   onChange,
   onChooseModel,
 }: ModelEffortCardProps) {
-  const step = getEffortPosition(model, value.effort);
+  const step = describeEffort(model, value.effort);
   return (
     <>
       {onChooseModel && (

@@ -5,7 +5,7 @@ import {
   modelLabel,
   modelProviderOf,
 } from '../../services/cloud/credentials/model-selection';
-import { getEffortPosition } from './effort-position';
+import { describeEffort } from './effort-position';
 import { type ModelPickerChoices, ModelPickerContent } from './model-picker-content';
 import { SelectorTrigger, TriggerChevron } from './selector-trigger';
 import './model-picker.css';
@@ -42,7 +42,7 @@ export function ModelPicker({
 
   const isField = variant === 'field';
   const model = findCatalogModel(value, availableProviders);
-  const effort = isField ? null : getEffortPosition(model, value.effort);
+  const effort = isField ? null : describeEffort(model, value.effort);
   // The name is unknown while the models are being loaded, or while the service is unavailable.
   const isUnknown = availableProviders.model_catalog.length === 0;
   const name = isUnknown ? 'Model' : modelLabel(value, availableProviders);

@@ -4,7 +4,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { credentialChannels } from '../../../shared/channels/credentials';
 import type { RoutingRequest } from '../../conversation/sending/submission-inputs';
 import { createAccountQueryClient } from '../../services/cloud/account-query-client';
-import { reply, type SentRequest, stubService } from '../../services/cloud/service-fixture';
+import { reply, type SentRequest, stubCloudService } from '../../services/cloud/service-fixture';
 import { storeRoutingIntent } from './routing-intent';
 import { useAutoModelRouting } from './use-auto-model-routing';
 
@@ -33,7 +33,7 @@ const refusal = (status: number, code: string, message = code) =>
 
 /** Renders the hook for an account whose service returns the given availability and model choices. */
 function openPage(availability: unknown, choose: (request: SentRequest) => unknown = () => CHOICE) {
-  const service = stubService((request) =>
+  const service = stubCloudService((request) =>
     request.path.endsWith('availability') ? availability : choose(request),
   );
   const client = createAccountQueryClient('ada');
@@ -110,7 +110,7 @@ it('uses the user’s model if the account doesn’t have Auto, even if a later 
   expect([auto().settled, choices()]).toEqual([true, 0]);
 
   // The next check fails.
-  stubService(() => reply({}, 503));
+  stubCloudService(() => reply({}, 503));
   act(() => void window.dispatchEvent(new Event('visibilitychange')));
   await waitFor(() => expect(client.getQueryState(['auto-availability'])?.status).toBe('error'));
   expect(await auto().resolve(PROMPT)).toBe(GPT);

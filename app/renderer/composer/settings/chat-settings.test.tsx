@@ -7,7 +7,7 @@ import { sidecarChannels } from '../../../shared/channels/backend';
 import { UserPreferencesScope } from '../../account/preferences/user-preferences';
 import { createAccountQueryClient } from '../../services/cloud/account-query-client';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
-import { reply, type SentRequest, stubService } from '../../services/cloud/service-fixture';
+import { reply, type SentRequest, stubCloudService } from '../../services/cloud/service-fixture';
 import { AuthProvider } from '../../services/session/auth-provider';
 import { createSessionSnapshot } from '../../services/session/session-fixture';
 import {
@@ -37,7 +37,7 @@ function openPage(
   initial: Conversation | null,
   refuses: (request: SentRequest) => boolean = () => false,
 ) {
-  const service = stubService((request) => {
+  const service = stubCloudService((request) => {
     if (refuses(request)) return reply({ detail: 'Not now.' }, 500);
     if (request.path.startsWith('/auth/me'))
       return { preferences: request.body ?? {}, is_persisted: true };

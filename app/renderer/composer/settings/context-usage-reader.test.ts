@@ -1,5 +1,5 @@
 import { afterEach, expect, it, vi } from 'vitest';
-import { reply, stubService } from '../../services/cloud/service-fixture';
+import { reply, stubCloudService } from '../../services/cloud/service-fixture';
 import { ContextUsageReader } from './context-usage-reader';
 
 const MODEL = { provider: 'openai', model_id: 'gpt' };
@@ -9,7 +9,7 @@ const tokens = (total_tokens: number) => ({ total_tokens, context_window_tokens:
 /** Creates a reader whose requests are answered when the test calls `answer`. */
 function createReader() {
   const answers: ((total: number) => void)[] = [];
-  const { sent } = stubService(
+  const { sent } = stubCloudService(
     () =>
       new Promise((resolve) =>
         answers.push((total) => resolve({ estimate: tokens(total), compacted: true })),
@@ -66,7 +66,7 @@ it('ignores a response if the running turn has reported a newer value since the 
 it('reports that a refresh must be repeated if the service is unavailable, but not if it refuses the request', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   let status = 503;
-  stubService(() => reply({}, status));
+  stubCloudService(() => reply({}, status));
   const reader = new ContextUsageReader('c1');
   expect(await reader.refresh(MODEL)).toBe(false);
   status = 404;

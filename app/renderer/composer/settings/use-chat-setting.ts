@@ -3,7 +3,7 @@ import { messageOf } from '../../../../base/common/message-of';
 import type { ConversationChange } from '../../conversation/records/conversation-metadata';
 import { useLatest } from '../../kit/use-latest';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
-import { isMissingResponseError } from '../../services/cloud/errors/failure-text';
+import { isNoResponseError } from '../../services/cloud/errors/failure-text';
 import { SettingChoice } from './setting-choice';
 
 /** The chat page that shows a setting. */
@@ -79,7 +79,7 @@ export function useChatSetting<Value>({
       });
     } catch (error) {
       console.error(fallbackError, error);
-      const reason = isMissingResponseError(error) ? '' : messageOf(error);
+      const reason = isNoResponseError(error) ? '' : messageOf(error);
       // Shows the error only if the user hasn't opened another chat in the meantime.
       if (shown() === conversationId) showError(reason || fallbackError);
       return false;

@@ -3,7 +3,7 @@ import type { AttachmentSource } from '../../attachments/composer-attachment';
 import type { QueuedMessageView, ResolvedAuthor } from '../../conversation/thread/chat-thread';
 import { PersonAvatar } from '../../identity/person-avatar';
 import { Button, Icon, IconButton, OverflowTooltip, ShortcutTooltip } from '../../kit';
-import { ignoreSecondPressOutsideElement } from '../../kit/ignore-second-press';
+import { ignoreDoublePressOutside } from '../../kit/ignore-second-press';
 import { queuedAttachmentSummary } from './queued-attachment-summary';
 import { QueuedAttachmentThumbnail } from './queued-attachment-thumbnail';
 import { QueuedQuoteButton } from './queued-quote-button';
@@ -121,7 +121,7 @@ export function QueuedMessageRow({
           onClick={(event) => {
             // Ignores the second click of a double click, which would remove the next message when it moves to this
             // place.
-            if (event.detail) ignoreSecondPressOutsideElement(event.currentTarget, event);
+            if (event.detail) ignoreDoublePressOutside(event.currentTarget, event);
             onDelete(item);
           }}
         />

@@ -32,10 +32,7 @@ export function compareSnapshotCursors(a: ActorSnapshot | null, b: ActorSnapshot
 }
 
 /** Returns the service's record of a command. If the record lacks the ID of the retried command, adds it. */
-export function restoreRetriedCommandId(
-  published: ActorCommand,
-  local: ActorCommand,
-): ActorCommand {
+export function addRetriedCommandId(published: ActorCommand, local: ActorCommand): ActorCommand {
   const retried = local.metadata.retry_of_command_id;
   return retried === undefined || published.metadata.retry_of_command_id !== undefined
     ? published
@@ -69,7 +66,7 @@ export function sameActorCommand(local: ActorCommand, published: ActorCommand): 
   if (retrySameCommand(local, published)) return true;
   return (
     local.content === published.content &&
-    isSameJson(local.metadata, restoreRetriedCommandId(published, local).metadata)
+    isSameJson(local.metadata, addRetriedCommandId(published, local).metadata)
   );
 }
 

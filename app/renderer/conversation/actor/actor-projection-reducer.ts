@@ -16,10 +16,10 @@ import { getExecutionSequence, localEntry, mergeCommandRecords } from './merge-c
 import {
   clearCompletedSyncRequest,
   coalesceProjectionSync,
-  completeProjectionSync,
   type FailedSync,
   failProjectionSync,
   getCurrentRevision,
+  markProjectionSynced,
   type ProjectionSyncOptions,
 } from './projection-sync';
 import { withChanges } from './with-changes';
@@ -309,7 +309,7 @@ export function actorProjectionReducer(
       return coalesceProjectionSync(state, event);
     case 'projection_sync_applied':
       return state.projectionSync?.id === event.requestId
-        ? completeProjectionSync(applyCheckpoint(state, event.projection))
+        ? markProjectionSynced(applyCheckpoint(state, event.projection))
         : state;
     case 'projection_sync_failed':
       return failProjectionSync(state, event);

@@ -4,11 +4,11 @@ import type {
   ActorSnapshot,
 } from '../../services/cloud/actors/actor-records';
 import {
+  addRetriedCommandId,
   commandStateRank,
   compareSnapshotCursors,
   isTerminalCommandState,
   isTerminalSnapshot,
-  restoreRetriedCommandId,
   sameActorCommand,
 } from './actor-command';
 import type { ActorCommandEntry, ConversationActorState } from './actor-state';
@@ -156,7 +156,7 @@ function mergeIntoEntry(
   );
   return withChanges(current, {
     command: overwrite
-      ? keepIfEqual(current.command, restoreRetriedCommandId(record.command, current.command))
+      ? keepIfEqual(current.command, addRetriedCommandId(record.command, current.command))
       : withAuthor(record.command.author_id, current.command),
     actorSequence: record.actor_sequence,
     executionSequence: getExecutionSequence(record) ?? current.executionSequence,

@@ -1,5 +1,5 @@
 import { afterEach, expect, it, vi } from 'vitest';
-import { reply, type SentRequest, stubService } from '../../services/cloud/service-fixture';
+import { reply, type SentRequest, stubCloudService } from '../../services/cloud/service-fixture';
 import { projection, record, snapshot } from './actor-records-fixture';
 import { probeSubmissionOutcome } from './probe-submission-outcome';
 
@@ -11,7 +11,7 @@ afterEach(() => {
 /** Stubs a service that returns the given responses one after the other, separately for revisions and projections. */
 function stubResponses(revisions: unknown[], projections: unknown[]) {
   const answers = { revision: [...revisions], projection: [...projections] };
-  stubService(({ path }: SentRequest) =>
+  stubCloudService(({ path }: SentRequest) =>
     answers[path.includes('/revision') ? 'revision' : 'projection'].shift(),
   );
   return answers;

@@ -77,7 +77,7 @@ export function coalesceProjectionSync(
  * Ends the current sync request after its projection was applied to the state. Starts another one if the projection was
  * older than required.
  */
-export function completeProjectionSync(state: ConversationActorState): ConversationActorState {
+export function markProjectionSynced(state: ConversationActorState): ConversationActorState {
   const request = state.projectionSync;
   if (!request) return state;
   const { targetRevision, debounce } = request;

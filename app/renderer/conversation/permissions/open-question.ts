@@ -24,8 +24,10 @@ export function selectPermissionPrompt(
  * Whether the composer stays visible during a permission request. It does if the request comes from a collaborator or
  * a subagent.
  */
-export const keepsComposerAvailable = ({ askedBy, delegatedTitle }: PermissionPrompt): boolean =>
-  askedBy !== undefined || delegatedTitle !== undefined;
+export const isComposerVisibleDuringRequest = ({
+  askedBy,
+  delegatedTitle,
+}: PermissionPrompt): boolean => askedBy !== undefined || delegatedTitle !== undefined;
 
 export const permissionDecisionFromChoice = (
   { requestId }: PermissionPrompt,

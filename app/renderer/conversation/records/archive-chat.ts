@@ -1,7 +1,7 @@
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import { getFailureMessage } from '../../services/cloud/errors/failure-text';
 import { scheduleRemoval } from '../../services/pending-removals';
-import { archiveConversationWithBrowser } from '../../services/placement/close-browser';
+import { archiveConversationAndStopPreview } from '../../services/placement/close-browser';
 import { showAlert } from '../../services/show-alert';
 import { askToArchive, type Confirm, canStillArchive } from './ask-to-archive';
 
@@ -26,7 +26,7 @@ export async function archiveChat(
           `“${name}” wasn’t archived\nAn agent has started working in this chat. Archive the chat again to stop the agent.`,
         );
       }
-      await archiveConversationWithBrowser(id);
+      await archiveConversationAndStopPreview(id);
       await onArchived();
     } catch (error) {
       console.error(NOT_ARCHIVED, error);

@@ -2,7 +2,7 @@ import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
 import { cleanup, render, screen } from '@testing-library/react';
 import { afterEach, expect, it, vi } from 'vitest';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
-import { reply, stubService } from '../../services/cloud/service-fixture';
+import { reply, stubCloudService } from '../../services/cloud/service-fixture';
 import { ChatTitleField } from './chat-title-field';
 import { renameConversation } from './conversation-metadata';
 
@@ -31,11 +31,11 @@ it('the title field initially contains a title that could not be saved, unless a
     return value;
   };
 
-  stubService(() => reply({ detail: 'Too busy' }, 503));
+  stubCloudService(() => reply({ detail: 'Too busy' }, 503));
   await expect(renameConversation(client, chat, 'Totals of the year')).rejects.toThrow();
   expect(titleInField()).toBe('Totals of the year');
 
-  stubService(() => ({ ...chat, title: 'Totals' }));
+  stubCloudService(() => ({ ...chat, title: 'Totals' }));
   await renameConversation(client, chat, 'Totals');
   expect(titleInField()).toBe('Old');
 });

@@ -3,9 +3,9 @@ import { act, cleanup, renderHook, waitFor } from '@testing-library/react';
 import type { ReactNode } from 'react';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
-import { reply, type SentRequest, stubService } from '../../services/cloud/service-fixture';
+import { reply, type SentRequest, stubCloudService } from '../../services/cloud/service-fixture';
 import {
-  applyTitleChangedElsewhere,
+  applyExternalTitleChange,
   conversationWriteToken,
   ensureConversationCached,
   fetchConversationMetadataQuery,
@@ -41,7 +41,7 @@ afterEach(() => {
 /** Stubs a service that holds back the response to each rename until the test provides it. */
 function delayRenames() {
   const waiting: { title: string; answer: (response: Response) => void }[] = [];
-  stubService(({ method, body }: SentRequest) =>
+  stubCloudService(({ method, body }: SentRequest) =>
     method === 'PATCH'
       ? new Promise((answer) => waiting.push({ title: (body as { title: string }).title, answer }))
       : record(),
@@ -67,9 +67,9 @@ describe('renaming a conversation', () => {
   });
 
   it('shows a title that another person has set later', async () => {
-    stubService(() => record({ title: 'Mine', updated_at: '2026-01-02T00:00:00Z' }));
+    stubCloudService(() => record({ title: 'Mine', updated_at: '2026-01-02T00:00:00Z' }));
     await renameConversation(client, record(), 'Mine');
-    applyTitleChangedElsewhere(client, 'c1', 'Theirs');
+    applyExternalTitleChange(client, 'c1', 'Theirs');
     expect(titleOf()).toBe('Theirs');
   });
 
@@ -117,7 +117,7 @@ describe('the cached conversation', () => {
 
   it('keeps changes that were made while it was being requested', async () => {
     let answer: ((response: Response) => void) | undefined;
-    stubService(
+    stubCloudService(
       () =>
         new Promise<Response>((resolve) => {
           answer = resolve;
@@ -134,7 +134,7 @@ describe('the cached conversation', () => {
   it('is requested again if its title was changed during the first request', async () => {
     ensureConversationCached(client, record());
     let reads = 0;
-    stubService(() => {
+    stubCloudService(() => {
       reads++;
       if (reads === 1) updateCachedConversation(client, 'c1', record({ title: 'New' }));
       return record({ title: 'New', metadata: { git: { worktree_path: '/own' } } });
@@ -151,7 +151,7 @@ describe('useConversationMetadata', () => {
   );
 
   it('returns the conversation that the page has just created while the address contains no ID yet', async () => {
-    stubService(({ path }) => record({ id: path.split('/').at(-1) }));
+    stubCloudService(({ path }) => record({ id: path.split('/').at(-1) }));
     const { result, rerender } = renderHook(({ id }) => useConversationMetadata(id), {
       wrapper,
       initialProps: { id: null as string | null },
@@ -175,7 +175,7 @@ describe('useConversationMetadata', () => {
   ])(
     'determines whether the user has lost access when the service responds with the status %i',
     async (status, accessLost) => {
-      stubService(() => reply({ detail: 'No' }, status));
+      stubCloudService(() => reply({ detail: 'No' }, status));
       const { result } = renderHook(() => useConversationMetadata('c1'), { wrapper });
       await waitFor(() => expect(result.current.error).toBe('No'));
       expect(result.current).toMatchObject({ accessLost, conversation: null, isLoading: false });

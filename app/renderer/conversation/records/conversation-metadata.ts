@@ -139,7 +139,7 @@ export function updateCachedConversation(
  * Applies a title that was set in another window or by another person. It replaces a title that the user has entered
  * here.
  */
-export function applyTitleChangedElsewhere(
+export function applyExternalTitleChange(
   client: QueryClient,
   conversationId: string,
   title: string | null,

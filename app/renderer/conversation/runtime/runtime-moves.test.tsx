@@ -1,7 +1,7 @@
 import { act, cleanup, fireEvent, render, renderHook, screen } from '@testing-library/react';
 import { afterEach, expect, it, vi } from 'vitest';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
-import { stubService } from '../../services/cloud/service-fixture';
+import { stubCloudService } from '../../services/cloud/service-fixture';
 import type { ExecutionDestination } from '../../services/placement/execution-destinations';
 import { RuntimeMoveQuestion } from './runtime-move-question';
 import { useConversationTransfer } from './use-conversation-transfer';
@@ -24,7 +24,7 @@ const DESK: ExecutionDestination = {
 };
 
 function openTransfer(enabled: boolean, isAllowed = true) {
-  const service = stubService(({ method }) =>
+  const service = stubCloudService(({ method }) =>
     method === 'POST'
       ? { ...CHAT, title: 'Moved' }
       : {

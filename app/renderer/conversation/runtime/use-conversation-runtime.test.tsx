@@ -7,7 +7,7 @@ import { createAccountQueryClient } from '../../services/cloud/account-query-cli
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import { hostOperationClient } from '../../services/cloud/host-operations/host-operation-client';
 import { HOST_UNAVAILABLE_EVENT } from '../../services/cloud/host-operations/run-host-operation';
-import { reply, stubService } from '../../services/cloud/service-fixture';
+import { reply, stubCloudService } from '../../services/cloud/service-fixture';
 import { AuthProvider } from '../../services/session/auth-provider';
 import { createSessionSnapshot } from '../../services/session/session-fixture';
 import { useConversationRuntime } from './use-conversation-runtime';
@@ -30,7 +30,7 @@ afterEach(() => {
 });
 
 async function openChat(answer: () => unknown) {
-  const { bridge } = stubService(answer);
+  const { bridge } = stubCloudService(answer);
   bridge.answer(authChannels.bootstrapSession, () => createSessionSnapshot());
   const client = createAccountQueryClient('ada');
   const active: { current: string | null } = { current: 'c' };

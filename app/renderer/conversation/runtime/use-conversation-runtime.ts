@@ -3,7 +3,7 @@ import { type RefObject, useCallback, useEffect, useMemo, useState } from 'react
 import { useLatest } from '../../kit/use-latest';
 import { cloudApi } from '../../services/cloud/cloud-api';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
-import { isMissingResponseError } from '../../services/cloud/errors/failure-text';
+import { isNoResponseError } from '../../services/cloud/errors/failure-text';
 import { hostOperationClient } from '../../services/cloud/host-operations/host-operation-client';
 import { HOST_UNAVAILABLE_EVENT } from '../../services/cloud/host-operations/run-host-operation';
 import { isCollaboratorConversation } from '../../services/placement/conversation-placement';
@@ -11,7 +11,7 @@ import { fetchConversationMetadataQuery } from '../records/conversation-metadata
 import type { ConversationRuntimeAccess } from './chat-runtime-access';
 import { getRuntimePlacement } from './runtime-placement';
 import { useLocalRuntimeConnection } from './use-local-runtime-connection';
-import { useOnValueChange } from './use-on-value-change';
+import { useOnConversationValueChange } from './use-on-value-change';
 import { useRuntimeHandoff } from './use-runtime-handoff';
 import { useTransitioningConversationPolling } from './use-transitioning-conversation-polling';
 
@@ -91,7 +91,7 @@ export function useConversationRuntime(inputs: ConversationRuntimeInputs): Conve
       if (isActive(id)) latest().onConversationUpdated(fresh);
     } catch (error) {
       // Shows no error if the service hasn't responded, because another message already says that.
-      if (isActive(id) && !isMissingResponseError(error)) {
+      if (isActive(id) && !isNoResponseError(error)) {
         latest().onError(messageOf(error, 'Failed to refresh host availability.'));
       }
     } finally {
@@ -126,13 +126,13 @@ export function useConversationRuntime(inputs: ConversationRuntimeInputs): Conve
   // The conversation's metadata and the handoff status both say where the chat runs. If one changes, the other is read
   // again.
   const { phase, runtimeConnected, refreshStatus } = runtimeHandoff;
-  useOnValueChange(
+  useOnConversationValueChange(
     conversation?.id,
     conversation?.runtime_access?.placement ?? null,
     refreshStatus,
   );
   const stage = phase && `${phase} ${runtimeConnected}`;
-  useOnValueChange(conversation?.id, stage, () => refreshHostRuntime());
+  useOnConversationValueChange(conversation?.id, stage, () => refreshHostRuntime());
 
   const latestHandoff = useLatest(runtimeHandoff);
   const wakeAgent = useCallback(async () => {

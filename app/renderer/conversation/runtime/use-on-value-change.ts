@@ -5,7 +5,7 @@ import { useLatest } from '../../kit/use-latest';
  * Calls `onChange` when the value changes. Ignores the first known value, and changes caused by opening another
  * conversation.
  */
-export function useOnValueChange(
+export function useOnConversationValueChange(
   conversationId: string | undefined,
   value: string | null,
   onChange: () => unknown,

@@ -2,7 +2,7 @@ import { QueryClient } from '@tanstack/react-query';
 import { beforeEach, describe, expect, it } from 'vitest';
 import type { ActorCommand } from '../../services/cloud/actors/actor-records';
 import { command } from '../actor/actor-records-fixture';
-import { getBootstrapCache } from '../thread/bootstrap-cache';
+import { getConversationBootstrapCache } from '../thread/bootstrap-cache';
 import { createConversationThread } from '../thread/conversation-thread';
 import { type SendOutcome, SimulatedActor } from './actor-fixture';
 import { PendingPrompts, type Presence, type PromptOrigin } from './pending-prompts';
@@ -20,7 +20,7 @@ beforeEach(() => {
 
 function open(...fates: SendOutcome[]) {
   const actor = new SimulatedActor(fates);
-  const cache = getBootstrapCache(new QueryClient());
+  const cache = getConversationBootstrapCache(new QueryClient());
   const prompts = new PendingPrompts({
     cache,
     probe: actor.probe,

@@ -8,7 +8,7 @@ import type { ConversationBootstrapCache, ConversationThreadStore } from '../thr
 import type { SubmissionOutcome } from '../thread/pending-submissions';
 import {
   assistantErrorText,
-  readSubmissionFailure,
+  createSubmissionFailure,
   SubmissionError,
   TurnPreparationCancelledError,
 } from './submission-error';
@@ -81,7 +81,7 @@ interface Arrival {
 const OUTCOME_UNKNOWN = { code: 'prompt_submission_ambiguous' };
 
 const isOutcomeUnknown = (error: unknown) =>
-  readSubmissionFailure(error, true).classification === 'submission_ambiguous';
+  createSubmissionFailure(error, true).classification === 'submission_ambiguous';
 
 /** The code of the error with which the actor refuses a prompt that the user had already stopped. */
 const STOPPED_BEFORE_ARRIVAL = 'runtime_admission_cancelled';
@@ -295,7 +295,7 @@ export class PendingPrompts {
       // Reports the failure, because the prompt was already retried automatically. If the user's own retry is still
       // running, that retry reports the result instead.
       if (!this.retries.isUnderWay(getKey(command))) throw firstError;
-      const failure = readSubmissionFailure(firstError, true);
+      const failure = createSubmissionFailure(firstError, true);
       throw new SubmissionError(failure, { resolutionInProgress: true });
     }
     try {
@@ -337,7 +337,7 @@ export class PendingPrompts {
   }
 
   private fail(command: ActorCommand, error: unknown, origin: PromptOrigin): SubmissionError {
-    const failure = readSubmissionFailure(error, true);
+    const failure = createSubmissionFailure(error, true);
     const isUnknown = failure.classification === 'submission_ambiguous';
     // Some refusals are temporary, so the user can retry the same prompt. For example, it may be accepted after signing
     // in again.

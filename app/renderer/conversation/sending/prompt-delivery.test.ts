@@ -7,7 +7,7 @@ import type {
 } from '../../../shared/prompt-submission';
 import type { ActorCommand } from '../../services/cloud/actors/actor-records';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
-import { stubService } from '../../services/cloud/service-fixture';
+import { stubCloudService } from '../../services/cloud/service-fixture';
 import { submitPromptToRuntime } from '../../services/realtime/prompt-submission';
 import { PromptSender } from './prompt-sender';
 import { sendMessage } from './send-message';
@@ -46,7 +46,7 @@ const ACCEPTED = { command: { command_id: 'm1' }, actor_sequence: 1 };
 let posted: unknown;
 
 beforeEach(() => {
-  const { bridge } = stubService(({ body }) => {
+  const { bridge } = stubCloudService(({ body }) => {
     posted = body;
     return { stored: ACCEPTED };
   });

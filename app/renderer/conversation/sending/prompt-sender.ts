@@ -17,7 +17,7 @@ import { accountChanged, type CurrentPage } from './sending-page';
 import { incrementSentPromptCount } from './sent-prompts';
 import {
   composerShouldRestore,
-  readSubmissionFailure,
+  createSubmissionFailure,
   SubmissionError,
   TurnPreparationCancelledError,
 } from './submission-error';
@@ -45,7 +45,7 @@ const waitForPrompt = (sent: Promise<unknown>) =>
 const HOST_MISMATCH = 'conversation_actor_host_mismatch';
 
 const createNotSentError = (error: unknown) =>
-  new SubmissionError(readSubmissionFailure(error, false), {
+  new SubmissionError(createSubmissionFailure(error, false), {
     composerShouldRestore: true,
     cause: error,
   });

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { PROJECT_SOURCE_IPC } from '../../../features/project-source/contract';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import { RuntimeAdmissionError } from '../../services/cloud/errors/runtime-admission-error';
-import { stubService } from '../../services/cloud/service-fixture';
+import { stubCloudService } from '../../services/cloud/service-fixture';
 import { loadDeviceIdentity } from '../../services/session/device-identity';
 import { command } from '../actor/actor-records-fixture';
 import { type MessageContext, sendMessage } from './send-message';
@@ -34,9 +34,9 @@ const accepted = { status: 'accepted', command_id: 'm1', actor_sequence: 1 };
 const stored = { command: { command_id: 'm1' }, actor_sequence: 1 };
 
 let fresh: Conversation;
-let service: ReturnType<typeof stubService>;
+let service: ReturnType<typeof stubCloudService>;
 beforeEach(async () => {
-  service = stubService(({ method }) => (method === 'POST' ? { stored } : fresh));
+  service = stubCloudService(({ method }) => (method === 'POST' ? { stored } : fresh));
   service.bridge.answer(PROJECT_SOURCE_IPC.deviceIdentity, () => ({
     device_id: 'd1',
     origin_runtime_id: 'r1',

@@ -1,4 +1,4 @@
-import { isMissingResponseError } from '../../services/cloud/errors/failure-text';
+import { isNoResponseError } from '../../services/cloud/errors/failure-text';
 import { isRuntimeAdmissionError } from '../../services/cloud/errors/runtime-admission-error';
 import {
   type ChatErrorClassification,
@@ -50,8 +50,8 @@ export const composerShouldRestore = (error: unknown): boolean =>
  * Describes why a prompt was not accepted. Errors of this window and its agent runtime keep their own message, because
  * it is more precise.
  */
-export function readSubmissionFailure(error: unknown, wasSent: boolean): SubmissionFailure {
-  if (!wasSent && isMissingResponseError(error)) {
+export function createSubmissionFailure(error: unknown, wasSent: boolean): SubmissionFailure {
+  if (!wasSent && isNoResponseError(error)) {
     return classifySubmissionError({ classification: 'transient_retryable' });
   }
   const failure = classifySubmissionError(error, wasSent);

@@ -5,11 +5,11 @@ import { PROJECT_SOURCE_IPC } from '../../../features/project-source/contract';
 import type { ActorCommand } from '../../services/cloud/actors/actor-records';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import { RuntimeAdmissionError } from '../../services/cloud/errors/runtime-admission-error';
-import { stubService } from '../../services/cloud/service-fixture';
+import { stubCloudService } from '../../services/cloud/service-fixture';
 import { refreshProjectCheckout } from '../../services/placement/refresh-project-checkout';
 import { type control, projection, record } from '../actor/actor-records-fixture';
 import type { ContextPill } from '../pills/context-pill';
-import { getBootstrapCache } from '../thread/bootstrap-cache';
+import { getConversationBootstrapCache } from '../thread/bootstrap-cache';
 import type { ConversationThreadStore } from '../thread/chat-thread';
 import { createConversationThread } from '../thread/conversation-thread';
 import { type SendOutcome, SimulatedActor } from './actor-fixture';
@@ -60,7 +60,7 @@ function openPage({ fates = ['accepted'], inputs = {}, opened = conversation() }
     heldConversation: (id) => held.get(id) ?? null,
     thread: thread as unknown as ConversationThreadStore,
     prompts: new PendingPrompts({
-      cache: getBootstrapCache(new QueryClient()),
+      cache: getConversationBootstrapCache(new QueryClient()),
       probe: actor.probe,
       settlePromptSubmission: actor.settlePromptSubmission,
     }),
@@ -116,11 +116,11 @@ function openPage({ fates = ['accepted'], inputs = {}, opened = conversation() }
   return { actor, thread, screen, page, opener, operations: result.current, submit };
 }
 
-let service: ReturnType<typeof stubService>;
+let service: ReturnType<typeof stubCloudService>;
 let created: Partial<Conversation>;
 beforeEach(() => {
   created = {};
-  service = stubService(({ method, path }) =>
+  service = stubCloudService(({ method, path }) =>
     method === 'POST' && path === '/chat/conversations'
       ? conversation({ id: 'new', ...created })
       : {},
@@ -218,7 +218,7 @@ it('removes the files of a refused prompt from the composer, because the prompt 
     rollBack: vi.fn(),
     clear: vi.fn(),
   };
-  service = stubService(() => ({ allowed: true }));
+  service = stubCloudService(() => ({ allowed: true }));
   const { submit, thread } = openPage({ fates: ['refused'], inputs: { attachments } });
   await submit();
   const [failed] = thread.readState().commandsById.values();
@@ -319,7 +319,7 @@ it('creates only one conversation for prompts that are sent to a new chat at the
 });
 
 it('saves the model of the next prompt in a chat that began without an AI', async () => {
-  service = stubService(({ body }) => conversation(body as Partial<Conversation>));
+  service = stubCloudService(({ body }) => conversation(body as Partial<Conversation>));
   const opened = conversation({ model_selection: null });
   const { page, opener, submit } = openPage({ opened });
   // Simulates a chat that was created without a model, because the user attached a file before an AI was available.
@@ -356,7 +356,7 @@ describe('a chat whose checkout has a new ID', () => {
   const REGISTER = 'POST /chat/conversations/project-checkouts/p1';
 
   beforeEach(() => {
-    service = stubService(({ path }) => {
+    service = stubCloudService(({ path }) => {
       if (path === '/chat/conversations') return conversation({ id: 'new' });
       return path.includes('/project-checkouts/') ? { id: 'fresh', project_id: 'p1' } : {};
     });

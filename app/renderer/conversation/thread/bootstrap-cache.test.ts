@@ -2,7 +2,7 @@ import type { QueryClient } from '@tanstack/react-query';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { createAccountQueryClient } from '../../services/cloud/account-query-client';
 import type { ActorProjection } from '../../services/cloud/actors/actor-records';
-import { reply, stubService } from '../../services/cloud/service-fixture';
+import { reply, stubCloudService } from '../../services/cloud/service-fixture';
 import { offlineReadCache } from '../../services/session/offline-read-store';
 import {
   delayRequestsUntilRendered,
@@ -22,7 +22,7 @@ import {
   removeConversationFromCache,
   storeConversationMetadata,
 } from '../records/conversation-metadata';
-import { getBootstrapCache } from './bootstrap-cache';
+import { getConversationBootstrapCache } from './bootstrap-cache';
 import type { ConversationBootstrapCache } from './chat-thread';
 
 let client: QueryClient;
@@ -37,7 +37,7 @@ const heldIds = () => cache.get('c1')?.projection.commands.map((held) => held.co
 /** Holds back the response to each projection request until the test provides it. */
 function delayProjections(metadata: () => unknown = () => conversation()) {
   const waiting: ((answer: ActorProjection | Response) => void)[] = [];
-  stubService(({ path }) =>
+  stubCloudService(({ path }) =>
     path.includes('/projection') ? new Promise((answer) => waiting.push(answer)) : metadata(),
   );
   return async (answer: ActorProjection | Response) => {
@@ -51,7 +51,7 @@ const publish = (...events: Parameters<typeof stateAfter>[0]) =>
 
 beforeEach(() => {
   client = createAccountQueryClient('ada');
-  cache = getBootstrapCache(client);
+  cache = getConversationBootstrapCache(client);
 });
 afterEach(() => {
   client.clear();
@@ -119,7 +119,7 @@ describe('preloading a conversation', () => {
   });
 
   it('removes the conversation that was changed longest ago, but never a protected one', async () => {
-    stubService(({ path }) => {
+    stubCloudService(({ path }) => {
       const id = path.split(/[/?]/)[3] ?? '';
       return path.includes('/projection')
         ? {
@@ -175,7 +175,7 @@ describe('publishing the state of an open chat', () => {
 
   it('writes the offline copy once a second, at the end of a turn, and when the window closes', async () => {
     vi.useFakeTimers();
-    stubService(() => ({}));
+    stubCloudService(() => ({}));
     storeConversationMetadata(client, conversation());
     const write = vi.spyOn(offlineReadCache, 'writeList').mockResolvedValue();
     const running = { phase: 'running', active_command_id: 'a' } as const;
@@ -200,7 +200,7 @@ describe('publishing the state of an open chat', () => {
 
   it('writes no offline copy of a conversation that was deleted in the meantime', async () => {
     vi.useFakeTimers();
-    stubService(() => ({}));
+    stubCloudService(() => ({}));
     storeConversationMetadata(client, conversation());
     const write = vi.spyOn(offlineReadCache, 'writeList').mockResolvedValue();
     publish(projection(1, []));

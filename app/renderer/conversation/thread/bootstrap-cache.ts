@@ -23,7 +23,7 @@ const caches = new WeakMap<QueryClient, ConversationBootstrapCache>();
  * Returns the cache with the last known states and the pending prompts of an account's conversations. It exists as long
  * as the account's query client.
  */
-export function getBootstrapCache(client: QueryClient): ConversationBootstrapCache {
+export function getConversationBootstrapCache(client: QueryClient): ConversationBootstrapCache {
   const existingCache = caches.get(client);
   if (existingCache) return existingCache;
   const offlineCopies = createOfflineConversationWriter(client);
@@ -46,4 +46,4 @@ export function getBootstrapCache(client: QueryClient): ConversationBootstrapCac
   return cache;
 }
 
-export const useConversationBootstrapCache = () => getBootstrapCache(useQueryClient());
+export const useConversationBootstrapCache = () => getConversationBootstrapCache(useQueryClient());

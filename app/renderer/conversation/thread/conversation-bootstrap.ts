@@ -11,7 +11,7 @@ export interface ConversationBootstrap {
   cachedAt: number;
 }
 
-export const getBootstrapKey = (conversationId: string) =>
+export const getBootstrapQueryKey = (conversationId: string) =>
   [PERMANENT_QUERIES.conversationBootstrap, conversationId] as const;
 
 export const findBootstrapQuery = (
@@ -19,13 +19,13 @@ export const findBootstrapQuery = (
   conversationId: string,
 ): Query<ConversationBootstrap> | undefined =>
   client.getQueryCache().find<ConversationBootstrap>({
-    queryKey: getBootstrapKey(conversationId),
+    queryKey: getBootstrapQueryKey(conversationId),
     exact: true,
   });
 
 export const readConversationBootstrap = (client: QueryClient, conversationId: string | null) =>
   conversationId
-    ? (client.getQueryData<ConversationBootstrap>(getBootstrapKey(conversationId)) ?? null)
+    ? (client.getQueryData<ConversationBootstrap>(getBootstrapQueryKey(conversationId)) ?? null)
     : null;
 
 /**
@@ -36,7 +36,7 @@ export function invalidateConversationBootstrap(
   conversationId: string | null,
 ): void {
   if (!conversationId) return;
-  const queryKey = getBootstrapKey(conversationId);
+  const queryKey = getBootstrapQueryKey(conversationId);
   // Returns early, because this runs very often while an answer grows, and `invalidateQueries` is slow.
   if (client.getQueryState(queryKey)?.isInvalidated !== false) return;
   void client.invalidateQueries({ queryKey, exact: true, refetchType: 'none' });

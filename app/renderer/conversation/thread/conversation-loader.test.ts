@@ -1,10 +1,10 @@
 import type { QueryClient } from '@tanstack/react-query';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { createAccountQueryClient } from '../../services/cloud/account-query-client';
-import { reply, stubService } from '../../services/cloud/service-fixture';
+import { reply, stubCloudService } from '../../services/cloud/service-fixture';
 import { offlineReadCache } from '../../services/session/offline-read-store';
 import { command, frame, projection, record, snapshot } from '../actor/actor-records-fixture';
-import { getBootstrapCache } from './bootstrap-cache';
+import { getConversationBootstrapCache } from './bootstrap-cache';
 import { ConversationLoader, type LoaderStatus } from './conversation-loader';
 import { type ConversationThread, createConversationThread } from './conversation-thread';
 
@@ -25,7 +25,7 @@ function open(): void {
   loader = new ConversationLoader({
     conversationId: 'c1',
     thread,
-    cache: getBootstrapCache(client),
+    cache: getConversationBootstrapCache(client),
     onProjection: ({ control }, source) => seen.push([control.revision, source]),
     onStatus: (change) => Object.assign(status, change),
   });
@@ -55,7 +55,7 @@ beforeEach(() => {
   status = {};
   seen = [];
   sent = [];
-  stubService(({ path }) => {
+  stubCloudService(({ path }) => {
     if (path.endsWith('/revision')) return { revision: 2 };
     if (!path.includes('/projection')) return RECORD;
     const query = new URLSearchParams(path.split('?')[1]);
@@ -88,7 +88,7 @@ describe('opening a conversation', () => {
 
   it('uses turns that were loaded while the page was being rendered', async () => {
     answer = () => projection(1, [turn('a', 1)]);
-    await getBootstrapCache(client).preload('c1');
+    await getConversationBootstrapCache(client).preload('c1');
     open();
     expect([heldIds(), status.isLoading]).toEqual([['a'], false]);
   });

@@ -3,7 +3,7 @@ import type { ReactNode } from 'react';
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { authChannels } from '../../../shared/channels/auth';
 import { AccountQueryClientProvider } from '../../services/cloud/account-query-client';
-import { stubService } from '../../services/cloud/service-fixture';
+import { stubCloudService } from '../../services/cloud/service-fixture';
 import { CollaboratorRefreshKeyContext } from '../../services/placement/use-conversation-roster';
 import { AuthProvider } from '../../services/session/auth-provider';
 import { createSessionSnapshot } from '../../services/session/session-fixture';
@@ -51,7 +51,7 @@ describe('the author of a prompt', () => {
 
 it('reads the participants of a chat again when the project or the access to it changes', async () => {
   let members = [person('ada', 'Ada')];
-  const { bridge, lines } = stubService(({ path }) =>
+  const { bridge, lines } = stubCloudService(({ path }) =>
     path.startsWith('/projects/') ? { members, invitations: [] } : members,
   );
   bridge.answer(authChannels.bootstrapSession, () => createSessionSnapshot());

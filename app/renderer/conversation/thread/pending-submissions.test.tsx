@@ -8,7 +8,7 @@ import {
   conversationWriteToken,
   storeConversationMetadata,
 } from '../records/conversation-metadata';
-import { getBootstrapCache } from './bootstrap-cache';
+import { getConversationBootstrapCache } from './bootstrap-cache';
 import type { ConversationBootstrapCache } from './chat-thread';
 import { createConversationThread } from './conversation-thread';
 import { listUnlandedPendingSubmissions, usePendingSubmissions } from './pending-submissions';
@@ -28,7 +28,7 @@ function publishArrival(id: string): void {
 
 beforeEach(() => {
   client = createAccountQueryClient('ada');
-  cache = getBootstrapCache(client);
+  cache = getConversationBootstrapCache(client);
   cache.registerPending(command('a'), 7);
 });
 afterEach(() => {
@@ -46,10 +46,10 @@ describe('a submitted prompt', () => {
     client.clear();
 
     client = createAccountQueryClient('bea');
-    getBootstrapCache(client);
+    getConversationBootstrapCache(client);
     expect(pending()).toEqual([]);
     client = createAccountQueryClient('ada');
-    cache = getBootstrapCache(client);
+    cache = getConversationBootstrapCache(client);
     expect(pending()).toMatchObject([
       { command: command('a'), status: 'failed', failure: { code: 'prompt_submission_ambiguous' } },
       { command: command('b'), status: 'failed', error: 'Lost' },

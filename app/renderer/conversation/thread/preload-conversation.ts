@@ -10,7 +10,7 @@ import {
   type ConversationBootstrap,
   evictConversationBootstraps,
   findBootstrapQuery,
-  getBootstrapKey,
+  getBootstrapQueryKey,
   readConversationBootstrap,
 } from './conversation-bootstrap';
 import { dropLandedPendingSubmissions } from './pending-submissions';
@@ -64,7 +64,7 @@ export async function preloadConversation(
   const metadata = findConversationMetadataQuery(client, conversationId);
   const metadataUpdates = metadata?.state.dataUpdateCount;
   const bootstrapFetch = client.fetchQuery({
-    queryKey: getBootstrapKey(conversationId),
+    queryKey: getBootstrapQueryKey(conversationId),
     queryFn: ({ signal }) => fetchBootstrap(client, conversationId, signal),
     staleTime: revalidate ? 0 : FRESH_MS,
     retry: false,
@@ -85,7 +85,7 @@ export async function preloadConversation(
     const isUnchanged =
       cached?.cachedAt === stored.cachedAt && getRevision(cached) === getRevision(stored);
     if (isRefreshed || !isUnchanged) return;
-    const queryKey = getBootstrapKey(conversationId);
+    const queryKey = getBootstrapQueryKey(conversationId);
     if (previous) client.setQueryData(queryKey, previous, { updatedAt: previous.cachedAt });
     else client.removeQueries({ queryKey, exact: true });
   };

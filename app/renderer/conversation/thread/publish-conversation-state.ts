@@ -10,7 +10,7 @@ import { exportActorCheckpoint } from './actor-checkpoint';
 import {
   type ConversationBootstrap,
   evictConversationBootstraps,
-  getBootstrapKey,
+  getBootstrapQueryKey,
   readConversationBootstrap,
 } from './conversation-bootstrap';
 import type { OfflineCopies } from './offline-copies';
@@ -40,7 +40,7 @@ export function publishConversationState(
 
   const cached = readConversationBootstrap(client, conversationId)?.projection;
   if (!authoritative && cached && cached.control.revision > control.revision) return false;
-  client.setQueryData<ConversationBootstrap>(getBootstrapKey(conversationId), {
+  client.setQueryData<ConversationBootstrap>(getBootstrapQueryKey(conversationId), {
     projection,
     cachedAt: Date.now(),
   });

@@ -5,12 +5,12 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { authChannels } from '../../../shared/channels/auth';
 import { createAccountQueryClient } from '../../services/cloud/account-query-client';
 import type { ActorProjection } from '../../services/cloud/actors/actor-records';
-import { stubService } from '../../services/cloud/service-fixture';
+import { stubCloudService } from '../../services/cloud/service-fixture';
 import { getSearchTarget, setSearchTarget } from '../../services/navigation/search-target';
 import { AuthProvider } from '../../services/session/auth-provider';
 import { createSessionSnapshot } from '../../services/session/session-fixture';
 import { command, frame, projection, record, snapshot, text } from '../actor/actor-records-fixture';
-import { getBootstrapCache } from './bootstrap-cache';
+import { getConversationBootstrapCache } from './bootstrap-cache';
 import { useChatThread } from './use-chat-thread';
 
 const VIEWER = { id: 'ada', displayName: 'Ada', email: null };
@@ -49,7 +49,7 @@ beforeEach(() => {
   client = createAccountQueryClient('ada');
   recorded = projection(0, []);
   made.current = null;
-  const { bridge } = stubService(({ path }) =>
+  const { bridge } = stubCloudService(({ path }) =>
     path.includes('/projection')
       ? recorded
       : path.endsWith('/participants')
@@ -65,7 +65,7 @@ afterEach(() => {
 });
 
 it('still shows a failed prompt when the user returns to the chat', async () => {
-  const cache = getBootstrapCache(client);
+  const cache = getConversationBootstrapCache(client);
   cache.registerPending(command('lost'));
   cache.settlePending('c1', 'lost', { error: 'Not sent' });
   const { result } = renderThread('c1');
@@ -117,7 +117,7 @@ it('stores new text of a running answer without rendering the page', async () =>
   recorded = projection(1, [answering(1, 'Good')], { control: RUNNING });
   const { result, unmount } = renderThread('c1');
   await waitFor(() => expect(result.current.isActorBusy).toBe(true));
-  await waitFor(() => expect(getBootstrapCache(client).get('c1')).not.toBeNull());
+  await waitFor(() => expect(getConversationBootstrapCache(client).get('c1')).not.toBeNull());
   const { messages, threadStore } = result.current;
   act(() =>
     result.current.receiveLiveProjection(
@@ -127,7 +127,7 @@ it('stores new text of a running answer without rendering the page', async () =>
   expect(result.current.messages).toBe(messages);
   expect(threadStore.readState().control?.revision).toBe(2);
   unmount();
-  const kept = getBootstrapCache(client).get('c1')?.projection.commands;
+  const kept = getConversationBootstrapCache(client).get('c1')?.projection.commands;
   expect(kept?.[0]?.snapshot?.units).toEqual([text('Good day')]);
 });
 

@@ -3,9 +3,9 @@ import { cleanup, renderHook } from '@testing-library/react';
 import type { ReactNode } from 'react';
 import { afterEach, expect, it, vi } from 'vitest';
 import { createAccountQueryClient } from '../../services/cloud/account-query-client';
-import { reply, stubService } from '../../services/cloud/service-fixture';
+import { reply, stubCloudService } from '../../services/cloud/service-fixture';
 import { projection } from '../actor/actor-records-fixture';
-import { getBootstrapCache } from './bootstrap-cache';
+import { getConversationBootstrapCache } from './bootstrap-cache';
 import { usePreloadTurns } from './use-preloaded-turns';
 
 afterEach(() => {
@@ -15,13 +15,13 @@ afterEach(() => {
 
 function open(answer: () => unknown) {
   const client = createAccountQueryClient('ada');
-  stubService(({ path }) => (path.includes('/projection') ? answer() : { id: 'c1' }));
+  stubCloudService(({ path }) => (path.includes('/projection') ? answer() : { id: 'c1' }));
   const wrapper = ({ children }: { children: ReactNode }) => (
     <QueryClientProvider client={client}>{children}</QueryClientProvider>
   );
   const render = (page: string) =>
     renderHook(() => usePreloadTurns(page, 'c1'), { wrapper }).result.current;
-  return { render, isKnown: () => getBootstrapCache(client).get('c1') !== null };
+  return { render, isKnown: () => getConversationBootstrapCache(client).get('c1') !== null };
 }
 
 it('delays the opening of a chat until its newest turns are loaded, but not when it is opened again', async () => {

@@ -1,7 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query';
 import type { DraftStore } from '../../composer/settings/draft-store';
 import {
-  applyTitleChangedElsewhere,
+  applyExternalTitleChange,
   CONVERSATION_METADATA,
   conversationWriteToken,
   fetchConversationMetadataQuery,
@@ -26,15 +26,15 @@ import { getWindowStorage } from '../../services/navigation/window-storage';
 import { readWorkspaceTabs } from '../../services/navigation/workspace-tabs';
 import {
   closeBrowserTabs,
-  handleArchivedChange,
   stopAbandonedPreviews,
+  stopPreviewIfArchived,
 } from '../../services/placement/close-browser';
 import { disconnectLocalProject } from '../../services/placement/disconnect-local-project';
 import type { UserChannelEvents } from '../../services/realtime/user-channel-events';
 import {
-  closeConversation,
-  deselectInaccessibleProject,
-  updateSelectionForProjects,
+  getSelectionForAvailableProjects,
+  getSelectionWithoutConversation,
+  getSelectionWithoutProject,
 } from './selection';
 import type { SelectionStore } from './selection-owner';
 
@@ -102,7 +102,9 @@ export function createAccessChangeHandlers({
   /** Closes a chat, but keeps its draft, because the chat may be shared with the user again. */
   const closeLostChat = (conversationId: string) => {
     removeConversationFromCache(client, conversationId);
-    selectionStore.applyChange((selection) => closeConversation(selection, conversationId));
+    selectionStore.applyChange((selection) =>
+      getSelectionWithoutConversation(selection, conversationId),
+    );
   };
 
   /** Moves a collaborator's draft from a deleted chat to a new chat in the same project. */
@@ -152,7 +154,7 @@ export function createAccessChangeHandlers({
     const wasLeftBefore = !wasLeftHere && leftProjects.delete(id);
     const wasDoneByUser = wasLeftHere || wasLeftBefore || wasDeletedInThisWindow(id);
     if (!wasDoneByUser) showLossNotice(id, { name, isOwn: access_role === 'owner' });
-    selectionStore.applyChange((selection) => deselectInaccessibleProject(selection, id));
+    selectionStore.applyChange((selection) => getSelectionWithoutProject(selection, id));
   };
 
   const handleLostProject = async (projectId: string, wasLeftHere: boolean) => {
@@ -190,7 +192,7 @@ export function createAccessChangeHandlers({
           readWorkspaceTabs(storage)?.activeTabId ?? null,
         );
       selectionStore.applyChange((selection) =>
-        updateSelectionForProjects(
+        getSelectionForAvailableProjects(
           selection,
           projects,
           choose,
@@ -245,7 +247,7 @@ export function createAccessChangeHandlers({
     }: UserChannelEvents['conversationUpdated'][0]) {
       invalidateSidebar();
       if (isArchived !== null) {
-        handleArchivedChange(conversationId, isArchived);
+        stopPreviewIfArchived(conversationId, isArchived);
         const status = isArchived ? 'archived' : 'active';
         updateCachedConversation(
           client,
@@ -260,7 +262,7 @@ export function createAccessChangeHandlers({
         if (!isWriteTokenCurrent(client, conversationId, token)) return;
       } else {
         const isRenamed = readCachedConversation(client, conversationId)?.title !== title;
-        applyTitleChangedElsewhere(client, conversationId, title);
+        applyExternalTitleChange(client, conversationId, title);
         // An event without a new title or archived state reports another change, such as one of the pull request. To
         // find out what has changed, the open chat is loaded again.
         const isEventComplete = isRenamed || isArchived !== null;

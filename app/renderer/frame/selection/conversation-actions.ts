@@ -14,17 +14,17 @@ import type { Conversation } from '../../services/cloud/conversations/conversati
 import { getFailureMessage } from '../../services/cloud/errors/failure-text';
 import type { Project } from '../../services/cloud/projects/project';
 import { canUseProjectHere } from '../../services/placement/can-use-project-here';
-import { deleteConversationWithBrowser } from '../../services/placement/close-browser';
+import { deleteConversationAndCloseBrowserTabs } from '../../services/placement/close-browser';
 import { announceChatLeft } from '../../services/placement/leave-announcements';
 import { seedProjectQuery } from '../../services/placement/project-query';
 import type { ProjectConversationMemory } from './project-conversation-memory';
 import {
-  applyCreatedConversation,
-  closeConversation,
-  openConversation,
-  openProject,
-  openProjectConversation,
-  reselectProject,
+  getSelectionForConversation,
+  getSelectionForCreatedConversation,
+  getSelectionForProject,
+  getSelectionForProjectConversation,
+  getSelectionWithoutConversation,
+  getSelectionWithRestoredProject,
 } from './selection';
 import type { SelectionStore } from './selection-owner';
 
@@ -53,13 +53,15 @@ export function createConversationActions({
     readCachedConversation(client, selectionStore.current.conversationId);
 
   const selectProject = (project: Project | null) => {
-    selectionStore.applyChange((selection) => openProject(selection, project));
+    selectionStore.applyChange((selection) => getSelectionForProject(selection, project));
     if (project) seedProjectQuery(client, project);
   };
 
   const dropConversation = (conversationId: string) => {
     conversationMemory.forget(conversationId);
-    selectionStore.applyChange((selection) => closeConversation(selection, conversationId));
+    selectionStore.applyChange((selection) =>
+      getSelectionWithoutConversation(selection, conversationId),
+    );
     removeConversationFromCache(client, conversationId);
     invalidateSidebar();
   };
@@ -74,7 +76,9 @@ export function createConversationActions({
     dropConversation,
 
     returnToProject(project: Project) {
-      selectionStore.applyChange((selection) => reselectProject(selection, project));
+      selectionStore.applyChange((selection) =>
+        getSelectionWithRestoredProject(selection, project),
+      );
     },
 
     selectConversation(conversation: Conversation) {
@@ -87,7 +91,9 @@ export function createConversationActions({
           refetchType: 'none',
         });
       }
-      selectionStore.applyChange((selection) => openConversation(selection, conversation.id));
+      selectionStore.applyChange((selection) =>
+        getSelectionForConversation(selection, conversation.id),
+      );
     },
 
     /** Starts a chat in the given project, or in the selected one if the open chat's project isn't known yet. */
@@ -106,7 +112,11 @@ export function createConversationActions({
         conversationMemory.remember(selected?.id, conversationId);
       }
       selectionStore.applyChange((selection) =>
-        openProjectConversation(selection, project, conversationMemory.recall(project.id)),
+        getSelectionForProjectConversation(
+          selection,
+          project,
+          conversationMemory.recall(project.id),
+        ),
       );
       seedProjectQuery(client, project);
     },
@@ -118,7 +128,7 @@ export function createConversationActions({
       }
       storeConversationMetadata(client, conversation);
       selectionStore.applyChange((selection) =>
-        applyCreatedConversation(selection, conversation.id, sessionKey),
+        getSelectionForCreatedConversation(selection, conversation.id, sessionKey),
       );
       invalidateSidebar();
     },
@@ -161,7 +171,7 @@ export function createConversationActions({
         const question = await removeChatConfirmText(conversationId, { hasUndo: false });
         const isConfirmed = await confirm(question, 'Remove');
         if (!isConfirmed) return;
-        await deleteConversationWithBrowser(conversationId);
+        await deleteConversationAndCloseBrowserTabs(conversationId);
         removeFromLists(conversationId);
       } catch (error) {
         console.error('Failed to delete conversation:', error);

@@ -18,11 +18,11 @@ import {
 import { writeSelectedProjectId } from '../../services/navigation/selected-project';
 import { createSnapshotStore } from '../../services/snapshot-store';
 import {
-  applyHistoryNavigation,
   createSelection,
+  getSelectionForHistoryNavigation,
+  getSelectionForHistoryProject,
   type Selection,
   type SelectionChange,
-  selectProjectFromHistory,
 } from './selection';
 
 /**
@@ -87,8 +87,10 @@ export class SelectionStore {
       const isReturn = event?.type === 'popstate';
       const knownProject = isReturn && this.projectsByHistoryIndex.get(readHistoryIndex());
       this.applyChange((current) => {
-        const selection = knownProject ? selectProjectFromHistory(current, knownProject) : current;
-        return applyHistoryNavigation(selection, parseAppRoute(path));
+        const selection = knownProject
+          ? getSelectionForHistoryProject(current, knownProject)
+          : current;
+        return getSelectionForHistoryNavigation(selection, parseAppRoute(path));
       });
     };
     // If the address has already changed since this object was created, handles this change now.

@@ -10,7 +10,7 @@ import { ACTION_SNACKBAR_EVENT, type ActionSnackbarDetail } from '../../services
 import { cloudApi } from '../../services/cloud/cloud-api';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import type { Project } from '../../services/cloud/projects/project';
-import { reply, type SentRequest, stubService } from '../../services/cloud/service-fixture';
+import { reply, type SentRequest, stubCloudService } from '../../services/cloud/service-fixture';
 import { getUnsentTexts } from '../../services/kept-texts/texts-of-account';
 import { draftSessionProjectId } from '../../services/navigation/chat-session-key';
 import { currentRoutePath, navigateTo } from '../../services/navigation/route-history';
@@ -223,7 +223,7 @@ describe('navigation between projects and chats', () => {
 describe('the open chat', () => {
   it('is only removed if the user confirms it and the request succeeds', async () => {
     let refuses = true;
-    stubService(({ path }: SentRequest) => {
+    stubCloudService(({ path }: SentRequest) => {
       if (path.endsWith('/status')) return reply({}, 404);
       return refuses ? reply({ detail: 'Not now' }, 500) : inA;
     });
@@ -242,7 +242,7 @@ describe('the open chat', () => {
 
   it('is archived after the undo period, and stays open with an alert if that fails', async () => {
     let answer: () => unknown = () => reply({ detail: 'Not now' }, 409);
-    stubService(() => answer());
+    stubCloudService(() => answer());
     const messages: ActionSnackbarDetail[] = [];
     const note = ({ detail }: { detail: ActionSnackbarDetail }) => void messages.push(detail);
     window.addEventListener(ACTION_SNACKBAR_EVENT, note);
@@ -268,7 +268,7 @@ describe('the open chat', () => {
   });
 
   it('gets its old title back, and an alert is shown, if renaming fails', async () => {
-    stubService(() => reply({ detail: 'Too long' }, 400));
+    stubCloudService(() => reply({ detail: 'Too long' }, 400));
     const actions = start();
     actions.selectConversation(inA);
     await actions.renameActiveConversation('New');
@@ -300,7 +300,7 @@ describe('access reconciliation', () => {
   ])(
     '%s after the service has reported that the user lost access',
     async (_, status, expected, words) => {
-      stubService(() => reply({}, status));
+      stubCloudService(() => reply({}, status));
       const actions = start();
       actions.selectProject(a);
       actions.selectConversation(inA);
@@ -311,7 +311,7 @@ describe('access reconciliation', () => {
   );
 
   it("removes a project's other chats from the cache when access to the project is lost", async () => {
-    stubService(() => reply({}, 403));
+    stubCloudService(() => reply({}, 403));
     const actions = start();
     actions.selectConversation(inA);
     actions.selectConversation(inB);
@@ -327,7 +327,7 @@ describe('access reconciliation', () => {
   });
 
   it('keeps the draft of a deleted chat only for collaborators, and moves it to a new chat', async () => {
-    stubService(({ path }: SentRequest) => reply({}, path.includes('/late') ? 404 : 200));
+    stubCloudService(({ path }: SentRequest) => reply({}, path.includes('/late') ? 404 : 200));
     const actions = start();
     actions.selectConversation({ ...inA, access_role: 'host' });
     actions.selectConversation({ ...inB, access_role: 'collaborator' });
@@ -383,7 +383,7 @@ describe('access reconciliation', () => {
   });
 
   it('shows no message for a project that the user has left', async () => {
-    stubService(() => reply({}, 403));
+    stubCloudService(() => reply({}, 403));
     start().selectProject(a);
     const { projectAccessChanged } = reconcile();
     const revoked = { projectId: 'a', action: 'revoked' };
@@ -393,7 +393,7 @@ describe('access reconciliation', () => {
 
   it("doesn't close a chat that the user has opened while access to another chat was being checked", async () => {
     const answers: ((response: Response) => void)[] = [];
-    stubService(() => new Promise<Response>((resolve) => answers.push(resolve)));
+    stubCloudService(() => new Promise<Response>((resolve) => answers.push(resolve)));
     const actions = start();
     actions.selectConversation(inA);
     const reconciled = reconcile().reconcileRequired();
@@ -411,7 +411,7 @@ describe('access reconciliation', () => {
   ])(
     'reports lost access to %s even if the event about it was missed',
     async (_, projectStatus, lost) => {
-      stubService(({ path }: SentRequest) =>
+      stubCloudService(({ path }: SentRequest) =>
         reply({}, path.includes('/projects/') ? projectStatus : 403),
       );
       const actions = start();
@@ -424,7 +424,7 @@ describe('access reconciliation', () => {
   );
 
   it("says that the user's own chat or project was removed on another computer", async () => {
-    stubService(() => reply({}, 403));
+    stubCloudService(() => reply({}, 403));
     const actions = start();
     actions.selectProject({ ...a, access_role: 'owner' });
     const { conversationAccessChanged, projectAccessChanged } = reconcile();
@@ -470,7 +470,7 @@ describe('access reconciliation', () => {
 
   it('reloads the open chat when something besides its title has changed', async () => {
     const reads: string[] = [];
-    stubService(({ path }) => {
+    stubCloudService(({ path }) => {
       reads.push(path);
       return { ...inA, permission_mode: 'ask_first' };
     });
@@ -486,7 +486,7 @@ describe('access reconciliation', () => {
   });
 
   it('stops the previews of archived and deleted chats if the events about them were missed', async () => {
-    const { bridge } = stubService(({ path }) =>
+    const { bridge } = stubCloudService(({ path }) =>
       path.endsWith('/gone') ? reply({}, 404) : { status: path.split('/').at(-1) },
     );
     const { listBusyConversations, restConversation } = BROWSER_WORKSPACE_IPC;
@@ -509,7 +509,7 @@ describe('access reconciliation', () => {
     start().selectProject(project('own'));
     const { projectAccessChanged } = reconcile();
     let lost = Promise.resolve();
-    stubService(({ method }) => {
+    stubCloudService(({ method }) => {
       if (method !== 'DELETE') return reply({}, 403);
       lost = projectAccessChanged({ projectId: 'own', action: 'revoked' });
       return reply({});
@@ -523,7 +523,7 @@ describe('access reconciliation', () => {
     const actions = start();
     actions.selectConversation(inB);
     const { conversationAccessChanged } = reconcile();
-    stubService(({ method }) => {
+    stubCloudService(({ method }) => {
       // The cloud service sends the event before its response.
       if (method === 'DELETE') {
         conversationAccessChanged(revoked('in-b'));
@@ -554,7 +554,7 @@ describe('project tabs', () => {
   it('are restored at the next start, even if the cloud service was unavailable at the previous start', async () => {
     save('a', 'b', 'gone');
     let status = 500;
-    stubService(({ path }: SentRequest) => {
+    stubCloudService(({ path }: SentRequest) => {
       const id = /projects\/(\w+)/.exec(path)?.[1] ?? '';
       return id === 'gone' ? reply({}, 404) : reply(project(id), status);
     });
@@ -573,7 +573,7 @@ describe('project tabs', () => {
 
   it('keep their order if only some of their projects can be loaded', async () => {
     save('a', 'b', 'c');
-    stubService(({ path }: SentRequest) => {
+    stubCloudService(({ path }: SentRequest) => {
       const id = /projects\/(\w+)/.exec(path)?.[1] ?? '';
       return reply(project(id), id === 'b' ? 200 : 500);
     });

@@ -2,19 +2,19 @@ import { describe, expect, it } from 'vitest';
 import type { Project } from '../../services/cloud/projects/project';
 import { parseAppRoute } from '../../services/navigation/app-route';
 import {
-  applyCreatedConversation,
-  applyRoute,
-  closeConversation,
-  deselectInaccessibleProject,
-  openConversation,
-  openPage,
-  openProject,
-  openProjectConversation,
-  reselectProject,
-  returnToChat,
+  getSelectionForAvailableProjects,
+  getSelectionForConversation,
+  getSelectionForCreatedConversation,
+  getSelectionForOpenChat,
+  getSelectionForPage,
+  getSelectionForProject,
+  getSelectionForProjectConversation,
+  getSelectionForRoute,
+  getSelectionWithoutConversation,
+  getSelectionWithoutProject,
+  getSelectionWithRestoredProject,
   type Selection,
   type SelectionChange,
-  updateSelectionForProjects,
 } from './selection';
 
 const project = (id: string): Project => ({
@@ -47,74 +47,82 @@ describe('a selection step', () => {
   it.each<[string, SelectionChange, string]>([
     [
       'opens another chat',
-      openConversation(inSettings, 'c2'),
+      getSelectionForConversation(inSettings, 'c2'),
       'home a c2 conversation:c2 /chat/c2',
     ],
-    ['opens a project with a new chat', openProject(inChat, b), 'home b – draft:b:new /'],
+    [
+      'opens a project with a new chat',
+      getSelectionForProject(inChat, b),
+      'home b – draft:b:new /',
+    ],
     [
       'opens a new chat without a project',
-      openProject(inChat, null),
+      getSelectionForProject(inChat, null),
       'home – – draft:no-project:new /',
     ],
     [
       'opens the last chat of a project',
-      openProjectConversation(inChat, b, 'c3'),
+      getSelectionForProjectConversation(inChat, b, 'c3'),
       'home b c3 conversation:c3 /chat/c3',
     ],
     [
       'opens a page and keeps the chat',
-      openPage(inChat, 'agents'),
+      getSelectionForPage(inChat, 'agents'),
       'agents a c1 conversation:c1 /agents',
     ],
     [
       'returns from the settings to the chat',
-      returnToChat(inSettings),
+      getSelectionForOpenChat(inSettings),
       'home a c1 conversation:c1 /chat/c1',
     ],
     [
       'keeps the page of a draft that becomes a chat',
-      applyCreatedConversation(inDraft, 'c2', 'draft:a:1'),
+      getSelectionForCreatedConversation(inDraft, 'c2', 'draft:a:1'),
       'home a c2 draft:a:1 /chat/c2',
     ],
     [
       'updates a draft under the settings without changing the address',
-      applyCreatedConversation({ ...inDraft, page: 'settings' }, 'c2', 'draft:a:1'),
+      getSelectionForCreatedConversation({ ...inDraft, page: 'settings' }, 'c2', 'draft:a:1'),
       'settings a c2 draft:a:1 –',
     ],
     [
       'ignores a created chat if its draft is no longer open',
-      applyCreatedConversation(inChat, 'c2', 'draft:a:1'),
+      getSelectionForCreatedConversation(inChat, 'c2', 'draft:a:1'),
       'home a c1 conversation:c1 –',
     ],
-    ['leaves a chat for a new one', closeConversation(inChat, 'c1'), 'home a – draft:a:new /'],
+    [
+      'leaves a chat for a new one',
+      getSelectionWithoutConversation(inChat, 'c1'),
+      'home a – draft:a:new /',
+    ],
     [
       'leaves a chat under the settings without changing the address',
-      closeConversation(inSettings, 'c1'),
+      getSelectionWithoutConversation(inSettings, 'c1'),
       'settings a – draft:a:new –',
     ],
     [
       'ignores leaving a chat that is not open',
-      closeConversation(inChat, 'c2'),
+      getSelectionWithoutConversation(inChat, 'c2'),
       'home a c1 conversation:c1 –',
     ],
     [
       'clears the selected project if it is lost',
-      deselectInaccessibleProject(inChat, 'a'),
+      getSelectionWithoutProject(inChat, 'a'),
       'home – c1 conversation:c1 –',
     ],
     [
       'keeps the selected project if another one is lost',
-      deselectInaccessibleProject(inChat, 'b'),
+      getSelectionWithoutProject(inChat, 'b'),
       'home a c1 conversation:c1 –',
     ],
     [
       'returns to a project that could not be removed',
-      reselectProject({ ...inDraft, project: null }, a),
+      getSelectionWithRestoredProject({ ...inDraft, project: null }, a),
       'home a – draft:a:new –',
     ],
     [
       'stays in a project that was opened in the meantime',
-      reselectProject(inChat, b),
+      getSelectionWithRestoredProject(inChat, b),
       'home a c1 conversation:c1 –',
     ],
   ])('%s', (_, step, expected) => expect(show(step)).toBe(expected));
@@ -135,9 +143,9 @@ describe('the selection', () => {
     ['to another chat (opens it)', inDraft, '/chat/c2', 'home a c2 conversation:c2'],
     ['to an invitation (closes the chat)', inChat, '/invite/t', 'invite a – draft:a:new'],
   ])('changes correctly when the address changes %s', (_, selection, path, expected) => {
-    const followed = applyRoute(selection, parseAppRoute(path));
+    const followed = getSelectionForRoute(selection, parseAppRoute(path));
     expect(show({ selection: followed })).toBe(`${expected} –`);
-    expect(applyRoute(followed, parseAppRoute(path))).toEqual(followed);
+    expect(getSelectionForRoute(followed, parseAppRoute(path))).toEqual(followed);
   });
 });
 
@@ -176,7 +184,12 @@ describe('a new list of projects', () => {
       'home – c1 conversation:c1 –',
     ],
   ])('updates the selection: %s', (_, selection, projects, open, expected) => {
-    const step = updateSelectionForProjects(selection, projects, () => projects[0] ?? null, open);
+    const step = getSelectionForAvailableProjects(
+      selection,
+      projects,
+      () => projects[0] ?? null,
+      open,
+    );
     expect(show(step)).toBe(expected);
   });
 });

@@ -53,7 +53,7 @@ export function createSelection({ page, conversationId, inviteToken }: AppRoute)
  * Selects the project of the history entry to which the user has returned. If a new chat of another project is open,
  * opens a new chat of this project instead, so that the drafts don't get mixed up.
  */
-export function selectProjectFromHistory(selection: Selection, project: Project): Selection {
+export function getSelectionForHistoryProject(selection: Selection, project: Project): Selection {
   const selectionWithProject = { ...selection, project };
   const isOtherDraft = !selection.conversationId && selection.project?.id !== project.id;
   return isOtherDraft ? withoutConversation(selectionWithProject) : selectionWithProject;
@@ -63,7 +63,7 @@ export function selectProjectFromHistory(selection: Selection, project: Project)
  * Returns the selection that results from a new address. The open chat stays selected while the user visits the
  * settings.
  */
-export function applyRoute(selection: Selection, route: AppRoute): Selection {
+export function getSelectionForRoute(selection: Selection, route: AppRoute): Selection {
   const { page, conversationId, inviteToken = null } = route;
   const newSelection = { ...selection, page, inviteToken };
   if (page === 'settings') return newSelection;
@@ -77,7 +77,7 @@ export function applyRoute(selection: Selection, route: AppRoute): Selection {
   return { ...newSelection, conversationId, sessionKey };
 }
 
-export const openPage = (
+export const getSelectionForPage = (
   selection: Selection,
   page: Exclude<Selection['page'], 'home'>,
 ): SelectionChange => ({
@@ -86,7 +86,7 @@ export const openPage = (
 });
 
 /** Returns to the open chat from another page, such as the settings. */
-export const returnToChat = (selection: Selection): SelectionChange => ({
+export const getSelectionForOpenChat = (selection: Selection): SelectionChange => ({
   selection: { ...selection, ...HOME },
   route: selection.conversationId ? getChatRoute(selection.conversationId) : '/',
 });
@@ -95,17 +95,20 @@ export const returnToChat = (selection: Selection): SelectionChange => ({
  * Returns the selection that results from going back or forward. If the address belongs to a new chat whose
  * conversation has been created since, it is replaced with the conversation's address.
  */
-export function applyHistoryNavigation(selection: Selection, route: AppRoute): SelectionChange {
+export function getSelectionForHistoryNavigation(
+  selection: Selection,
+  route: AppRoute,
+): SelectionChange {
   const { page, conversationId, sessionKey } = selection;
   const wasOnOtherPage = page !== 'home' && route.page === 'home';
   const hasBecomeConversation = conversationId !== null && isDraftSessionKey(sessionKey);
   return wasOnOtherPage && hasBecomeConversation && !route.conversationId
-    ? { ...returnToChat(selection), isPlaceGone: true }
-    : { selection: applyRoute(selection, route) };
+    ? { ...getSelectionForOpenChat(selection), isPlaceGone: true }
+    : { selection: getSelectionForRoute(selection, route) };
 }
 
 /** Opens a conversation. The conversation's project is selected later, when it has been loaded. */
-export const openConversation = (
+export const getSelectionForConversation = (
   selection: Selection,
   conversationId: string,
 ): SelectionChange => ({
@@ -119,25 +122,28 @@ export const openConversation = (
 });
 
 /** Opens a project with a new chat. */
-export const openProject = (selection: Selection, project: Project | null): SelectionChange => ({
+export const getSelectionForProject = (
+  selection: Selection,
+  project: Project | null,
+): SelectionChange => ({
   selection: withoutConversation({ ...selection, ...HOME, project }),
   route: '/',
 });
 
-export const openProjectConversation = (
+export const getSelectionForProjectConversation = (
   selection: Selection,
   project: Project | null,
   conversationId: string | null,
 ): SelectionChange =>
   conversationId
-    ? openConversation({ ...selection, project }, conversationId)
-    : openProject(selection, project);
+    ? getSelectionForConversation({ ...selection, project }, conversationId)
+    : getSelectionForProject(selection, project);
 
 /**
  * Selects the conversation that was created for a new chat, without replacing the chat's page. Does nothing if the user
  * has opened another chat in the meantime.
  */
-export function applyCreatedConversation(
+export function getSelectionForCreatedConversation(
   selection: Selection,
   conversationId: string,
   sessionKey: string,
@@ -150,7 +156,10 @@ export function applyCreatedConversation(
 }
 
 /** Closes a conversation. Does nothing if another conversation is open. If the settings are open, they stay open. */
-export function closeConversation(selection: Selection, conversationId: string): SelectionChange {
+export function getSelectionWithoutConversation(
+  selection: Selection,
+  conversationId: string,
+): SelectionChange {
   if (selection.conversationId !== conversationId) return { selection };
   const withoutChat = withoutConversation(selection);
   if (selection.page === 'settings') return { selection: withoutChat };
@@ -158,12 +167,15 @@ export function closeConversation(selection: Selection, conversationId: string):
 }
 
 /** Sets the selected project, either to a newer version of itself or to the project of the open conversation. */
-export const updateSelectedProject = (selection: Selection, project: Project): SelectionChange => ({
+export const getSelectionWithProject = (
+  selection: Selection,
+  project: Project,
+): SelectionChange => ({
   selection: selection.project === project ? selection : { ...selection, project },
 });
 
 /** Clears the selected project if the user has lost access to it. */
-export const deselectInaccessibleProject = (
+export const getSelectionWithoutProject = (
   selection: Selection,
   projectId: string,
 ): SelectionChange => ({
@@ -171,7 +183,10 @@ export const deselectInaccessibleProject = (
 });
 
 /** Selects a project again after removing it has failed. Does nothing if the user has opened something else since. */
-export const reselectProject = (selection: Selection, project: Project): SelectionChange => ({
+export const getSelectionWithRestoredProject = (
+  selection: Selection,
+  project: Project,
+): SelectionChange => ({
   selection:
     selection.project || selection.conversationId
       ? selection
@@ -182,7 +197,7 @@ export const reselectProject = (selection: Selection, project: Project): Selecti
  * Updates the selection after the list of accessible projects has changed. If the selected project is no longer in the
  * list, selects another one or closes the chat.
  */
-export function updateSelectionForProjects(
+export function getSelectionForAvailableProjects(
   selection: Selection,
   projects: readonly Project[],
   chooseProject: () => Project | null,

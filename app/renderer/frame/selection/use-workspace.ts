@@ -6,9 +6,9 @@ import { writeProjectQuery } from '../../services/placement/project-query';
 import { useAuth } from '../../services/session/auth-provider';
 import { showAlert } from '../../services/show-alert';
 import type { ConfirmationService } from '../messages/confirmation';
-import { useKnownProjects } from '../use-known-projects';
+import { useProjectsFromSidebar } from '../use-known-projects';
 import type { ListRefresher } from '../use-refresh-keys';
-import { updateSelectedProject } from './selection';
+import { getSelectionWithProject } from './selection';
 import { useAccessReconciliation } from './use-access-reconciliation';
 import { useActiveProjectSurface } from './use-active-project-surface';
 import { useAppRouting } from './use-app-routing';
@@ -32,7 +32,7 @@ export function useWorkspace({ confirm }: ConfirmationService, refresh: ListRefr
   const metadata = useConversationMetadata(conversationId);
   const surface = useActiveProjectSurface(selection, metadata.conversation);
   const { activeProject, loadedActiveConversation: conversation } = surface;
-  const known = useKnownProjects();
+  const known = useProjectsFromSidebar();
   const tabs = useWorkspaceTabs(routing, actions, conversation, known.projects);
   useAccessReconciliation(owner, refresh, {
     userId,
@@ -44,7 +44,7 @@ export function useWorkspace({ confirm }: ConfirmationService, refresh: ListRefr
   const { tabsOwner, isReadingTabs } = tabs;
   useEffect(() => {
     const isOfChat = activeProject && activeProject.id === conversation?.project_id;
-    if (isOfChat) owner.applyChange((current) => updateSelectedProject(current, activeProject));
+    if (isOfChat) owner.applyChange((current) => getSelectionWithProject(current, activeProject));
     if (!isReadingTabs && (isOfChat || !conversationId)) tabsOwner.followSelection();
   }, [owner, tabsOwner, isReadingTabs, activeProject, conversationId, conversation?.project_id]);
 
@@ -52,7 +52,7 @@ export function useWorkspace({ confirm }: ConfirmationService, refresh: ListRefr
     tabsOwner.updateProject(project);
     void writeProjectQuery(client, project);
     if (owner.current.project?.id === project.id) {
-      owner.applyChange((current) => updateSelectedProject(current, project));
+      owner.applyChange((current) => getSelectionWithProject(current, project));
     }
   };
   const listed = useRef(known.projects);

@@ -21,7 +21,7 @@ import {
 import { getProjectQuery } from '../../services/placement/project-query';
 import { createSnapshotStore } from '../../services/snapshot-store';
 import type { ConversationActions } from './conversation-actions';
-import { openProjectConversation } from './selection';
+import { getSelectionForProjectConversation } from './selection';
 import type { SelectionStore } from './selection-owner';
 
 /** The status codes with which the service responds if the user has no access to a project. */
@@ -203,7 +203,7 @@ export class WorkspaceTabsStore {
   private openTab({ project, conversationId }: WorkspaceTab<Project>): void {
     if (conversationId) {
       this.selection.applyChange((selection) =>
-        openProjectConversation(selection, project, conversationId),
+        getSelectionForProjectConversation(selection, project, conversationId),
       );
     } else {
       this.actions.selectProject(project);

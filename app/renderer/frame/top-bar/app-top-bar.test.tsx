@@ -5,7 +5,7 @@ import { authChannels } from '../../../shared/channels/auth';
 import { createPublishingState } from '../../rail/publishing/publishing-fixture';
 import { AccountQueryClientProvider } from '../../services/cloud/account-query-client';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
-import { stubService } from '../../services/cloud/service-fixture';
+import { stubCloudService } from '../../services/cloud/service-fixture';
 import { AuthProvider } from '../../services/session/auth-provider';
 import { createSessionSnapshot } from '../../services/session/session-fixture';
 import { AppTopBar } from './app-top-bar';
@@ -26,7 +26,7 @@ beforeEach(() => {
   vi.clearAllMocks();
   members = [];
   vi.stubGlobal('CSS', { escape: (text: string) => text });
-  const { bridge } = stubService(({ path }) =>
+  const { bridge } = stubCloudService(({ path }) =>
     path.endsWith('/memberships') ? { members, invitations: [] } : {},
   );
   bridge.answer(authChannels.bootstrapSession, () => createSessionSnapshot());

@@ -35,7 +35,7 @@ export function HeaderActions(props: HeaderActionsProps) {
   const { flow, deployments, isOffered, mayBeOffered, canPublish } = publishing;
   const { isLooking, isPublishing } = useSyncExternalStore(flow.subscribe, flow.getState);
   const { runs } = useSyncExternalStore(deployments.subscribe, deployments.getState);
-  const isQueuing = flow.isQueuing(runs);
+  const isQueuing = flow.isWaitingForDeployment(runs);
   const refusal =
     getPublishDisabledReason(runs[0]) ?? (isPublishing ? VERSION_IN_PROGRESS : undefined);
   const isDisabled = !canPublish || refusal !== undefined;
@@ -98,7 +98,7 @@ export function HeaderActions(props: HeaderActionsProps) {
       {shown && (
         <InviteCollaboratorsModal
           open={opened !== null}
-          thing={shown}
+          target={shown}
           onClose={() => setOpened(null)}
           onMutated={onMutated}
         />

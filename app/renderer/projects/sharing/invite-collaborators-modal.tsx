@@ -6,7 +6,7 @@ import type { ShareTarget } from './share-target';
 
 interface InviteCollaboratorsModalProps {
   open: boolean;
-  thing: ShareTarget;
+  target: ShareTarget;
   onClose(): void;
   onMutated(): void;
 }
@@ -14,7 +14,7 @@ interface InviteCollaboratorsModalProps {
 /** A dialog for sharing a project or a chat. Render it with a new `key` for each of them. */
 export function InviteCollaboratorsModal({
   open,
-  thing,
+  target: thing,
   onClose,
   onMutated,
 }: InviteCollaboratorsModalProps) {

@@ -23,7 +23,7 @@ export function ShareProjectModal({ project, ...handlers }: ShareProjectModalPro
     <InviteCollaboratorsModal
       key={shownProject?.id}
       open={project !== null}
-      thing={shareTarget}
+      target={shareTarget}
       {...handlers}
     />
   );

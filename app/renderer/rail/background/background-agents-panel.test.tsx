@@ -7,7 +7,7 @@ import { cloudApi } from '../../services/cloud/cloud-api';
 import type { ProviderAvailability } from '../../services/cloud/credentials/model-selection';
 import { stubBridge } from '../../services/session/session-fixture';
 import { BackgroundAgentsPanel } from './background-agents-panel';
-import { createBackgroundTask } from './background-task-fixture';
+import { createTaskSummary } from './background-task-fixture';
 import { BackgroundTasksOwner } from './background-tasks-owner';
 import { BackgroundWorkProvider } from './background-work';
 
@@ -34,8 +34,8 @@ const run: DelegationRun = {
 beforeEach(() => {
   bridge = stubBridge();
   const listed = [
-    createBackgroundTask('server', { description: 'Start the app' }),
-    createBackgroundTask('tests', { command: 'npm test', status: 'failed' }),
+    createTaskSummary('server', { description: 'Start the app' }),
+    createTaskSummary('tests', { command: 'npm test', status: 'failed' }),
   ];
   bridge.answer(backendChannels.listBackgroundTasks, () => ({
     success: true as const,

@@ -1,7 +1,7 @@
 import type { BackgroundTaskSummary } from '../../../shared/background-task';
 
 /** Returns a background task as the agent runtime reports it, with the given changes. */
-export const createBackgroundTask = (
+export const createTaskSummary = (
   taskId: string,
   changes: Partial<BackgroundTaskSummary> = {},
 ): BackgroundTaskSummary => ({

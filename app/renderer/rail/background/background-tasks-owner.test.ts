@@ -1,17 +1,17 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { backendChannels as channels } from '../../../shared/channels/backend';
 import { stubBridge } from '../../services/session/session-fixture';
-import { createBackgroundTask } from './background-task-fixture';
+import { createTaskSummary } from './background-task-fixture';
 import { getTaskLog } from './background-tasks';
 import { BackgroundTasksOwner } from './background-tasks-owner';
 
 let bridge: ReturnType<typeof stubBridge>;
 let owner: BackgroundTasksOwner;
-let listed = [createBackgroundTask('server')];
+let listed = [createTaskSummary('server')];
 
 beforeEach(async () => {
   bridge = stubBridge();
-  listed = [createBackgroundTask('server')];
+  listed = [createTaskSummary('server')];
   bridge.answer(channels.listBackgroundTasks, () => ({ success: true as const, tasks: listed }));
   for (const channel of [channels.subscribeTaskOutput, channels.unsubscribeTaskOutput]) {
     bridge.answer(channel, () => ({ success: true as const }));
@@ -41,7 +41,7 @@ const sentTo = ({ name }: { name: string }) =>
   bridge.sent.filter(({ channel }) => channel === name).map(({ args }) => args);
 
 it('an opened background task shows its earlier output, followed by its new output', async () => {
-  listed = [createBackgroundTask('server', { output: 'ready\n', observedOutputSize: 6 })];
+  listed = [createTaskSummary('server', { output: 'ready\n', observedOutputSize: 6 })];
   owner.expand('server');
   print('ready\n', 6);
   await vi.waitFor(() => expect(log()).toBe('ready\n'));

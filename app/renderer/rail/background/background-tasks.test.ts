@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { createBackgroundTask } from './background-task-fixture';
+import { createTaskSummary } from './background-task-fixture';
 import {
   type BackgroundTaskAction,
   type BackgroundTasks,
@@ -12,7 +12,7 @@ import {
 const after = (...actions: BackgroundTaskAction[]): BackgroundTasks =>
   actions.reduce(reduceBackgroundTasks, new Map());
 
-const server = createBackgroundTask('server', { output: 'ready\n', observedOutputSize: 6 });
+const server = createTaskSummary('server', { output: 'ready\n', observedOutputSize: 6 });
 const printed = (text: string, observedOutputSize: number): BackgroundTaskAction => ({
   type: 'printed',
   taskId: 'server',
@@ -47,8 +47,8 @@ it('only the end of a background task’s very long output is kept', () => {
 });
 
 it('after a restart of the agent runtime, lost tasks count as stopped, and removed ones don’t reappear', () => {
-  const build = createBackgroundTask('build', { startedAt: '2026-01-01T09:00:00Z' });
-  const done = createBackgroundTask('done', { status: 'completed' });
+  const build = createTaskSummary('build', { startedAt: '2026-01-01T09:00:00Z' });
+  const done = createTaskSummary('done', { status: 'completed' });
   const both: BackgroundTaskAction = { type: 'listed', tasks: [server, build, done] };
   const statusesAfter = (...actions: BackgroundTaskAction[]) =>
     sortByStartTime(after(both, ...actions)).map(({ summary }) => [summary.taskId, summary.status]);
@@ -64,7 +64,7 @@ it('after a restart of the agent runtime, lost tasks count as stopped, and remov
     ['done', 'completed'],
   ]);
   // This task started while the list was being loaded, so the list doesn't contain it.
-  const begun = createBackgroundTask('begun');
+  const begun = createTaskSummary('begun');
   expect(
     after(both, { type: 'told', task: begun }, { ...anew, tasks: [] }).get('begun')?.summary.status,
   ).toBe('running');

@@ -18,7 +18,7 @@ type SavedTexts = Pick<Task, TaskField>;
 
 const savedText = (task: SavedTexts, field: TaskField) => task[field] ?? '';
 
-export const getEditedText = (edit: TaskEdit, task: SavedTexts, field: TaskField): string =>
+export const getShownText = (edit: TaskEdit, task: SavedTexts, field: TaskField): string =>
   edit[field]?.text ?? savedText(task, field);
 
 export const setEditedText = (
@@ -46,6 +46,6 @@ export function findConflictingText(
 }
 
 export const createTaskPatch = (edit: TaskEdit, task: SavedTexts): TaskPatch => ({
-  title: getEditedText(edit, task, 'title').trim(),
-  description: getEditedText(edit, task, 'description').trim() || null,
+  title: getShownText(edit, task, 'title').trim(),
+  description: getShownText(edit, task, 'description').trim() || null,
 });

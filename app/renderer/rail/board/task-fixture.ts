@@ -1,4 +1,4 @@
-import { reply, type SentRequest, stubService } from '../../services/cloud/service-fixture';
+import { reply, type SentRequest, stubCloudService } from '../../services/cloud/service-fixture';
 
 export interface ServiceTask {
   id: string;
@@ -65,7 +65,7 @@ export function stubTasksService(...tasks: ServiceTask[]) {
     return { ...task };
   }
 
-  const service = stubService(async (request) => {
+  const service = stubCloudService(async (request) => {
     if (board.isAway) throw new TypeError('Failed to fetch');
     if (request.path.endsWith('/reconcile-pr-state')) return { committed: false, results: [] };
     if (request.path.endsWith('/tasks') && request.method === 'POST') return add(request);

@@ -8,8 +8,8 @@ import { createSnapshotStore } from '../../services/snapshot-store';
 import { PullRequestWatch } from './pull-request-watch';
 import {
   byStatus,
-  mergeListedTasks,
   replaceTasks,
+  reuseUnchangedTasks,
   sortTasks,
   type Task,
   type TaskPatch,
@@ -189,7 +189,7 @@ export class TaskStore {
     try {
       const loadedTasks = await tasksApi.list(projectId, signal);
       if (signal.aborted || ownChanges !== visit.ownChanges) return;
-      this.show(mergeListedTasks(this.getState().tasks, loadedTasks), {
+      this.show(reuseUnchangedTasks(this.getState().tasks, loadedTasks), {
         loaded: true,
         isRead: true,
         loadError: null,

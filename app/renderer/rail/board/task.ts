@@ -58,7 +58,7 @@ export const byStatus = (tasks: readonly Task[]): TasksByStatus => {
  * Sorts the tasks that were just loaded. Reuses the known object of each unchanged task, so that its card doesn't
  * render again.
  */
-export const mergeListedTasks = (
+export const reuseUnchangedTasks = (
   knownTasks: readonly Task[],
   loadedTasks: readonly Task[],
 ): readonly Task[] => {

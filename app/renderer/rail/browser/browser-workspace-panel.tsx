@@ -11,7 +11,7 @@ import { BrowserBar } from './browser-bar';
 import { BrowserLoadErrorPage } from './browser-load-error-page';
 import { getActiveTab, isStoppedPreview } from './browser-workspace-controller';
 import { useBrowserWorkspaceGuestHost } from './guests/guest-host-context';
-import { NewBrowserDataNotice } from './moved-pages-notice';
+import { MovedPagesNotice } from './moved-pages-notice';
 import { RefusedRequestBanner } from './refused-request-banner';
 import { useTabRequestTracker } from './use-tab-request';
 import { WrongPreviewNotice } from './wrong-preview-notice';
@@ -100,7 +100,7 @@ export function BrowserWorkspacePanel({
       )}
       {tab && <RefusedRequestBanner key={tab.tabId} tab={tab} />}
       {tab?.isStuck && <ErrorBanner tone="warning" title={PAGE_NOT_RESPONDING_MESSAGE} />}
-      {isPage && <NewBrowserDataNotice />}
+      {isPage && <MovedPagesNotice />}
       {isPage && <WrongPreviewNotice url={tab.url} trackRequest={request.trackRequest} />}
       {/* An element that passes the keyboard focus on to the page, which is drawn above it. */}
       <section ref={area} className="browser-view" aria-label="Page" tabIndex={isPage ? 0 : -1}>

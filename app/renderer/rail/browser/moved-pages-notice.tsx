@@ -7,7 +7,7 @@ import { useBrowser } from '../panel-tabs-context';
 const isDismissed = createSnapshotStore(false);
 
 /** Explains why pages that moved to the chat's new folder need a new sign-in. */
-export function NewBrowserDataNotice() {
+export function MovedPagesNotice() {
   const { view } = useBrowser();
   const isHidden = useSyncExternalStore(isDismissed.subscribe, isDismissed.getSnapshot);
   if (isHidden || !view.workspace?.hasMovedPages) return null;

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { stubService } from '../../services/cloud/service-fixture';
+import { stubCloudService } from '../../services/cloud/service-fixture';
 import { deleteUnsentTexts } from '../../services/kept-texts/kept-texts-fixture';
 import { getUnsentTexts } from '../../services/kept-texts/texts-of-account';
 import { waitingAlerts } from '../../services/show-alert';
@@ -18,7 +18,7 @@ const place: PublishPlace = {
 let runs: object[];
 beforeEach(() => {
   runs = [];
-  stubService(() => ({ runs }));
+  stubCloudService(() => ({ runs }));
 });
 afterEach(() => {
   deleteUnsentTexts();
@@ -182,7 +182,7 @@ it('a publish counts as waiting only until its deployment is in the list', async
     }),
   );
   const published = flow.publish();
-  const isQueuing = () => flow.isQueuing(deployments.getState().runs);
+  const isQueuing = () => flow.isWaitingForDeployment(deployments.getState().runs);
   await vi.advanceTimersByTimeAsync(2000);
   expect(isQueuing()).toBe(true);
   const time = new Date().toISOString();
@@ -217,7 +217,7 @@ it('a publish continues while the user visits another project', async () => {
   visitOther();
   expect(flow.getState().isPublishing).toBe(false);
   comeBack();
-  expect([flow.getState().isPublishing, flow.isQueuing([])]).toEqual([true, true]);
+  expect([flow.getState().isPublishing, flow.isWaitingForDeployment([])]).toEqual([true, true]);
   await flow.publish();
   expect(send).toHaveBeenCalledOnce();
   await vi.advanceTimersByTimeAsync(1000);
@@ -270,7 +270,7 @@ it('after a restart or sign-in, the user sees an error if publishing was interru
 it('after a failed publish, the user can publish again while the list of deployments is still loading', async () => {
   const { flow, deployments, send } = open();
   await deployments.refresh();
-  stubService(() => new Promise(() => {}));
+  stubCloudService(() => new Promise(() => {}));
   send.mockRejectedValueOnce(new Error('No connection'));
   void flow.publish();
   await vi.waitFor(() => expect(flow.getState().failure?.message).toBe('No connection'));

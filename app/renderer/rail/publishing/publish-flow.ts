@@ -207,7 +207,7 @@ export class PublishFlow {
   };
 
   /** Returns whether the work has been sent, but its deployment isn't in the list yet. */
-  isQueuing = (runs: readonly DeploymentRun[]): boolean =>
+  isWaitingForDeployment = (runs: readonly DeploymentRun[]): boolean =>
     this.getState().isPublishing &&
     !runs.some(isDeploymentActive) &&
     (runs.length === 0 || runs[0]?.id === this.attempt?.runBefore);

@@ -24,9 +24,9 @@ import {
   deploymentStatusText,
   deploymentVersionLabel,
   formatRunTimestamp,
+  getActionToEndDeployment,
   getDeployedAppUrl,
-  getDeploymentTone,
-  getEndDeploymentAction,
+  getStatusCategory,
   type PublishingActivity,
 } from './run-texts';
 
@@ -64,7 +64,7 @@ const Publisher = ({ publisher }: Pick<HistoryProps, 'publisher'>) => (
 );
 
 function RunStatus({ run }: { run: DeploymentRun }) {
-  const tone = getDeploymentTone(run);
+  const tone = getStatusCategory(run);
   return (
     <span className="run-status" data-tone={tone}>
       {tone === 'running' && <BusyRing />}
@@ -80,7 +80,7 @@ function RunMenu({
   onEnd,
 }: Pick<HistoryProps, 'context' | 'onOpenPreview' | 'onEnd'> & { run: DeploymentRun }) {
   const preview = getDeployedAppUrl(run);
-  const { label, refusal } = getEndDeploymentAction(run, context);
+  const { label, refusal } = getActionToEndDeployment(run, context);
   return (
     <DropdownMenu>
       <DropdownMenuTrigger asChild>

@@ -62,7 +62,7 @@ export function PublishOverview({
   const waitingForInput = selectedFirst.find(
     ({ inputState, inputNames }) => inputState && inputNames.length > 0,
   );
-  const isQueuing = flow.isQueuing(runs);
+  const isQueuing = flow.isWaitingForDeployment(runs);
   // Hides earlier failures while the new version isn't in the list yet.
   const failure = isQueuing
     ? null

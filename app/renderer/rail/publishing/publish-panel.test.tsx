@@ -2,7 +2,7 @@ import { cleanup, fireEvent, render, screen, waitFor } from '@testing-library/re
 import userEvent from '@testing-library/user-event';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { RightRailBodyProps } from '../../screen-interfaces';
-import { reply, stubService } from '../../services/cloud/service-fixture';
+import { reply, stubCloudService } from '../../services/cloud/service-fixture';
 import type { PanelTabs } from '../panel-tabs';
 import { PanelTabsProvider } from '../panel-tabs-context';
 import { PublishPanel } from './publish-panel';
@@ -35,7 +35,7 @@ afterEach(() => {
 });
 
 async function show(answer: (path: string) => unknown = () => null, isOwner = true) {
-  const service = stubService(({ path }) => answer(path) ?? { runs });
+  const service = stubCloudService(({ path }) => answer(path) ?? { runs });
   const repair = vi.fn(async () => {});
   const { publishing, inputs } = createPublishingState({
     isOwner,

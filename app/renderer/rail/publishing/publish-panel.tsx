@@ -15,8 +15,8 @@ import { usePublishing } from './publishing-context';
 import {
   canStillEndDeployment,
   type EndDeploymentAction,
-  getEndDeploymentAction,
-  getEndDeploymentQuestion,
+  getActionToEndDeployment,
+  getEndConfirmationTexts,
 } from './run-texts';
 import { useDeploymentActions } from './use-run-actions';
 import './publish-panel.css';
@@ -35,7 +35,7 @@ type PublishPanelProps = Pick<RightRailBodyProps, 'projectName' | 'isPanelActive
 interface Ending {
   id: string;
   kind: EndDeploymentAction['kind'];
-  question: ReturnType<typeof getEndDeploymentQuestion>;
+  question: ReturnType<typeof getEndConfirmationTexts>;
 }
 
 function ProjectPublishes(props: PublishPanelProps) {
@@ -99,8 +99,8 @@ function ProjectPublishes(props: PublishPanelProps) {
         publishing.isOwner
           ? (run) => {
               actions.clearOutcome();
-              const { kind } = getEndDeploymentAction(run, actions.context);
-              setEnding({ id: run.id, kind, question: getEndDeploymentQuestion(run, projectName) });
+              const { kind } = getActionToEndDeployment(run, actions.context);
+              setEnding({ id: run.id, kind, question: getEndConfirmationTexts(run, projectName) });
             }
           : null
       }

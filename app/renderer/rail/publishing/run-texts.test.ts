@@ -2,8 +2,8 @@ import { expect, it } from 'vitest';
 import { parseDeploymentRun } from '../../services/cloud/deployments/read-deployments';
 import {
   deploymentStatusText,
+  getActionToEndDeployment,
   getDeployedAppUrl,
-  getEndDeploymentAction,
   getPublishDisabledReason,
   getUnpublishDisabledReason,
 } from './run-texts';
@@ -67,7 +67,7 @@ it.each([
   (fields, context, status, label, refusal) => {
     const run = runOf(fields);
     expect(deploymentStatusText(run)).toBe(status);
-    expect(getEndDeploymentAction(run, context)).toMatchObject({ label, refusal });
+    expect(getActionToEndDeployment(run, context)).toMatchObject({ label, refusal });
   },
 );
 

@@ -23,7 +23,7 @@ export function deploymentStatusText(run: DeploymentRun): string {
   return STATUS_LABELS[status];
 }
 
-export function getDeploymentTone(
+export function getStatusCategory(
   run: DeploymentRun,
 ): 'running' | 'failed' | 'success' | undefined {
   if (isDeploymentActive(run) || isProvisioningUrl(run)) return 'running';
@@ -104,7 +104,7 @@ function getEndDisabledReason(
  * Returns the action that can end a deployment in its current state, such as “Unpublish”. If the action isn't
  * available, also returns why.
  */
-export function getEndDeploymentAction(
+export function getActionToEndDeployment(
   run: DeploymentRun,
   activity: PublishingActivity,
 ): EndDeploymentAction {
@@ -128,7 +128,7 @@ export const getDeployedAppUrl = (run: DeploymentRun): string | null =>
   (isPublished(run) && !isProvisioningUrl(run) && getPublicUrl(run)) || null;
 
 /** Returns the texts of the dialog that asks for confirmation before a deployment is ended. */
-export function getEndDeploymentQuestion(run: DeploymentRun, projectName: string | null) {
+export function getEndConfirmationTexts(run: DeploymentRun, projectName: string | null) {
   const getName = (fallback: string) => projectName || run.projectName || fallback;
   if (isDeploymentActive(run)) {
     return {

@@ -11,7 +11,7 @@ import type { DeploymentStore, Deployments } from './deployment-store';
 import {
   canStillEndDeployment,
   type EndDeploymentAction,
-  getEndDeploymentAction,
+  getActionToEndDeployment,
 } from './run-texts';
 
 const isSameOrNewer = (a: DeploymentRun, b: DeploymentRun): boolean =>
@@ -60,7 +60,7 @@ export function useDeploymentActions(
     if (
       !run ||
       !canStillEndDeployment(run, kind) ||
-      getEndDeploymentAction(run, latest().context).refusal
+      getActionToEndDeployment(run, latest().context).refusal
     )
       return;
     setIsBusy(true);

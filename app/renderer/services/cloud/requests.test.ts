@@ -2,7 +2,7 @@ import { afterEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { offlineReadCache } from '../session/offline-read-store';
 import type { ActorCommand } from './actors/actor-records';
 import { cloudApi } from './cloud-api';
-import { reply, type SentRequest, stubService } from './service-fixture';
+import { reply, type SentRequest, stubCloudService } from './service-fixture';
 
 afterEach(() => vi.unstubAllGlobals());
 
@@ -18,7 +18,7 @@ describe('cloudApi.createProject', () => {
     ['no origin if the service doesn’t support it', { project_origin: 'yes' }, { name: 'Till' }],
     ['no origin if the service is too old to report that', reply({}, 405), { name: 'Till' }],
   ])('sends %s', async (_case, capabilities, body) => {
-    const { sent } = stubService(({ path }) =>
+    const { sent } = stubCloudService(({ path }) =>
       path === '/projects/capabilities' ? capabilities : PROJECT,
     );
     const project = await cloudApi.createProject({ name: 'Till', project_origin: 'new' });
@@ -27,7 +27,7 @@ describe('cloudApi.createProject', () => {
   });
 
   it('requests the capabilities of the service only if the new project has an origin', async () => {
-    const { lines } = stubService(() => PROJECT);
+    const { lines } = stubCloudService(() => PROJECT);
     await cloudApi.createProject({ name: 'Till' });
     expect(lines()).toEqual(['POST /projects']);
   });
@@ -53,7 +53,7 @@ it.each([
     '/managed-inference/me/credits?force_refresh=true',
   ],
 ])('a request of cloudApi has the expected path and query: %s', async (sendRequest, path) => {
-  const { sent } = stubService(() => ({}));
+  const { sent } = stubCloudService(() => ({}));
   await sendRequest();
   expect(sent.map((request) => request.path)).toEqual([path]);
 });
@@ -69,7 +69,7 @@ describe('cloudApi.listArchivedConversations', () => {
   };
 
   it('loads all pages and reports the progress', async () => {
-    stubService(({ path }) => page(path, 250, 250));
+    stubCloudService(({ path }) => page(path, 250, 250));
     const loaded: number[] = [];
     const found = await cloudApi.listArchivedConversations((progress) =>
       loaded.push(progress.loaded),
@@ -79,7 +79,7 @@ describe('cloudApi.listArchivedConversations', () => {
   });
 
   it('suggests a retry if some chats have disappeared while loading', async () => {
-    stubService(({ path }) => page(path, 100, 150));
+    stubCloudService(({ path }) => page(path, 100, 150));
     await expect(cloudApi.listArchivedConversations()).rejects.toThrow(
       'Archived chats changed while loading. Please try again.',
     );
@@ -90,13 +90,13 @@ describe('cloudApi.listArchivedConversations', () => {
       .spyOn(offlineReadCache, 'read')
       .mockResolvedValue(JSON.stringify(page('', 0, 0)));
     onTestFinished(() => copy.mockRestore());
-    stubService(() => reply({}, 503));
+    stubCloudService(() => reply({}, 503));
     await expect(cloudApi.listArchivedConversations()).rejects.toThrow();
   });
 });
 
 it('getActorStatuses requests the states of many chats in batches, without duplicates', async () => {
-  const { sent } = stubService(({ body }) => ({
+  const { sent } = stubCloudService(({ body }) => ({
     statuses: Object.fromEntries(
       (body as { conversation_ids: string[] }).conversation_ids.map((id) => [
         id,
@@ -113,7 +113,7 @@ it('getActorStatuses requests the states of many chats in batches, without dupli
 });
 
 it('each invitation by email is sent with an idempotency key of its own, and without an empty message', async () => {
-  const { sent } = stubService(() => ({}));
+  const { sent } = stubCloudService(() => ({}));
   await cloudApi.sendInvitationNotifications('c', ['ada@example.org'], '  ');
   await cloudApi.resendInvitationNotification('c', 'n');
   expect(sent[0]?.body).toEqual({ emails: ['ada@example.org'] });
@@ -143,7 +143,7 @@ describe('a refused request', () => {
   ])(
     'with status %i throws an error with the right message: %s',
     async (status, sendRequest, message) => {
-      stubService(() => reply(REFUSED, status));
+      stubCloudService(() => reply(REFUSED, status));
       await expect(sendRequest()).rejects.toThrow(message);
     },
   );
@@ -151,7 +151,7 @@ describe('a refused request', () => {
 
 it('submitCollaboratorPrompt leaves out missing metadata, and returns the service’s receipt', async () => {
   const stored = { command: { command_id: 'm' }, actor_sequence: 4, user_message_id: 'u' };
-  const { sent } = stubService(() => ({ duplicate: false, stored }));
+  const { sent } = stubCloudService(() => ({ duplicate: false, stored }));
   const command: ActorCommand = {
     command_id: 'm',
     conversation_id: 'c',

@@ -30,7 +30,7 @@ export const reply = (body: unknown, status = 200, headers: HeadersInit = {}) =>
  * Signs a user in, and replaces the cloud service with the function `respond`. If the function returns a plain value
  * instead of a `Response`, the value becomes the body of a successful response.
  */
-export function stubService(respond: (request: SentRequest) => unknown) {
+export function stubCloudService(respond: (request: SentRequest) => unknown) {
   const bridge = stubBridge();
   bridge.answer(PROJECT_SOURCE_IPC.deviceIdentity, () => null);
   authSession.applyDesktopSessionSnapshot(createSessionSnapshot());

@@ -4,7 +4,7 @@ import type { Project } from '../cloud/projects/project';
  * Returns whether new chats in this project run on the computer of the person who shares it, with that person's AI
  * accounts.
  */
-export const runsOnHostComputer = (project: Project | null | undefined): boolean =>
+export const runsNewChatsOnHostComputer = (project: Project | null | undefined): boolean =>
   project?.access_role === 'member' && !project.path;
 
 /**

@@ -27,7 +27,7 @@ function stopPreview(conversationId: string): void {
  * Stops the development server of a chat that was archived, possibly on another device. Must also be called when a chat
  * is restored.
  */
-export function handleArchivedChange(conversationId: string, isArchived: boolean): void {
+export function stopPreviewIfArchived(conversationId: string, isArchived: boolean): void {
   if (isArchived) stopPreview(conversationId);
   else stoppedChats.delete(conversationId);
 }
@@ -41,7 +41,7 @@ export async function stopAbandonedPreviews(): Promise<void> {
   if (!answer?.success) return;
   for (const id of answer.conversationIds) {
     const isArchived = !(await cloudApi.isConversationActive(id));
-    if (!isArchived || !stoppedChats.has(id)) handleArchivedChange(id, isArchived);
+    if (!isArchived || !stoppedChats.has(id)) stopPreviewIfArchived(id, isArchived);
   }
 }
 
@@ -58,12 +58,12 @@ async function ignoreMissingChat(change: Promise<unknown>): Promise<void> {
  * Deletes a chat and then closes its browser tabs. Doesn't wait for the tabs, because the chat's page would stay open
  * during that time and report that the user has lost access.
  */
-export async function deleteConversationWithBrowser(conversationId: string): Promise<void> {
+export async function deleteConversationAndCloseBrowserTabs(conversationId: string): Promise<void> {
   await ignoreMissingChat(cloudApi.deleteConversation(conversationId));
   closeBrowserTabs(conversationId);
 }
 
-export async function archiveConversationWithBrowser(conversationId: string): Promise<void> {
+export async function archiveConversationAndStopPreview(conversationId: string): Promise<void> {
   await ignoreMissingChat(cloudApi.updateConversation(conversationId, { status: 'archived' }));
   stopPreview(conversationId);
 }

@@ -1,6 +1,6 @@
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { credentialChannels } from '../../../shared/channels/credentials';
-import { stubService } from '../cloud/service-fixture';
+import { stubCloudService } from '../cloud/service-fixture';
 import { authSession } from '../session/auth-session';
 import { createSessionSnapshot } from '../session/session-fixture';
 import { localKeys } from './local-keys';
@@ -9,7 +9,7 @@ describe('localKeys.saveApiKeys', () => {
   afterEach(() => vi.unstubAllGlobals());
 
   const stubKeys = (isValid: (provider: string) => boolean) => {
-    const service = stubService(() => ({
+    const service = stubCloudService(() => ({
       providers: [],
       model_catalog: [],
       default_model_selection: { provider: 'openai', model_id: 'gpt' },

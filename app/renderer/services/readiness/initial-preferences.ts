@@ -34,7 +34,7 @@ export function getDefaultsForNewCodexSubscription(
  * Returns whether a new account without an API key or subscription should start with the credits that its plan
  * includes.
  */
-export function needsIncludedCredits(
+export function shouldDefaultToIncludedCredits(
   readiness: CredentialReadiness,
   { default_funding_mode }: Pick<UserPreferences, 'default_funding_mode'>,
 ): boolean {

@@ -2,7 +2,10 @@ import { useEffect, useRef } from 'react';
 import { cloudApi } from '../cloud/cloud-api';
 import type { CredentialReadiness } from '../cloud/credentials/provider-configuration';
 import type { UserPreferencesState } from '../session/user-preferences';
-import { getDefaultsForIncludedCredits, needsIncludedCredits } from './initial-preferences';
+import {
+  getDefaultsForIncludedCredits,
+  shouldDefaultToIncludedCredits,
+} from './initial-preferences';
 
 /** Makes the included credits the default for an account without credentials of its own. Does this only once. */
 export function useIncludedCreditsDefault(
@@ -12,7 +15,7 @@ export function useIncludedCreditsDefault(
   const isDone = useRef(false);
   useEffect(() => {
     if (isDone.current || !readiness || isUsingFallback) return;
-    if (!needsIncludedCredits(readiness, preferences)) return;
+    if (!shouldDefaultToIncludedCredits(readiness, preferences)) return;
     isDone.current = true;
     void cloudApi
       .getManagedInferenceCredits(true)

@@ -1,6 +1,6 @@
 import { QueryClient } from '@tanstack/react-query';
 import { afterEach, expect, it, vi } from 'vitest';
-import { stubService } from '../cloud/service-fixture';
+import { stubCloudService } from '../cloud/service-fixture';
 import { subscribeCatalogChannel } from './catalog-channel';
 import { SimpleEventEmitter } from './simple-event-emitter';
 
@@ -31,7 +31,7 @@ vi.mock('./realtime-connection', () => ({
 afterEach(() => vi.unstubAllGlobals());
 
 it('subscribeCatalogChannel reloads prices, credits and limits when they may have changed', async () => {
-  stubService(() => ({ token: 't', catalog_channel: 'chat:catalog:production' }));
+  stubCloudService(() => ({ token: 't', catalog_channel: 'chat:catalog:production' }));
   const client = new QueryClient();
   const invalidated: unknown[] = [];
   vi.spyOn(client, 'invalidateQueries').mockImplementation(async (filters) => {

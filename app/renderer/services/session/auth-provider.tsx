@@ -5,7 +5,7 @@ import { authApi } from './auth-api';
 import { type AuthState, authSession } from './auth-session';
 import { keepSessionAlive } from './keep-session-alive';
 import { bootstrapAuthSession, recoverAuthSession } from './session-recovery';
-import { useReportUserToServices } from './use-report-user-to-services';
+import { useReportUserToAnalyticsAndSupport } from './use-report-user-to-services';
 
 const actions = {
   /**
@@ -94,7 +94,7 @@ export function AuthProvider({ children }: { children: ReactNode }) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: must run again after each change of the session
   useEffect(() => keepSessionAlive(), [state.status, state.user]);
 
-  useReportUserToServices(state);
+  useReportUserToAnalyticsAndSupport(state);
 
   const auth = useMemo(() => ({ ...state, ...actions }), [state]);
   return <AuthContext value={auth}>{children}</AuthContext>;

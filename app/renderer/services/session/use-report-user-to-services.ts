@@ -4,7 +4,7 @@ import { bootSupportChat, shutdownSupportChat } from '../support-chat/support-ch
 import type { AuthState } from './auth-session';
 
 /** Tells analytics and the support chat which user is signed in, and resets them when the user signs out. */
-export function useReportUserToServices({ status, user }: AuthState): void {
+export function useReportUserToAnalyticsAndSupport({ status, user }: AuthState): void {
   const previousStatus = useRef(status);
   useEffect(() => {
     const wasSignedIn = previousStatus.current === 'authenticated';

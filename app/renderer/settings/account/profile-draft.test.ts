@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { reply, stubService } from '../../services/cloud/service-fixture';
+import { reply, stubCloudService } from '../../services/cloud/service-fixture';
 import { authSession } from '../../services/session/auth-session';
 import { createSessionSnapshot, SIGNED_OUT } from '../../services/session/session-fixture';
 import { createProfileDraft } from './profile-draft';
@@ -7,12 +7,12 @@ import { createProfileDraft } from './profile-draft';
 const ADA = { id: 'ada', display_name: 'Ada', primary_email: 'ada@example.com' };
 /** Creates the cloud service's response to a request that changes the profile. */
 let answer: (changes: object) => unknown;
-let sent: ReturnType<typeof stubService>['sent'];
+let sent: ReturnType<typeof stubCloudService>['sent'];
 
 beforeEach(() => {
   vi.useFakeTimers();
   answer = (changes) => ({ user: { ...ADA, ...changes } });
-  ({ sent } = stubService(({ body }) => answer(body as object)));
+  ({ sent } = stubCloudService(({ body }) => answer(body as object)));
 });
 afterEach(() => {
   vi.useRealTimers();

@@ -1,7 +1,7 @@
 import { ArchiveRestore, LoaderCircle, MessageSquare } from 'lucide-react';
 import type { CSSProperties } from 'react';
 import { Button, Icon } from '../../kit';
-import { ignoreSecondPressOutsideElement } from '../../kit/ignore-second-press';
+import { ignoreDoublePressOutside } from '../../kit/ignore-second-press';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import { isOwnChat } from './archived-groups';
 
@@ -41,7 +41,7 @@ export function ArchivedChatRow({
           onClick={(event) => {
             // Ignores the second click of a double click. At that time, the next chat may be in this place, and would
             // be unarchived too.
-            if (event.detail) ignoreSecondPressOutsideElement(event.currentTarget, event);
+            if (event.detail) ignoreDoublePressOutside(event.currentTarget, event);
             onRestore();
           }}
         >

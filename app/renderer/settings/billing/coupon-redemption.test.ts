@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { reply, stubService } from '../../services/cloud/service-fixture';
+import { reply, stubCloudService } from '../../services/cloud/service-fixture';
 import { createCouponRedemptionStore } from './coupon-redemption';
 
 const PENDING = { status: 'pending' };
@@ -10,13 +10,13 @@ const RESET = {
 };
 /** The responses of the service, in the order in which they are returned. */
 let answers: unknown[];
-let sent: ReturnType<typeof stubService>['sent'];
+let sent: ReturnType<typeof stubCloudService>['sent'];
 const onRedeemed = vi.fn();
 
 beforeEach(() => {
   vi.useFakeTimers();
   onRedeemed.mockClear();
-  ({ sent } = stubService(() => answers.shift()));
+  ({ sent } = stubCloudService(() => answers.shift()));
 });
 afterEach(() => {
   vi.useRealTimers();

@@ -42,7 +42,7 @@ export function formatTopUpLimits({
  * Returns the amount in cents and the version of the prices, which the checkout request needs. Throws an error with a
  * message for the user if the amount isn't allowed or the prices are unknown.
  */
-export function getPaymentArguments(
+export function getCheckoutArguments(
   amount: string,
   terms: TopUpTerms,
 ): [cents: number, pricingVersion: string] {

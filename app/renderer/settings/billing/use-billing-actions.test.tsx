@@ -3,7 +3,7 @@ import type { ReactNode } from 'react';
 import { afterEach, expect, it, vi } from 'vitest';
 import { applicationChannels } from '../../../shared/channels/application';
 import { UserPreferencesContext } from '../../account/preferences/user-preferences';
-import { stubService } from '../../services/cloud/service-fixture';
+import { stubCloudService } from '../../services/cloud/service-fixture';
 import { useBillingActions } from './use-billing-actions';
 
 vi.mock('../../services/session/window-settings', async (load) => ({
@@ -24,7 +24,7 @@ const wrapper = ({ children }: { children: ReactNode }) => (
 
 function openBilling(url = 'https://pay.example.com/c/1') {
   const opened: string[] = [];
-  const { bridge, sent, lines } = stubService(() => ({ url }));
+  const { bridge, sent, lines } = stubCloudService(() => ({ url }));
   bridge.answer(applicationChannels.openExternal, (address) => {
     opened.push(address);
     return { success: true as const };

@@ -10,7 +10,7 @@ interface ChatActionInputs {
   togglePinned(conversationId: string): void;
   startRename(conversation: Conversation): void;
   /** Returns the folder in which the chat's agents work, or null if it is on another computer. */
-  folderOf(conversation: Conversation): string | null;
+  getFolder(conversation: Conversation): string | null;
   archiveChat(conversation: Conversation): void;
   removeChat(conversation: Conversation): Promise<void>;
 }
@@ -20,7 +20,7 @@ export const createChatActions = ({
   isPinned,
   togglePinned,
   startRename,
-  folderOf,
+  getFolder: folderOf,
   archiveChat,
   removeChat,
 }: ChatActionInputs): SidebarAction<Conversation>[] => [

@@ -17,9 +17,9 @@ import { getFailureMessage } from '../../services/cloud/errors/failure-text';
 import type { Project } from '../../services/cloud/projects/project';
 import { scheduleRemoval } from '../../services/pending-removals';
 import {
-  archiveConversationWithBrowser,
+  archiveConversationAndStopPreview,
   closeProjectBrowsers,
-  deleteConversationWithBrowser,
+  deleteConversationAndCloseBrowserTabs,
 } from '../../services/placement/close-browser';
 import { disconnectLocalProject } from '../../services/placement/disconnect-local-project';
 import { announceProjectLeft } from '../../services/placement/leave-announcements';
@@ -201,7 +201,7 @@ export function createSidebarOperations(inputs: SidebarOperationInputs) {
     const { id, title } = conversation;
     const name = title || 'New chat';
     const remove = async () => {
-      await deleteConversationWithBrowser(id);
+      await deleteConversationAndCloseBrowserTabs(id);
       await removeFromSidebar(conversation, true);
     };
     await askToRemove(
@@ -224,7 +224,7 @@ export function createSidebarOperations(inputs: SidebarOperationInputs) {
     const archive = async (id: string) => {
       const canArchive = await canStillArchive(confirmation, id);
       if (!canArchive) throw new Error('An agent is working in this chat.');
-      await archiveConversationWithBrowser(id);
+      await archiveConversationAndStopPreview(id);
     };
     const message = `Archiving ${formatChatCount(count)} of ${project.name}…`;
     const ids = chats.map(({ id }) => id);

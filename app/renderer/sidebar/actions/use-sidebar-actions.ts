@@ -75,7 +75,7 @@ export function useSidebarActions(inputs: SidebarActionInputs) {
       isPinned: state.pinnedConversations.some(({ id }) => id === subjectId),
       togglePinned: state.togglePinnedConversation,
       startRename,
-      folderOf: (chat) =>
+      getFolder: (chat) =>
         getChatFolder(
           chat,
           state.projects.find(({ id }) => id === chat.project_id),

@@ -23,6 +23,6 @@ export function createNonOverlappingRunner(work: () => Promise<void>) {
     },
 
     /** Waits for the current run, or starts a run if there is none. */
-    any: (): Promise<void> => running ?? nextRun ?? start(),
+    waitForAnyRun: (): Promise<void> => running ?? nextRun ?? start(),
   };
 }

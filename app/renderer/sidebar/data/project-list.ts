@@ -79,7 +79,8 @@ export function createProjectListStore() {
     getSnapshot,
     subscribe,
 
-    loadProjects: ({ fresh = false } = {}): Promise<void> => (fresh ? reads.fresh() : reads.any()),
+    loadProjects: ({ fresh = false } = {}): Promise<void> =>
+      fresh ? reads.fresh() : reads.waitForAnyRun(),
 
     updateLinkedProject(project: Project): void {
       changes.set(project.id, { at: ++clock, project });

@@ -6,7 +6,7 @@ import {
 } from '../../../../local/cloud/test-service';
 import '../../node-timers-fixture';
 import type { Project } from '../../services/cloud/projects/project';
-import { reply, stubService } from '../../services/cloud/service-fixture';
+import { reply, stubCloudService } from '../../services/cloud/service-fixture';
 import { userRealtimeChannel } from '../../services/realtime/user-realtime-channel';
 import { offlineReadCache } from '../../services/session/offline-read-store';
 import { waitingAlerts } from '../../services/show-alert';
@@ -29,7 +29,7 @@ beforeEach(() => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   interceptRequest = () => undefined;
   lines = [];
-  stubService(async ({ method, path, body }) => {
+  stubCloudService(async ({ method, path, body }) => {
     const line = `${method} ${path.replace(service.address, '')}`;
     lines.push(line);
     const request = {

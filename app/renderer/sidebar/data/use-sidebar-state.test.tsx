@@ -4,7 +4,7 @@ import { type ReactNode, useLayoutEffect, useState } from 'react';
 import { afterEach, expect, it, vi } from 'vitest';
 import { renameConversation } from '../../conversation/records/conversation-metadata';
 import { AccountQueryClientProvider } from '../../services/cloud/account-query-client';
-import { stubService } from '../../services/cloud/service-fixture';
+import { stubCloudService } from '../../services/cloud/service-fixture';
 import { useSidebarState } from './use-sidebar-state';
 
 afterEach(() => {
@@ -26,7 +26,7 @@ const chatOf = (project_id: string, title = 'Old') => ({
 
 it('the sidebar shows the open project’s chats, and a chat’s new title even before it is saved', async () => {
   let saveTitle = () => {};
-  stubService(({ method, path }) => {
+  stubCloudService(({ method, path }) => {
     if (path.startsWith('/projects')) return [{ id: 'a' }, { id: 'b' }];
     if (method === 'PATCH') {
       return new Promise((resolve) => {
@@ -81,7 +81,7 @@ it('the sidebar shows the open project’s chats, and a chat’s new title even 
 
 it('an opened chat stays marked as running until its page reports that it has finished', async () => {
   const id = 'chat-of-a';
-  stubService(({ path }) => {
+  stubCloudService(({ path }) => {
     if (path.startsWith('/projects')) return [{ id: 'a' }];
     if (path.endsWith('/statuses'))
       return { statuses: { [id]: { running: true, actor_revision: 1 } } };
@@ -114,7 +114,7 @@ it('an opened chat stays marked as running until its page reports that it has fi
 
 it('the sidebar loads its chats only once when the first project is selected at startup', async () => {
   const reads: string[] = [];
-  stubService(({ path }) => {
+  stubCloudService(({ path }) => {
     if (path.startsWith('/projects')) return [{ id: 'a' }];
     if (path.startsWith('/chat/sidebar')) reads.push(path);
     return { visible_conversation_counts: {}, sections: [] };

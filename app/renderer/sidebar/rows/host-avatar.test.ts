@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { reply, stubService } from '../../services/cloud/service-fixture';
+import { reply, stubCloudService } from '../../services/cloud/service-fixture';
 import { fetchHostAvatar } from './host-avatar';
 
 /** Creates a response whose `Blob` comes from jsdom, because jsdom's `FileReader` rejects the one from Node.js. */
@@ -8,7 +8,7 @@ const picture = (type: string) =>
 
 it('the avatar of a chat’s host is requested once for all rows, and again after a failure', async () => {
   const answers = [reply({}, 500), picture('text/html'), picture('image/png')];
-  const { lines } = stubService(() => answers.shift());
+  const { lines } = stubCloudService(() => answers.shift());
   const fetchAvatar = (viewer = 'me') =>
     fetchHostAvatar('c 1', 'host', 'https://example.com/a', viewer);
   await expect(fetchAvatar()).rejects.toThrow();

@@ -2,7 +2,7 @@ import { Ellipsis } from 'lucide-react';
 import { memo } from 'react';
 import { ChatTitleField } from '../../conversation/records/chat-title-field';
 import { Button, classNames, Icon } from '../../kit';
-import { ignoreSecondPressOutsideElement } from '../../kit/ignore-second-press';
+import { ignoreDoublePressOutside } from '../../kit/ignore-second-press';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import { useIsBeingRemoved } from '../../services/pending-removals';
 import { useAuth } from '../../services/session/auth-provider';
@@ -102,7 +102,7 @@ export const SidebarConversationRow = memo(function SidebarConversationRow({
               onClick={(event) => {
                 // Selecting a chat moves the focus to its message field. A second press of Enter must not send the
                 // draft there.
-                ignoreSecondPressOutsideElement(event.currentTarget, event);
+                ignoreDoublePressOutside(event.currentTarget, event);
                 handlers.onSelect(conversation);
               }}
               onPointerEnter={() => isActive || handlers.onPrefetch(id)}

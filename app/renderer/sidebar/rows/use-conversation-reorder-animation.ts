@@ -18,7 +18,7 @@ const getRows = (scroller: HTMLElement) =>
  * Returns how far each row has moved. Returns an empty map if there are new rows, because they move all rows below
  * them.
  */
-export function getRowMoves(
+export function getRowShifts(
   oldPositions: ReadonlyMap<string, number> | null,
   newPositions: ReadonlyMap<string, number>,
 ): Map<string, number> {
@@ -49,7 +49,7 @@ export function useConversationReorderAnimation(scroller: HTMLElement | null, or
   useLayoutEffect(() => {
     if (!scroller) return;
     const newPositions = getRowPositions(scroller, order);
-    const moves = getRowMoves(oldPositions.current, newPositions);
+    const moves = getRowShifts(oldPositions.current, newPositions);
     oldPositions.current = newPositions;
     if (moves.size === 0 || prefersReducedMotion()) return;
     for (const row of getRows(scroller)) {

@@ -1,7 +1,7 @@
 import type { Project } from '../../services/cloud/projects/project';
 import {
   canUseProjectHere,
-  runsOnHostComputer,
+  runsNewChatsOnHostComputer,
 } from '../../services/placement/can-use-project-here';
 
 const checkoutRequiredLabel = 'Set up a local checkout first';
@@ -14,7 +14,7 @@ export function getNewChatButtonState(project: Project | null): {
   if (!project) return { label: 'Select a project first', isBlocked: false };
   if (!canUseProjectHere(project)) return { label: checkoutRequiredLabel, isBlocked: true };
   return {
-    label: runsOnHostComputer(project)
+    label: runsNewChatsOnHostComputer(project)
       ? 'New chat on host desktop'
       : 'New chat inside this project',
     isBlocked: false,

@@ -7,7 +7,7 @@ import type { ListItem, Root, Table } from 'mdast';
 
 const REST = { hProperties: { className: ['is-rest'] } };
 
-export const markContinuedBlockPlugin = () => (tree: Root) => {
+export const addContinuedBlockClassPlugin = () => (tree: Root) => {
   const continuedBlock = tree.children.find(
     ({ type }) => type !== 'definition' && type !== 'noteCounts',
   );

@@ -43,7 +43,10 @@ function startTests(scheduler: Scheduler): void {
 }
 
 /** Checks whether a file exists. For each scope, at most eight checks run at a time. */
-export function checkFileExists(fileExists: FileExistenceCheck, path: string): Promise<boolean> {
+export function queueFileExistenceCheck(
+  fileExists: FileExistenceCheck,
+  path: string,
+): Promise<boolean> {
   const scope = fileExists.schedulerScope ?? fileExists;
   const scheduler = schedulers.get(scope) ?? { running: 0, waiting: [] };
   schedulers.set(scope, scheduler);

@@ -8,7 +8,7 @@ import { useCloudPreviewLinks } from '../../services/links/use-cloud-preview-lin
 import { CloudPreviewLink } from './cloud-preview-link';
 import { completeUnfinishedMarkdown } from './complete-unfinished-markdown';
 import {
-  markContinuedBlockPlugin,
+  addContinuedBlockClassPlugin,
   setTableColumnsPlugin,
   wrapContinuedListItemPlugin,
 } from './continued-blocks';
@@ -134,7 +134,7 @@ const MarkdownPiece = memo(function MarkdownPiece({
         remarkPlugins={[
           createParsedTreePlugin(tree),
           replaceImagesByLinksPlugin(showsPictures),
-          ...(goesOn ? [markContinuedBlockPlugin] : []),
+          ...(goesOn ? [addContinuedBlockClassPlugin] : []),
           ...(indent > 0 ? [wrapContinuedListItemPlugin(indent > 2)] : []),
           ...(columns ? [setTableColumnsPlugin(columns)] : []),
           ...(getTextDirectionClass(text) ? [textDirectionPlugin] : []),

@@ -1,7 +1,7 @@
 import type { Root } from 'mdast';
 import { useCallback, useLayoutEffect, useMemo, useState } from 'react';
 import { visit } from 'unist-util-visit';
-import { getLinkIdentity } from './smart-link-labels';
+import { getLinkNameAndPlace } from './smart-link-labels';
 
 /**
  * Gives different labels to links to different files with the same name. Long texts are split into pieces that are
@@ -24,7 +24,7 @@ const NOTHING: ReadonlyMap<number, string> = new Map();
 function groupLinksByName(links: readonly string[]): LinksByName {
   const linksByName = new Map<string, Map<string, string>>();
   for (const link of links) {
-    const identity = getLinkIdentity(link);
+    const identity = getLinkNameAndPlace(link);
     if (!identity) continue;
     const places = linksByName.get(identity.name) ?? new Map<string, string>();
     if (!places.has(identity.place)) places.set(identity.place, link);
@@ -80,7 +80,7 @@ export function useLinksWithSameName(
 
   return useMemo(() => {
     const linksWithSameName = links.split('\n').flatMap((link) => {
-      const name = getLinkIdentity(link)?.name ?? '';
+      const name = getLinkNameAndPlace(link)?.name ?? '';
       const namedLinks = [...(linksByName.get(name)?.values() ?? [])];
       return namedLinks.length > 1 ? namedLinks : [];
     });

@@ -38,7 +38,7 @@ const pathOf = (link: string) => parseLinkTarget(link).path;
  * Returns the short name of a link, and what distinguishes it from other links with that name: a file's path, or a
  * GitHub repository.
  */
-export function getLinkIdentity(link: string): { name: string; place: string } | null {
+export function getLinkNameAndPlace(link: string): { name: string; place: string } | null {
   const name = linkTargetKind(link) && classifySmartLink(link)?.label;
   if (name) return { name, place: pathOf(link) };
   const repository = repositoryOf(link);
@@ -48,7 +48,7 @@ export function getLinkIdentity(link: string): { name: string; place: string } |
 function placesByName(links: readonly string[]): Map<string, Set<string>> {
   const linksByName = new Map<string, Set<string>>();
   for (const link of links) {
-    const identity = getLinkIdentity(link);
+    const identity = getLinkNameAndPlace(link);
     if (!identity) continue;
     const { name, place } = identity;
     linksByName.set(name, (linksByName.get(name) ?? new Set()).add(place));

@@ -3,7 +3,7 @@ import { useCallback, useEffect, useMemo, useState } from 'react';
 import { linkTargetKind, parseLinkTarget } from '../../services/links/link-target';
 import { joinPath, resolveRelativeProjectPath } from '../../services/links/project-path';
 import { usePlatform } from '../../services/platform/platform-provider';
-import { checkFileExists, type FileExistenceCheck } from './file-existence';
+import { type FileExistenceCheck, queueFileExistenceCheck } from './file-existence';
 import { findPathCandidates } from './file-path-links';
 import { recordFileCheck, wasFileFound } from './found-project-files';
 import type { MarkdownOptions } from './markdown-options';
@@ -73,7 +73,7 @@ export function useExistingFilePaths(
     let isCurrent = true;
     const checkPath = async (candidate: string) => {
       const file = fileOf(candidate);
-      const check = startedChecks.get(file) ?? checkFileExists(fileExists, file);
+      const check = startedChecks.get(file) ?? queueFileExistenceCheck(fileExists, file);
       startedChecks.set(file, check);
       const exists = await check;
       recordFileCheck(`${projectPath} ${file}`, exists);

@@ -15,15 +15,15 @@ import type { TranscriptRow, UserTranscriptRow } from '../../conversation/rows/t
 import { classNames, observeSize } from '../../kit';
 import { useLatest } from '../../kit/use-latest';
 import type { ChatScrollStore } from './chat-scroll-state';
-import { createPromptFinder, findPromptKey, getAnswerPreview } from './conversation-outline';
+import { createCachedPromptFinder, findPromptKey, getAnswerPreview } from './conversation-outline';
 import './conversation-minimap.css';
 import { markdownToPlainPreview } from '../../kit/markdown-to-plain-preview';
 import {
   calculateMinimapSize,
   calculatePreviewTop,
   createMinimapTicks,
+  findScrollTopForTick,
   type MinimapTick,
-  scrollTopForTick,
 } from './minimap-ticks';
 
 const MIN_SIDE_MARGIN = 56;
@@ -183,7 +183,7 @@ function Outline({
 
   const showTick = useCallback((tickTop: number) => {
     const { scrollTop = 0, clientHeight = 0 } = viewport.current ?? {};
-    const top = scrollTopForTick(tickTop, scrollTop, clientHeight);
+    const top = findScrollTopForTick(tickTop, scrollTop, clientHeight);
     if (top !== null) viewport.current?.scrollTo({ top, behavior: 'smooth' });
   }, []);
   const show = useCallback(
@@ -269,7 +269,7 @@ export function ConversationMinimap({
     scrollState.subscribe,
     scrollState.getSnapshot,
   );
-  const [readPrompts] = useState(createPromptFinder);
+  const [readPrompts] = useState(createCachedPromptFinder);
   const prompts = readPrompts(messages);
   const hasRoom = useHasRoom(scrollContainerRef);
   const latest = useLatest({ messages, newest });

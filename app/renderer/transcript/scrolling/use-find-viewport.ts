@@ -49,7 +49,7 @@ function combineRows({ rows, liveRows }: Pick<FindInputs, 'rows' | 'liveRows'>) 
 }
 
 /** Lets “Find in chat” search the whole conversation, including rows that aren't rendered. */
-export function useFindViewport(
+export function useTranscriptFinder(
   viewport: ChatViewport,
   messagesContainerRef: RefObject<HTMLElement | null>,
   inputs: FindInputs,

@@ -16,5 +16,5 @@ export function createPage<Item>(itemsFromPageStart: Item[], { page, limit }: Pa
   };
 }
 
-export const createPageFromAll = <Item>(items: Item[], page: Page) =>
+export const createPageFromAllItems = <Item>(items: Item[], page: Page) =>
   createPage(items.slice((page.page - 1) * page.limit), page);

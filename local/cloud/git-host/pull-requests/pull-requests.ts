@@ -8,7 +8,7 @@ import type { RepositoryStore } from '../repositories';
 import { createPullRequestCommentManager } from './comments';
 import { createPullRequestCreator } from './create-pull-request';
 import { createPullRequestMerger } from './merge-pull-request';
-import { createPageFromAll } from './pagination';
+import { createPageFromAllItems } from './pagination';
 import { createPullRequestDiffReader } from './pull-request-diff';
 import { createDiskFullError } from './pull-request-errors';
 import { type CurrentPullRequest, createPullRequestReader } from './pull-request-reader';
@@ -75,7 +75,7 @@ export function createPullRequestRequestHandler(services: PullRequestServices) {
       const state = wanted.action === 'find' && wanted.state === 'closed' ? 'ended' : wanted.state;
       const matchingPullRequests = await reader.list(projectId, { ...wanted, state });
       const records = await Promise.all(matchingPullRequests.map(summary));
-      return wanted.action === 'find' ? records : createPageFromAll(records, wanted);
+      return wanted.action === 'find' ? records : createPageFromAllItems(records, wanted);
     }
 
     const { number } = wanted;
@@ -93,7 +93,7 @@ export function createPullRequestRequestHandler(services: PullRequestServices) {
       }
       case 'files.list': {
         const { files, warning } = await diffReader.changes(projectId, commits);
-        return { ...createPageFromAll(files, wanted), warning };
+        return { ...createPageFromAllItems(files, wanted), warning };
       }
       case 'activity':
         return {
@@ -131,7 +131,7 @@ export function createPullRequestRequestHandler(services: PullRequestServices) {
      * Updates the state of open pull requests. Must be called before a push, to keep the commits of branches that it
      * deletes, and after the push, to find out which pull requests it has merged or closed.
      */
-    followOpen: (projectId: string) =>
+    updateOpenPullRequests: (projectId: string) =>
       requestQueue.run(
         projectId,
         async () => void (await reader.list(projectId, { state: 'open' })),

@@ -31,7 +31,9 @@ function isKept(actual: string, typed: string): boolean {
 }
 
 /** Returns the content of a field if it differs from the text that was typed into it, and null otherwise. */
-export function readUnexpectedValue(request: ElementQuery & { value: string }): string | null {
+export function readFieldValueIfDifferent(
+  request: ElementQuery & { value: string },
+): string | null {
   const { element: field } = findElements(request);
   let actual: string;
   if (field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement)

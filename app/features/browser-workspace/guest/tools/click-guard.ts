@@ -12,7 +12,7 @@ const EVENTS = [
   'dblclick',
 ] as const;
 /**
- * The time after which clicks are no longer blocked, even if `endClickGuardAndReportObstacle` isn't called. Otherwise,
+ * The time after which clicks are no longer blocked, even if `unblockClicksAndGetObstacle` isn't called. Otherwise,
  * the user's own clicks could be blocked.
  */
 const MAX_GUARD_MS = 2000;
@@ -60,4 +60,4 @@ export function blockNextClickOutside(receiver: Element): void {
   };
 }
 
-export const endClickGuardAndReportObstacle = (): string => end();
+export const unblockClicksAndGetObstacle = (): string => end();

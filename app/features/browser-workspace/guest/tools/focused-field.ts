@@ -11,7 +11,7 @@ function focusedElement(): Element | null {
  * Removes the focus from the current field. Some forms validate a field only then, and keep their button disabled until
  * it is valid.
  */
-export function leaveField(): void {
+export function blurFocusedField(): void {
   const focused = focusedElement();
   if (focused instanceof HTMLElement) focused.blur();
 }
@@ -20,7 +20,7 @@ export function leaveField(): void {
  * Pastes text into the focused field, because code editors would indent and complete typed text. Returns false if the
  * page doesn't handle the event.
  */
-export function pasteText({ text, token }: PasteRequest): boolean {
+export function pasteIntoFocusedField({ text, token }: PasteRequest): boolean {
   if (!isChangeAuthorized(token)) return false;
   const clipboardData = new DataTransfer();
   clipboardData.setData('text/plain', text);

@@ -3,9 +3,9 @@
  * Vostrel's own scripts when a tool is called for the first time.
  */
 import type { PageTools } from '../../contract/page-tools';
-import { readUnexpectedValue } from './check-typed-text';
-import { endClickGuardAndReportObstacle } from './click-guard';
-import { pasteText } from './focused-field';
+import { readFieldValueIfDifferent } from './check-typed-text';
+import { unblockClicksAndGetObstacle } from './click-guard';
+import { pasteIntoFocusedField } from './focused-field';
 import { probeLocator } from './probe-locator';
 import { restoreSnapshotElements } from './remembered-elements';
 import { selectOptions } from './select-options';
@@ -20,11 +20,11 @@ globalThis.__vostrelPageTools = {
   snapshot,
   recall: restoreSnapshotElements,
   probe: probeLocator,
-  endPress: endClickGuardAndReportObstacle,
-  readBack: readUnexpectedValue,
+  endPress: unblockClicksAndGetObstacle,
+  readBack: readFieldValueIfDifferent,
   select: selectOptions,
   setValue,
-  paste: pasteText,
+  paste: pasteIntoFocusedField,
   readiness: () => ({
     readyState: document.readyState,
     resources: performance.getEntriesByType('resource').length,

@@ -11,7 +11,7 @@ import {
   isField,
   selectContent,
 } from './fields';
-import { leaveField } from './focused-field';
+import { blurFocusedField } from './focused-field';
 import { getRenderedParent } from './page-tree';
 import { type FoundElements, findElements } from './remembered-elements';
 import { Visibility } from './visibility';
@@ -99,7 +99,7 @@ export async function probeLocator(request: ProbeRequest): Promise<LocatorProbe>
   if (!element) return { ...probe, selected: null };
 
   const isDisabled = () => !getEngine().elementState(element, 'enabled').matches;
-  if (request.leavesField && isDisabled()) leaveField();
+  if (request.leavesField && isDisabled()) blurFocusedField();
   // Doesn't scroll to the middle of a long list again, because this would undo the effect of an earlier "Page Down".
   const staysThere = request.focus && !request.selectContent && isLargerThanView(element);
   if (request.scrollIntoView && !staysThere) {

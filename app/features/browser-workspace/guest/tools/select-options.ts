@@ -1,6 +1,6 @@
 import type { PageOutcome, SelectionRequest } from '../../contract/page-tools';
 import { getEngine } from './engine';
-import { leaveField } from './focused-field';
+import { blurFocusedField } from './focused-field';
 import { dispatchChangeEvents, failed, isChangeAuthorized, pending } from './page-changes';
 import { findElements } from './remembered-elements';
 import { Visibility } from './visibility';
@@ -98,7 +98,7 @@ export function selectOptions(request: SelectionRequest): PageOutcome {
   if (request.token === undefined) return verifySelection(select, request, matchCount);
 
   if (!isUsable(select)) {
-    if (select.matches(':disabled') && isChangeAuthorized(request.token)) leaveField();
+    if (select.matches(':disabled') && isChangeAuthorized(request.token)) blurFocusedField();
     return pending(matchCount);
   }
   const matches = matchOptions(select, request);

@@ -11,7 +11,7 @@ import {
   forgetElementsOfOtherPages,
   readCalendarDays,
 } from './remembered-elements';
-import { findScrolledParts } from './scrolled-parts';
+import { findPartsScrolledIntoView } from './scrolled-parts';
 import { readShortText } from './short-text';
 import { IGNORED_ELEMENTS, Visibility } from './visibility';
 
@@ -239,6 +239,6 @@ export function snapshot(scope: string): PageReading {
   forgetElementsOfOtherPages();
   const reader = new PageReader();
   const reading = reader.read(scope || 'body');
-  const parts = reader.isTruncated ? findScrolledParts() : [];
+  const parts = reader.isTruncated ? findPartsScrolledIntoView() : [];
   return parts.length > 0 ? new PageReader().read(scope || 'body', parts) : reading;
 }

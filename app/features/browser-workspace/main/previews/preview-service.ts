@@ -27,7 +27,7 @@ import {
   validatePreviewFolder,
 } from './configuration/validate-preview-config';
 import { EnvironmentValues, type EnvironmentValuesOptions } from './environment/environment-values';
-import { addMissingPackageInstallation, addPackageInstallation } from './package-installation';
+import { addPackageInstallation, addPackageInstallationIfNeeded } from './package-installation';
 import type { PreviewOperations, PreviewStartOptions } from './preview-operations';
 import { createDefaultPreviewState } from './read-saved-preview';
 import { PreviewRuntimeManager } from './server/preview-runtime-manager';
@@ -259,7 +259,7 @@ export class PreviewService implements PreviewOperations, PreviewPersistence {
     this.manager.setEnvironment(workspaceId, literals);
     const launchedConfig = dependencyRoot
       ? await addPackageInstallation(config, dependencyRoot)
-      : await addMissingPackageInstallation(workspace, config);
+      : await addPackageInstallationIfNeeded(workspace, config);
     const { phase } = isRestart
       ? await this.manager.restart(workspaceId, launchedConfig)
       : await this.manager.run(workspaceId, launchedConfig);

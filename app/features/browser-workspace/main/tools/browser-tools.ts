@@ -3,7 +3,7 @@ import type {
   ToolResult,
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
 import {
-  createBrowserCanceledFailure,
+  createBrowserOperationCanceledFailure,
   createTabNotFoundFailure,
 } from 'vostrel-sidecar-runtime/proto/tool-failures';
 import type { BrowserWorkspaceRecord } from '../browser-workspace-types';
@@ -71,7 +71,8 @@ export class BrowserTools {
     signal: AbortSignal,
   ): Promise<ToolResult | null> => {
     if (!params || !(params.$case in this.handlers)) return null;
-    if (signal.aborted) return createBrowserCanceledFailure(toolCallId, 'workspace resolution');
+    if (signal.aborted)
+      return createBrowserOperationCanceledFailure(toolCallId, 'workspace resolution');
     const member = params.$case as BrowserToolCase;
     const handler = this.handlers[member] as unknown as UntypedHandler;
     const payload = (params as unknown as Record<BrowserToolCase, TabCall>)[member];
@@ -101,7 +102,7 @@ export class BrowserTools {
         : undefined;
     const callWithTab = tabId ? { ...payload, tabId } : payload;
     return this.queue.run(workspace.workspaceId, tabId, async (waitedMs) => {
-      if (signal.aborted) return createBrowserCanceledFailure(toolCallId, 'execution');
+      if (signal.aborted) return createBrowserOperationCanceledFailure(toolCallId, 'execution');
       if (tabId && !workspace.tabs.some((tab) => tab.tabId === tabId)) {
         return createTabNotFoundFailure(toolCallId, tabId);
       }

@@ -70,7 +70,7 @@ async function describeCheckout(
       await resolveProjectCheckoutRegistration(path, {
         deviceId: deviceSession.getMachineId(),
         originRuntimeId: getBackend()?.getRuntimeSessionIdentity()?.runtimeId ?? null,
-        gitInitializedByVostrel: origins.hasOurGit(path),
+        gitInitializedByVostrel: origins.isRepositoryFromVostrel(path),
         resolveGithubToken: async (name) => (await github?.repositoryToken(name)) ?? null,
       });
     if (isImported) {
@@ -113,7 +113,7 @@ async function findCustodyRoute(
     sourceProvider: options?.sourceProvider === 'github' ? 'github' : 'vostrel',
     getGitHubAppIdentity: github?.account.appIdentity,
   });
-  const gitInitializedByVostrel = origins.hasOurGit(path);
+  const gitInitializedByVostrel = origins.isRepositoryFromVostrel(path);
   const route = decideCustodyRoute(probe, { gitInitializedByVostrel });
   // Without a response from the cloud service, returns a failure. The route “local” would make the caller stop backing
   // up the project.

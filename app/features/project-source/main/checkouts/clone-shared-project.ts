@@ -12,8 +12,8 @@ import type { GitHubRepositoryIdentity } from '../../contract/checkouts';
 import type { CheckoutDevice } from './checkout-registration';
 import {
   createDownloadMarker,
-  deleteDownloadMarker,
   getDownloadMarkerPath,
+  tryDeleteDownloadMarker,
 } from './download-marker';
 import { type GitHubConnection, hasGitHubAppCredential } from './github-connection';
 import {
@@ -94,7 +94,7 @@ async function beginDownload(
       error,
     );
   }
-  const deletionError = await deleteDownloadMarker(marker);
+  const deletionError = await tryDeleteDownloadMarker(marker);
   const resetError = deletionError ?? (await createDownloadMarker(marker).catch((error) => error));
   if (!resetError) return null;
   return destinationUnavailable(
@@ -162,7 +162,7 @@ async function deleteMarkerIfNothingDownloaded(destination: string, marker: stri
     () => false,
   );
   if (!isNothingDownloaded) return;
-  const deletionError = await deleteDownloadMarker(marker);
+  const deletionError = await tryDeleteDownloadMarker(marker);
   if (deletionError) {
     console.warn('Could not clear shared checkout marker:', joinErrorDetails(deletionError));
   }

@@ -44,7 +44,7 @@ export async function createRepositoryInChosenFolder(
 ): Promise<IpcResult<{ context: GitContext }>> {
   const generation = roots.registry.generation();
   const isCurrent = createFence(roots.registry.generation, () => getCheckoutLinkAuth()?.accountId);
-  const root = hasText(path) ? origins.chosenRoot(path) : null;
+  const root = hasText(path) ? origins.getPickedRoot(path) : null;
   if (!root) return { success: false, error: 'Choose the folder again.' };
   if (containsHomeFolder(root.path, homeFolder)) {
     throw new Error(
@@ -67,6 +67,6 @@ export async function createRepositoryInChosenFolder(
   if (initialization.code !== 0)
     throw new Error(initialization.stderr.trim() || 'Git could not create a repository.');
   if (isNew) await excludeLocalFilesFromGit(root.path);
-  origins.noteOurGit(root.path);
+  origins.recordRepositoryCreation(root.path);
   return { success: true, context: await buildLocalContext(root.path) };
 }

@@ -85,7 +85,7 @@ async function openStarterProject(
     );
   }
   if (!isCurrent()) return accessChanged();
-  origins.noteOurGit(folder);
+  origins.recordRepositoryCreation(folder);
   origins.noteCreated(folder, generation);
   try {
     const isRemembered = await roots.remember(folder, { generation });

@@ -19,7 +19,7 @@ export const createDownloadMarker = (marker: string): Promise<void> =>
  * Deletes the marker file. Returns the error if that fails, and null otherwise. Doesn't throw, because the download
  * itself has succeeded.
  */
-export async function deleteDownloadMarker(marker: string): Promise<unknown> {
+export async function tryDeleteDownloadMarker(marker: string): Promise<unknown> {
   try {
     await rm(marker, { force: true });
     return null;

@@ -352,7 +352,7 @@ export function createProjectCheckoutLinker(
     if (!hasText(projectId) || projectId.trim() !== projectId) {
       return createIpcFailure('Choose an existing project before linking a folder.');
     }
-    const picked = hasText(folder) ? origins.chosenRoot(folder)?.path : undefined;
+    const picked = hasText(folder) ? origins.getPickedRoot(folder)?.path : undefined;
     if (hasText(folder) && !picked) return createIpcFailure('Choose the folder again.');
     if (isLinking) return createIpcFailure('Finish the current folder selection first.');
     const scope = getDesktopSession(services);

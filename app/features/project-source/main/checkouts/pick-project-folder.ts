@@ -40,7 +40,7 @@ function resolveKnownFolder(
   origins: ProjectOrigins,
 ): string {
   if ('around' in known) {
-    const picked = origins.chosenRoot(known.around);
+    const picked = origins.getPickedRoot(known.around);
     if (!picked) throw new Error('Choose the folder again.');
     return getCheckoutRoot(picked.path);
   }

@@ -43,7 +43,7 @@ export async function initializeProjectGit(
     const firstCommit = await ensureStarterBaseline(folder);
     if (isRepositoryNew || firstCommit) {
       await excludeLocalFilesFromGit(folder);
-      origins.noteOurGit(folder);
+      origins.recordRepositoryCreation(folder);
     }
   });
 }

@@ -12,8 +12,10 @@ export class ProjectOrigins {
   private readonly created = new Map<string, number>();
 
   /** Records that Vostrel created the folder's repository, which therefore has no commits of the user yet. */
-  noteOurGit = (folder: string): void => void this.withOurGit.add(canonicalPathKey(folder));
-  hasOurGit = (folder: string): boolean => this.withOurGit.has(canonicalPathKey(folder));
+  recordRepositoryCreation = (folder: string): void =>
+    void this.withOurGit.add(canonicalPathKey(folder));
+  isRepositoryFromVostrel = (folder: string): boolean =>
+    this.withOurGit.has(canonicalPathKey(folder));
 
   noteCreated(folder: string, generation: number): void {
     this.created.set(canonicalPathKey(folder), generation);
@@ -33,7 +35,7 @@ export class ProjectOrigins {
   }
 
   /** Returns the path and identity of this folder if it is the one that the user picked last, otherwise null. */
-  chosenRoot = (folder: string): TrustedProjectRoot | null =>
+  getPickedRoot = (folder: string): TrustedProjectRoot | null =>
     this.chosen && isSameFolder(this.chosen.path, folder) ? this.chosen : null;
 
   /** Records that the user lets git start these programs in the folder. */

@@ -18,7 +18,7 @@ import type { BackupFailure } from './backup-failures';
 import {
   type ForgeCustodyClient,
   type ForgeWriteToken,
-  isValidLongEnoughForPush,
+  isTokenValidForPush,
   isWriteToken,
 } from './forge-custody-client';
 import { hasLostManagedRepository } from './managed-checkout';
@@ -135,7 +135,7 @@ export async function backUpFolder(
   ): Promise<ForgeWriteToken> => {
     const answer = await checked(() => client.mintWrite(projectId, forceRefresh));
     if (isWriteToken(answer)) {
-      if (isValidLongEnoughForPush(answer, now())) return answer;
+      if (isTokenValidForPush(answer, now())) return answer;
       throw new BackupAborted('short-lived-token', null);
     }
     const [nextWaitMs, ...laterWaitsMs] = waitsMs;

@@ -49,7 +49,7 @@ export const isWriteToken = (
 ): result is ForgeWriteToken => 'token' in result;
 
 /** Checks whether a token stays valid long enough for a push. */
-export const isValidLongEnoughForPush = ({ expiresAt }: ForgeWriteToken, now: number): boolean =>
+export const isTokenValidForPush = ({ expiresAt }: ForgeWriteToken, now: number): boolean =>
   expiresAt - now >= MIN_LIFETIME_MS;
 
 const UNAVAILABLE: ForgeMintFailure = { kind: 'unavailable', retryable: true };
@@ -138,7 +138,7 @@ export class ForgeCustodyClient {
     // used again.
     const { tokens } = this;
     const cachedToken = tokens.get(key);
-    const isUsable = cachedToken && isValidLongEnoughForPush(cachedToken, this.now());
+    const isUsable = cachedToken && isTokenValidForPush(cachedToken, this.now());
     if (isUsable && !forceRefresh) return cachedToken;
     tokens.delete(key);
     return this.mints.run(key, async () => {

@@ -7,7 +7,7 @@ import {
   readCurrentBranch,
   returnOnGitError,
 } from '../../../../../base/node/git';
-import { findPinnedRemote, managedGit, type PinnedRemote } from './pinned-remote';
+import { findVostrelGitRemote, managedGit, type PinnedRemote } from './pinned-remote';
 
 /** A checkout whose code is stored on Vostrel Git. */
 export interface ManagedCheckout {
@@ -48,7 +48,7 @@ export async function readManagedCheckout(
   if (!isVostrelGitRepositoryName(repository)) {
     throw new Error('The managed repository identity is invalid.');
   }
-  const remote = findPinnedRemote(settings, repository, authorizedUrl);
+  const remote = findVostrelGitRemote(settings, repository, authorizedUrl);
   return { root, repository, projectId: repository.slice(3), remote };
 }
 

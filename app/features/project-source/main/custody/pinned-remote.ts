@@ -37,7 +37,7 @@ function leadsTo(address: string, repository: string, isAuthorized: boolean): bo
  * Returns the remote that was recorded when the checkout was connected with Vostrel Git. Throws if the checkout's
  * settings now lead to another repository.
  */
-export function findPinnedRemote(
+export function findVostrelGitRemote(
   settings: readonly GitSetting[],
   repository: string,
   authorizedUrl?: string,

@@ -16,7 +16,7 @@ import {
   updateProjectFolder,
 } from '../merged-work/update-project-folder';
 import { PublishPreparationError } from '../publishing/github-publish-state';
-import { takeHookChangesNotice } from '../publishing/hook-changes';
+import { consumeHookChangesNotice } from '../publishing/hook-changes';
 import { describeUnavailableSubmodules } from '../publishing/unavailable-submodules';
 import {
   type CanReachExternalHost,
@@ -115,7 +115,7 @@ async function publish(
       excludedFilesNote,
       isProjectFolder ? '' : describeProjectFolderUpdate('', folderUpdate).trim(),
       getAndClearExcludedFilesMessage(workspace),
-      takeHookChangesNotice(workspace),
+      consumeHookChangesNotice(workspace),
       submoduleWarning,
     ];
     const notice = notices.filter(Boolean).join(' ');

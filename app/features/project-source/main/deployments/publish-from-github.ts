@@ -8,7 +8,7 @@ import {
   getGitHubPushEnvironment,
   pushToGitHub,
 } from '../github-sync/sync-github-repository';
-import { findLastMergedCommit, wasInPullRequest } from '../merged-work/last-merged-commit';
+import { findLastMergedCommit, hasPullRequestForCommit } from '../merged-work/last-merged-commit';
 import {
   assertCleanWorkspace,
   type GithubPublishState,
@@ -107,7 +107,7 @@ async function findMergedHead(
     // Without a sign-in to GitHub's API, pull requests can't be listed. The commits are then compared by git, which may
     // still have access.
     const commits = { commit: expectedSha, trunk: deployedBranch };
-    const hadPullRequest = await wasInPullRequest(workspace, remote, commits, env).catch(
+    const hadPullRequest = await hasPullRequestForCommit(workspace, remote, commits, env).catch(
       (gitError) => {
         throw publishSyncError(gitError);
       },

@@ -25,7 +25,7 @@ it(
     await writeFile(join(project, '.gitignore'), 'dist\n');
     const heard = new Set<string | null>();
     const tree = await watchFolderTree(project, {
-      findLeftOut: (folders) => createCheckoutWatchFilter('git', project, folders),
+      createExclusionFilter: (folders) => createCheckoutWatchFilter('git', project, folders),
       onChange: (path) => heard.add(path),
     });
     onTestFinished(() => {

@@ -12,7 +12,7 @@ export interface FolderTreeOptions {
    * Returns a function that tells which subfolders to exclude. Called before the given folders are searched; the root
    * is ''.
    */
-  findLeftOut: (folders: readonly string[]) => Promise<IsExcludedFolder>;
+  createExclusionFilter: (folders: readonly string[]) => Promise<IsExcludedFolder>;
   /** Called with a changed path relative to the root, or null if the system didn't name the entry. */
   onChange: (relativePath: string | null) => void;
 }
@@ -41,7 +41,7 @@ const parentOf = (folder: string) => (folder.includes(sep) ? dirname(folder) : '
  */
 export async function watchFolderTree(
   root: string,
-  { findLeftOut, onChange }: FolderTreeOptions,
+  { createExclusionFilter: findLeftOut, onChange }: FolderTreeOptions,
 ): Promise<FolderTreeWatch> {
   const hasSingleWatch = process.platform === 'darwin';
   const watches = new Map<string, Watched>();

@@ -17,7 +17,7 @@ import { storeBranchBase } from '../workspace/branch-base';
 import { copyCheckoutState } from '../workspace/worktrees/copy-checkout-state';
 import { createGitHubRepositoryForProject } from './ensure-project-repository';
 import { createGithubSyncHandler } from './github-sync';
-import { registerProjectRepositoryAgain } from './register-project-repository';
+import { updateRegisteredRepository } from './register-project-repository';
 
 const it = test.runIf(isGhInstalled);
 
@@ -216,20 +216,20 @@ it('“Sync GitHub” registers the repository of a project that was added befor
   const facts = { name: 'Shop', project_origin: 'import', checkout };
   const { id } = (await desktop.caller.json('POST', '/projects', facts)) as { id: string };
   const read = () => desktop.caller.json('GET', `/projects/${id}`);
-  const services = desktop.services as Parameters<typeof registerProjectRepositoryAgain>[1];
-  await expect(registerProjectRepositoryAgain(id, services)).rejects.toThrow();
+  const services = desktop.services as Parameters<typeof updateRegisteredRepository>[1];
+  await expect(updateRegisteredRepository(id, services)).rejects.toThrow();
   expect(await read()).toMatchObject({ repository_full_name: null });
   await github.signIn(desktop.home);
-  await registerProjectRepositoryAgain(id, services);
+  await updateRegisteredRepository(id, services);
   expect(await read()).toMatchObject({ repository_full_name: 'ada/Early' });
 
   await github.createRepository('ada/other');
   await git('remote', 'set-url', 'origin', 'https://github.com/ada/other.git');
-  await registerProjectRepositoryAgain(id, services);
+  await updateRegisteredRepository(id, services);
   expect(await read()).toMatchObject({ repository_full_name: 'ada/Early' });
   await github.rename('ada/Early', 'ada/later');
   await git('remote', 'set-url', 'origin', 'https://github.com/ada/later.git');
-  await registerProjectRepositoryAgain(id, services);
+  await updateRegisteredRepository(id, services);
   expect(await read()).toMatchObject({ repository_full_name: 'ada/later' });
 });
 

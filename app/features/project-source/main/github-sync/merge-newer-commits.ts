@@ -5,7 +5,7 @@ import {
   type GitRunOptions,
   runGit,
 } from '../../../../../base/node/git';
-import { type GitCommitOptions, getOptionsForMissingIdentity } from '../publishing/commit';
+import { type GitCommitOptions, getMissingAuthorOptions } from '../publishing/commit';
 import type { GithubPublishState } from '../publishing/github-publish-state';
 
 interface MergeOptions extends Pick<GitRunOptions, 'gitPath'> {
@@ -39,7 +39,7 @@ export async function mergeNewerCommits(
   // merge`, which would overwrite them as well.
   await assertNoUncommittedWorkWouldBeLost(root, trackingRef);
 
-  const identity = (await getOptionsForMissingIdentity(root, { ...committer, gitPath })) ?? [];
+  const identity = (await getMissingAuthorOptions(root, { ...committer, gitPath })) ?? [];
   const mergeFlags = [
     '--quiet',
     '--ff',

@@ -26,7 +26,7 @@ import {
   resolveGithubPublishState,
   TRUNKS,
 } from '../publishing/github-publish-state';
-import { takeHookChangesNotice } from '../publishing/hook-changes';
+import { consumeHookChangesNotice } from '../publishing/hook-changes';
 import { findNestedRepositoryError } from '../publishing/nested-repositories';
 import { readStateForCommit } from '../publishing/publish-state';
 import { type GitPushTarget, pushGitBranch } from '../publishing/push';
@@ -357,7 +357,7 @@ async function sync(root: string, options: GitHubSyncOptions): Promise<SyncedRep
   assertCurrent();
   await pushToGitHub(root, target, { commands, gitPath, repositoryId: repository?.id });
   assertCurrent();
-  const commitNotices = [getAndClearExcludedFilesMessage(root), takeHookChangesNotice(root)];
+  const commitNotices = [getAndClearExcludedFilesMessage(root), consumeHookChangesNotice(root)];
   const submoduleWarning = await describeUnavailableSubmodules(root);
   const notice = [excludedFilesNote, ...commitNotices, submoduleWarning].filter(Boolean).join(' ');
   return {

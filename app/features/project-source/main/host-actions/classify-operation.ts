@@ -50,7 +50,7 @@ export function getRequiredPermission({
 }
 
 /** Returns which changes an operation commits, or null if it doesn't commit. */
-export function getCommitExtent({
+export function getChangesToCommit({
   operationName,
   payload = {},
 }: HostActionRequest): CommitExtent | null {

@@ -20,7 +20,7 @@ import {
 } from '../workspace/own-work/user-consent';
 import { listStagedFiles } from '../workspace/own-work/user-files';
 import {
-  getCommitExtent,
+  getChangesToCommit,
   getRequestingCollaborator,
   getRequiredPermission,
   isPushingBranch,
@@ -132,13 +132,13 @@ export class CollaboratorPermissions {
   mayAsk = (request: HostActionRequest): boolean =>
     getRequestingCollaborator(request) !== null &&
     (getCollaboratorPermission(getRequiredPermission(request), 'chat_worktree') === 'ask' ||
-      getCommitExtent(request) !== null);
+      getChangesToCommit(request) !== null);
 
   /** Waits until the host has allowed the operation. Throws if the host refuses it or doesn't respond. */
   async ask(request: HostActionRequest, signal: AbortSignal): Promise<void> {
     const { ruling, place, root } = await this.judge(request);
     if (!root) return;
-    const extent = getCommitExtent(request);
+    const extent = getChangesToCommit(request);
     const { conversationId, operationName } = request;
     const isSent = (checkout: string) => this.services.isSent(checkout, conversationId);
     const pulled = operationName === 'git.pull' ? await previewPull(request, root) : null;

@@ -13,7 +13,7 @@ import { PLAIN_DIFF } from '../workspace/diffs/committed-range';
 import { readGitDiffFile } from '../workspace/diffs/git-diffs';
 import { run } from '../workspace/run-command';
 import { resolveBranchStartPoint } from '../workspace/worktrees/branches';
-import { getCommitExtent } from './classify-operation';
+import { getChangesToCommit } from './classify-operation';
 import { parseRevertMode } from './git-operations';
 import { getFilePath, getTrimmedText, invalidArgument } from './host-operation';
 import type { IncomingChanges } from './incoming-changes';
@@ -243,7 +243,7 @@ async function describeAction(
 function listWrittenTexts(request: HostActionRequest): string[] {
   const { operationName, payload = {} } = request;
   const isPullRequest = /^github\.pr\.(?:create|post_code)$/.test(operationName);
-  if (!isPullRequest && !getCommitExtent(request)) return [];
+  if (!isPullRequest && !getChangesToCommit(request)) return [];
   const getPullRequestText = (key: string) => isPullRequest && getTrimmedText(payload, key);
   const { findings } = payload;
   const texts = {

@@ -9,7 +9,7 @@ import { backdateIndexLock } from '../../../../../base/node/git/unfinished-commi
 import type { HostedProject } from '../../../../../local/cloud/git-host/git-host-fixture';
 import { createHostedProject, type HostedChat } from '../host-actions/hosted-chat-fixture';
 import { applyPendingUpdates } from './apply-pending-updates';
-import { listPendingUpdates, recordPendingUpdate } from './pending-updates';
+import { listBranchesWithPendingUpdate, recordPendingUpdate } from './pending-updates';
 
 /** Enough files to keep git busy while the test kills it. */
 const FILES = 3000;
@@ -50,7 +50,7 @@ async function expectFollowed() {
   expect(await git('rev-parse', 'HEAD')).toBe(merged);
   expect(await git('status', '--porcelain')).toBe('M own.txt');
   expect(await readFile(join(folder, 'own.txt'), 'utf8')).toBe('changed since');
-  expect(await listPendingUpdates(folder)).toEqual([]);
+  expect(await listBranchesWithPendingUpdate(folder)).toEqual([]);
 }
 
 /** Kills git some time after it has begun to write the merged files. */
@@ -110,7 +110,7 @@ it('the user gets no message if the git host has refused the merge', async () =>
   await git('switch', '--quiet', '--create', 'other');
   await git('branch', '--force', 'main', 'origin/main');
   await follow();
-  expect([told, await listPendingUpdates(folder)]).toEqual([[], []]);
+  expect([told, await listBranchesWithPendingUpdate(folder)]).toEqual([[], []]);
   await git('branch', '--force', 'main', first);
   await recordPendingUpdate(folder, 'main');
   await follow();

@@ -3,7 +3,7 @@ import { messageOf } from '../../../../../base/common/message-of';
 import { hasGitCommandSucceeded, runGit } from '../../../../../base/node/git';
 import { waitForIndexLock } from '../workspace/worktrees/copy-checkout-state';
 import { findMergeRemote, freshlyFetchedTrunkCommit } from './merge-remote';
-import { listPendingUpdates, removePendingUpdate } from './pending-updates';
+import { listBranchesWithPendingUpdate, removePendingUpdate } from './pending-updates';
 import { describeProjectFolderUpdate, updateProjectFolder } from './update-project-folder';
 
 /**
@@ -29,7 +29,7 @@ export async function applyPendingUpdates(
   projectFolder: string,
   tellUser: (message: string) => void,
 ): Promise<void> {
-  const pending = await listPendingUpdates(projectFolder).catch((error) => {
+  const pending = await listBranchesWithPendingUpdate(projectFolder).catch((error) => {
     console.warn(`The pending updates of ${projectFolder} could not be read:`, messageOf(error));
     return [];
   });

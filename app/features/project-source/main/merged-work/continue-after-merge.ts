@@ -9,7 +9,7 @@ import {
 } from '../../../../../base/node/git';
 import type { PullRequestInfo } from '../../contract/pull-requests';
 import type { PinnedRemote } from '../custody/pinned-remote';
-import { type GitCommitOptions, getOptionsForMissingIdentity } from '../publishing/commit';
+import { type GitCommitOptions, getMissingAuthorOptions } from '../publishing/commit';
 import { fastForward } from './fast-forward';
 import { fetchMergedPullRequestHead } from './last-merged-commit';
 import { freshlyFetchedTrunkCommit } from './merge-remote';
@@ -58,7 +58,7 @@ async function mergeMainBranch(
   const merged = await mergeTrees(repository, commits);
   if ('conflicts' in merged) return;
 
-  const identity = (await getOptionsForMissingIdentity(root, { resolveIdentity })) ?? [];
+  const identity = (await getMissingAuthorOptions(root, { resolveIdentity })) ?? [];
   const parents = ['-p', branchCommit, '-p', mainCommit];
   const message = ['-m', `Merge ${mainBranch} after the pull request was merged`];
   const mergeCommit = await git(...identity, 'commit-tree', merged.tree, ...parents, ...message);

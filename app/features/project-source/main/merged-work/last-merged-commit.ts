@@ -41,7 +41,7 @@ export async function findLastMergedCommit(
  * lacks. This includes squash-merged pull requests, because the main branch lacks their original commits. Uses only
  * git, because the user may not be signed in to GitHub's API.
  */
-export async function wasInPullRequest(
+export async function hasPullRequestForCommit(
   root: string,
   { name, url }: PinnedRemote,
   { commit, trunk: mainBranch }: { commit: string; trunk: string },

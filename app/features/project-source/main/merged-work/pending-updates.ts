@@ -16,7 +16,7 @@ const getPendingUpdatesFile = (projectFolder: string): string | null => {
  * Lists the branches into which commits were merged, or may have been merged, since the project folder was last
  * updated.
  */
-export async function listPendingUpdates(projectFolder: string): Promise<string[]> {
+export async function listBranchesWithPendingUpdate(projectFolder: string): Promise<string[]> {
   const file = getPendingUpdatesFile(projectFolder);
   const text = file && (await readFileIfPresent(file));
   return text ? text.split('\n').filter(Boolean) : [];
@@ -39,7 +39,7 @@ async function writePendingUpdates(
 export async function recordPendingUpdate(checkout: string, branch: string): Promise<void> {
   try {
     const { repoRoot } = await findCheckout(checkout, checkout);
-    const pending = await listPendingUpdates(repoRoot);
+    const pending = await listBranchesWithPendingUpdate(repoRoot);
     if (branch && !pending.includes(branch))
       await writePendingUpdates(repoRoot, [...pending, branch]);
   } catch (error) {
@@ -55,7 +55,7 @@ export async function recordPendingUpdate(checkout: string, branch: string): Pro
 export async function removePendingUpdate(projectFolder: string, branch: string): Promise<void> {
   if (existsSync(getIndexLockPath(projectFolder))) return;
   try {
-    const pending = await listPendingUpdates(projectFolder);
+    const pending = await listBranchesWithPendingUpdate(projectFolder);
     const others = pending.filter((other) => other !== branch);
     if (others.length < pending.length) await writePendingUpdates(projectFolder, others);
   } catch (error) {

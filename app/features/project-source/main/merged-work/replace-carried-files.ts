@@ -286,7 +286,7 @@ export async function replaceCarriedFiles(
     await checkOutMergedFiles(folder, git, files, mergedCommit);
   } catch (error) {
     await git(['read-tree', '--reset', staged]).catch(() => {});
-    await stash?.takeBack().catch(() => {});
+    await stash?.discard().catch(() => {});
     throw error;
   }
   await git(['update-ref', '-m', 'merge: Fast-forward', 'HEAD', mergedCommit, head]);

@@ -47,7 +47,7 @@ const FORBIDDEN_IN_IDENTITY = /[<>\x00-\x1f\x7f]/;
 /**
  * Returns `-c` options for git with the parts of the author that its settings lack, or null if the author is unknown.
  */
-export async function getOptionsForMissingIdentity(
+export async function getMissingAuthorOptions(
   checkout: string,
   {
     resolveIdentity,
@@ -80,7 +80,7 @@ export async function findCommitObstacle(
 ): Promise<string | null> {
   const runOptions = { ...gitOptions, ...LONG_LISTS };
   const git = (...args: string[]) => runGit(args, checkout, runOptions);
-  const identity = await getOptionsForMissingIdentity(checkout, { ...gitOptions, resolveIdentity });
+  const identity = await getMissingAuthorOptions(checkout, { ...gitOptions, resolveIdentity });
   if (!identity) return NO_IDENTITY;
   if (await hasConflicts(git)) return CONFLICTS;
   const nestedRepositoryError = await findNestedRepositoryError(
@@ -104,7 +104,7 @@ export async function commitWorkspaceChanges(
 ): Promise<GitCommitResult> {
   const checkout = getCheckoutRoot(project);
   const git = (...args: string[]) => runGit(args, checkout, { ...options, ...LONG_LISTS });
-  const identity = await getOptionsForMissingIdentity(checkout, options);
+  const identity = await getMissingAuthorOptions(checkout, options);
   if (!identity) return createIpcFailure(NO_IDENTITY);
   const text = message.trim();
   if (!text)

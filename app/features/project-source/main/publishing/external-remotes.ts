@@ -14,7 +14,7 @@ export async function hasExternalRemote(root: string): Promise<boolean> {
 /**
  * Returns whether the project's commits can leave this computer, now or as soon as its repository on GitHub is created.
  */
-export async function canCommitsLeaveComputer(
+export async function canCommitsReachExternalHost(
   root: string,
   readProvider: () => Promise<string | null | undefined>,
 ): Promise<boolean> {

@@ -28,7 +28,7 @@ import { removeLegacyManagedHooks } from './legacy-hooks';
 import {
   type CheckoutSetting,
   configureManagedRemote,
-  getFormerUrl,
+  getFormerRepositoryUrl,
   type ManagedGitConnection,
   readCheckoutSettings,
   setUpstreamIfMissing,
@@ -336,7 +336,7 @@ async function updateConnection(
 ): Promise<Setup> {
   const remote = await configureManagedRemote(root, connection, gitPath, settings);
   await removeLegacyManagedHooks(root, gitPath, settings);
-  const hasNewRepository = getFormerUrl(settings, connection.remoteUrl) !== null;
+  const hasNewRepository = getFormerRepositoryUrl(settings, connection.remoteUrl) !== null;
   const hasUpstream = Boolean(findSettingValue(settings, 'branch.main.remote'));
   const isCutOff = remote === 'origin' && (hasNewRepository || !hasUpstream);
   return { head, remote, main: null, isCutOff };

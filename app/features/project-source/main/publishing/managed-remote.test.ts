@@ -10,7 +10,7 @@ import { createTemporaryFolder, makeRepository } from '../project-fixture';
 import {
   configureManagedRemote,
   removeManagedRemote,
-  renewCredentialHelper,
+  updateCredentialHelperPath,
 } from './managed-remote';
 
 const remoteUrl = 'https://127.0.0.1:4711/01/proj_0123456789ab.git';
@@ -56,17 +56,17 @@ describe('the remote of a project on Vostrel Git', () => {
   it('gets the new path of its credential helper after an update, and other projects stay unchanged', async () => {
     const helperIn = (folder: string) => `!f() { exec '${folder}/helper.js' "$@"; }; f`;
     await configureManagedRemote(root, { ...connection, credentialHelper: helperIn('/old') });
-    await renewCredentialHelper(root, helperIn('/new'));
+    await updateCredentialHelperPath(root, helperIn('/new'));
     const helpers = await git('config', '--get-all', `credential.${remoteUrl}.helper`);
     expect(helpers).toBe(helperIn('/new'));
     const path = join(root, '.git/config');
     const { ino } = await stat(path);
-    await renewCredentialHelper(root, helperIn('/new'));
+    await updateCredentialHelperPath(root, helperIn('/new'));
     expect((await stat(path)).ino).toBe(ino);
 
     const other = await createTemporaryFolder(onTestFinished);
     await makeRepository(other);
-    await renewCredentialHelper(other, helperIn('/new'));
+    await updateCredentialHelperPath(other, helperIn('/new'));
     expect(await runGit(['config', '--list', '--local'], other)).not.toContain('helper');
   });
 

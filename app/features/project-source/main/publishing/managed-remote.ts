@@ -54,7 +54,7 @@ export async function readCheckoutSettings(
  * Returns the former URL of the project's repository if the URL has changed, otherwise null. It changes if the project
  * is removed and opened again, or if the host gets another address.
  */
-export function getFormerUrl(
+export function getFormerRepositoryUrl(
   settings: readonly CheckoutSetting[],
   currentUrl: string,
 ): string | null {
@@ -63,7 +63,7 @@ export function getFormerUrl(
 }
 
 function chooseRemoteName(settings: readonly CheckoutSetting[], remoteUrl: string): string {
-  const former = getFormerUrl(settings, remoteUrl);
+  const former = getFormerRepositoryUrl(settings, remoteUrl);
   const isFree = (name: string) => {
     const url = findSettingValue(settings, `remote.${name}.url`);
     return !url || url === former || sameRemote(url, remoteUrl);
@@ -131,7 +131,10 @@ const helpersOf = (credentialHelper: string) => (credentialHelper ? ['', credent
  * Updates the path of the credential helper if a new version of the application is in another folder. Otherwise the
  * user's own `git pull` would fail until the next backup.
  */
-export async function renewCredentialHelper(root: string, credentialHelper: string): Promise<void> {
+export async function updateCredentialHelperPath(
+  root: string,
+  credentialHelper: string,
+): Promise<void> {
   const gitFolder = findGitFolder(root);
   if (!gitFolder) return;
   const configFile = join(await resolveCommonGitFolder(gitFolder), 'config');
@@ -163,7 +166,7 @@ export async function configureManagedRemote(
   for (const [key, values] of managedSettings(remote, connection)) {
     await setLocally(git, present, key, values);
   }
-  const former = getFormerUrl(present, connection.remoteUrl);
+  const former = getFormerRepositoryUrl(present, connection.remoteUrl);
   if (former) {
     await git('config', '--remove-section', `credential.${former}`).catch(() => {});
     // Removes the upstream of the main branch. Otherwise, `git pull` would fail if the new repository doesn't have this

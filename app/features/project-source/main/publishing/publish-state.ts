@@ -139,7 +139,7 @@ export async function hasCommitsToPush(
 }
 
 /** Returns whether the checked-out branch has commits that another branch lacks, both here and on `origin`. */
-export async function hasCommitsBeyond(checkout: string, branch: string): Promise<boolean> {
+export async function hasCommitsMissingFrom(checkout: string, branch: string): Promise<boolean> {
   const base = [`refs/heads/${branch}`, `refs/remotes/origin/${branch}`];
   const list = ['rev-list', '--max-count=1', '--ignore-missing', 'HEAD', '--not', ...base, '--'];
   return Boolean(await runGit(list, checkout));

@@ -8,7 +8,7 @@ import { readPublicationBranchChanges } from '../publishing/publication-drafts';
 import { publishPrWithDraft } from '../publishing/publish-pr';
 import { readStateForCommit } from '../publishing/publish-state';
 import { generatedPrTextUpdate, type PullRequestText } from '../publishing/pull-request-text';
-import { findStartCommitsMergedIntoBase } from '../workspace/actions/merged-chat-start';
+import { findAlreadyMergedWork } from '../workspace/actions/merged-chat-start';
 import type { CreatedPullRequest, CreatePullRequest } from '../workspace/observation/pull-requests';
 import type { PullRequestDraftServices } from './commit-for-pr';
 import type { ManagedHostClient } from './managed-host-client';
@@ -82,7 +82,7 @@ export async function createManagedPr(
     const git = (args: readonly string[]) => runGit(args, root, { maxOutputBytes });
     const mergedWork = mergedHead
       ? { last: mergedHead }
-      : await findStartCommitsMergedIntoBase(root, baseRef);
+      : await findAlreadyMergedWork(root, baseRef);
     return readPublicationBranchChanges(git, baseRef, mergedWork);
   };
 

@@ -13,8 +13,8 @@ import type { PullRequestService } from '../workspace/observation/pull-requests'
 import {
   assertValidReviewedCommit,
   type CheckpointResult,
-  createFindingsComment,
-  findFindingsComment,
+  findReviewComment,
+  formatReviewComment,
   type ReviewComment,
   type ReviewStep,
   truncateToRequestLimit,
@@ -65,7 +65,7 @@ class GitHubCheckpoint {
       return { number, url: String(pr.html_url), sha: remoteHead };
     }
     if (action === 'read_findings') {
-      const comment = findFindingsComment(await this.readComments(number));
+      const comment = findReviewComment(await this.readComments(number));
       return { number, sha: headOf(pr), findings: comment?.body ?? '' };
     }
     return this.record(number, pr, remoteHead, state.localHeadSha ?? '');
@@ -123,7 +123,7 @@ class GitHubCheckpoint {
       }
       this.assertTarget(await this.read(number), remoteHead, localHead);
 
-      const existingComment = findFindingsComment(await this.readComments(number));
+      const existingComment = findReviewComment(await this.readComments(number));
       const result = { number, sha: remoteHead, recorded: true } as const;
       if (findings.length === 0 && !existingComment) {
         return { ...result, updated: false, skipped: true };
@@ -135,7 +135,7 @@ class GitHubCheckpoint {
               'First-review findings from the earlier commit; recheck against the current PR head before acting:',
           }
         : {};
-      const body = truncateToRequestLimit(createFindingsComment(this.request, remoteHead, texts));
+      const body = truncateToRequestLimit(formatReviewComment(this.request, remoteHead, texts));
       await this.writeFindings(number, body, existingComment);
       return { ...result, updated: existingComment !== undefined };
     });

@@ -7,8 +7,8 @@ import type { PullRequestService } from '../workspace/observation/pull-requests'
 import {
   assertValidReviewedCommit,
   type CheckpointResult,
-  createFindingsComment,
-  findFindingsComment,
+  findReviewComment,
+  formatReviewComment,
   type ReviewComment,
   type ReviewStep,
 } from '../workspace/observation/review-step';
@@ -89,7 +89,7 @@ export async function runManagedReviewStep(
   }
 
   const comments = await readComments(host, number);
-  const existingComment = findFindingsComment(comments);
+  const existingComment = findReviewComment(comments);
   if (action === 'read_findings') {
     return { number, sha: head, findings: existingComment?.body ?? '' };
   }
@@ -109,7 +109,7 @@ export async function runManagedReviewStep(
   const recorded = { number, sha: local ?? '', recorded: true } as const;
   if (request.findings.length === 0 && !existingComment) return { ...recorded, skipped: true };
 
-  const body = createFindingsComment(request, remoteHead);
+  const body = formatReviewComment(request, remoteHead);
   const currentPr = await host.read(number);
   const allowedHeads = previousSha ? [reviewedSha, remoteHead] : [reviewedSha];
   const isUnchanged = allowedHeads.some((commit) => isOpenAtCommit(currentPr, target, commit));

@@ -6,7 +6,7 @@ import { COMMIT_FIRST } from '../publishing/publish-pr';
 import { pushGitBranch } from '../publishing/push';
 import { createBranchPushErrorHandler } from '../publishing/push-failure';
 import { readRemoteHead } from '../publishing/remote-head';
-import { findReplacedCommit } from '../publishing/replaced-commit';
+import { findReplaceableCommit } from '../publishing/replaced-commit';
 import type { CreatePullRequest } from '../workspace/observation/pull-requests';
 import { commitForPr, type PullRequestDraftServices, readStateForPr } from './commit-for-pr';
 
@@ -58,7 +58,7 @@ export async function prepareManagedPr(
     branch,
     sha,
     localBranch: branch,
-    replaces: await findReplacedCommit(root, branch, remoteHead),
+    replaces: await findReplaceableCommit(root, branch, remoteHead),
   };
   const pushed = await pushGitBranch(root, {
     target,

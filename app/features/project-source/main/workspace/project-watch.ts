@@ -68,7 +68,7 @@ async function watchSeparateGitFolder(
 ): Promise<void> {
   const watchTree = async (folder: string, reportedAs: string, isExcluded: IsExcludedFolder) => {
     const tree = await watchFolderTree(folder, {
-      findLeftOut: async () => isExcluded,
+      createExclusionFilter: async () => isExcluded,
       onChange(path) {
         const reportedPath = path === null ? '.git/HEAD' : toGitPath(join(reportedAs, path));
         onChange(normaliseWatchPath(reportedPath));
@@ -94,7 +94,7 @@ export async function watchProject(
   const cleanUps = new CleanUps();
   const reportIfRelevant = createRelevanceFilter(gitPath, rootPath, onChange);
   const watching = watchFolderTree(rootPath, {
-    findLeftOut: (folders) => createCheckoutWatchFilter(gitPath, rootPath, folders),
+    createExclusionFilter: (folders) => createCheckoutWatchFilter(gitPath, rootPath, folders),
     onChange(changedPath) {
       const path = changedPath && toGitPath(changedPath);
       // Changes may be reported before `watchFolderTree` has returned the tree, so this waits for it.

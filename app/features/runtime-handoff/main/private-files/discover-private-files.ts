@@ -17,7 +17,7 @@ import {
   secretBaseline,
   TOO_LARGE,
 } from './private-inventory';
-import { isWithinFileLimit, TOO_MANY_FILES, walkPath } from './safe-path';
+import { isWithinFileCountLimit, TOO_MANY_FILES, walkPath } from './safe-path';
 import { policyExcludes, readPolicy } from './transfer-policy';
 
 const MOST_ENTRIES = 10_000;
@@ -71,7 +71,7 @@ async function discoverProjectSecretPaths(workspace: HandoffWorkspace): Promise<
     }
     if (!secretPaths.has(path)) total += size;
     secretPaths.add(path);
-    if (!isWithinFileLimit([...secretPaths])) throwHandoffError(TOO_MANY_FILES);
+    if (!isWithinFileCountLimit([...secretPaths])) throwHandoffError(TOO_MANY_FILES);
     if (total > MAX_PROJECT_SECRET_TOTAL_BYTES) throwHandoffError(TOO_LARGE);
   }
 

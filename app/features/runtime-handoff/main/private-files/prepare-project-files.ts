@@ -10,7 +10,7 @@ import {
 import { clearIndexVisibilityFlags } from '../source/checkout-checks';
 import type { HandoffWorkspace } from '../source/workspace';
 import { preservePrivatePaths } from './private-exclusions';
-import { excludeSensitivePaths } from './sensitive-paths';
+import { excludeSensitivePathsIfAny } from './sensitive-paths';
 
 const INDEX_FLAGS_CLEARED_WARNING =
   'Git index visibility flags were cleared so hidden local edits could be included in the cloud checkpoint.';
@@ -34,7 +34,7 @@ export async function prepareAutomaticProjectFiles(workspace: HandoffWorkspace):
   const { root, list } = workspace;
   const warnings: string[] = [];
   if (await clearIndexVisibilityFlags(workspace)) warnings.push(INDEX_FLAGS_CLEARED_WARNING);
-  if (await excludeSensitivePaths(workspace)) warnings.push(SENSITIVE_FILES_ENCRYPTED_WARNING);
+  if (await excludeSensitivePathsIfAny(workspace)) warnings.push(SENSITIVE_FILES_ENCRYPTED_WARNING);
 
   const inUse = await foldersInUse(workspace);
   const isKept = (folder: string) => inUse.has(folder);

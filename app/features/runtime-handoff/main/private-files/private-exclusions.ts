@@ -31,7 +31,7 @@ async function addRules(folder: string, paths: readonly string[]): Promise<void>
 }
 
 /** Returns the first of the paths that git doesn't ignore, or undefined. */
-export async function findPathNotIgnored(
+export async function findFirstUnignoredPath(
   { git }: HandoffWorkspace,
   paths: readonly string[],
 ): Promise<string | undefined> {
@@ -68,7 +68,7 @@ export async function preservePrivatePaths(
     await lock.close();
     await rm(lockPath, { force: true });
   }
-  const path = await findPathNotIgnored(workspace, paths);
+  const path = await findFirstUnignoredPath(workspace, paths);
   if (path !== undefined) {
     throwHandoffError(
       `Repository ignore rules explicitly include private file ${path}. Reconcile those rules before moving; the private file was not installed.`,

@@ -10,7 +10,7 @@ import {
   type OwnedFileContent,
   readOwnedFile,
 } from './owned-file';
-import { findPathNotIgnored, preservePrivatePaths } from './private-exclusions';
+import { findFirstUnignoredPath, preservePrivatePaths } from './private-exclusions';
 import { safePath, validateProjectSecretPaths } from './safe-path';
 
 /** A private file of the project, which is never transferred by git. */
@@ -45,7 +45,7 @@ export async function readProjectSecrets(
 ): Promise<ProjectSecretFile[]> {
   validateProjectSecretPaths(paths);
   await assertUntracked(workspace, paths);
-  if ((await findPathNotIgnored(workspace, paths)) !== undefined)
+  if ((await findFirstUnignoredPath(workspace, paths)) !== undefined)
     throwHandoffError(workspace.host.failure);
   const files: ProjectSecretFile[] = [];
   let total = 0;

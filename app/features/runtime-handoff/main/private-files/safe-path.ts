@@ -20,13 +20,13 @@ const isPlainName = (part: string) =>
   part.toLowerCase() !== '.git' &&
   !FORBIDDEN.test(part);
 
-export const isWithinFileLimit = (paths: readonly string[]): boolean =>
+export const isWithinFileCountLimit = (paths: readonly string[]): boolean =>
   paths.length <= MAX_PROJECT_SECRET_FILES;
 
 /** Throws unless each path is valid for a file in the project, and no two paths can refer to the same file. */
 export function validateProjectSecretPaths(paths: readonly string[]): void {
   const keys = new Set(paths.map((path) => path.normalize('NFC').toLowerCase()));
-  if (!isWithinFileLimit(paths) || keys.size < paths.length) throwHandoffError(TOO_MANY_FILES);
+  if (!isWithinFileCountLimit(paths) || keys.size < paths.length) throwHandoffError(TOO_MANY_FILES);
   const isFine = (path: string) =>
     path.length <= LONGEST_PATH && !isAbsolute(path) && path.split('/').every(isPlainName);
   if (!paths.every(isFine)) {

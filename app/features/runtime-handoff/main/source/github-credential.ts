@@ -46,7 +46,9 @@ export const getGitHubToken = ({ GH_TOKEN, GITHUB_TOKEN }: NodeJS.ProcessEnv): s
 export const isValidToken = (token: string): boolean =>
   token !== '' && token.length <= LONGEST_TOKEN && !hasInvalidTokenCharacter(token);
 
-export function getCommitIdentity(env: NodeJS.ProcessEnv): { identity?: CommitIdentity } {
+export function readCommitIdentityFromEnvironment(env: NodeJS.ProcessEnv): {
+  identity?: CommitIdentity;
+} {
   const { GIT_AUTHOR_NAME: name, GIT_AUTHOR_EMAIL: email } = env;
   return name && email ? { identity: { name, email } } : {};
 }
@@ -67,5 +69,5 @@ export async function readHandoffGitHubCredential(
       'GitHub authentication could not be reused from this desktop. SSH-only authentication needs a live desktop connection; connect GitHub on the desktop before an offline cloud handoff. No VM login is required.',
     );
   }
-  return { repository, token, ...getCommitIdentity(env) };
+  return { repository, token, ...readCommitIdentityFromEnvironment(env) };
 }

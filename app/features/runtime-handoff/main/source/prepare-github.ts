@@ -15,9 +15,9 @@ import { ensureGithubRepository } from '../../../project-source/main/github-sync
 import { prepareAutomaticProjectFiles } from '../private-files/prepare-project-files';
 import { assertRepository } from './checkout-checks';
 import {
-  getCommitIdentity,
   getGitHubToken,
   isValidToken,
+  readCommitIdentityFromEnvironment,
   readHandoffGitHubCredential,
   readOrigin,
 } from './github-credential';
@@ -83,7 +83,7 @@ async function connectRepository(
   if (!repository || (knownRepository && !isSameRepositoryName(repository, knownRepository))) {
     throw new Error('GitHub repository changed during preparation.');
   }
-  return { repository, token, ...getCommitIdentity(env) };
+  return { repository, token, ...readCommitIdentityFromEnvironment(env) };
 }
 
 async function findIdentity(

@@ -1,7 +1,10 @@
 import { isCommitId } from '../../../../../base/common/commit-id';
 import { getBranchName } from '../../../../../base/node/git';
 import type { HandoffRevision } from '../../../../shared/runtime-handoff';
-import { excludeSensitivePaths, untrackSensitivePaths } from '../private-files/sensitive-paths';
+import {
+  excludeSensitivePathsIfAny,
+  untrackSensitivePaths,
+} from '../private-files/sensitive-paths';
 import { assertNoUnfinishedGitOperation, clearIndexVisibilityFlags } from './checkout-checks';
 import { throwHandoffError } from './handoff-error';
 import { exclusive } from './handoff-lock';
@@ -156,7 +159,7 @@ export async function saveCurrentBranchAndPush(
   if (!workspace.host.token) throwHandoffError('Connect GitHub before saving this project.');
   return exclusive(workspace, async () => {
     await clearIndexVisibilityFlags(workspace);
-    await excludeSensitivePaths(workspace);
+    await excludeSensitivePathsIfAny(workspace);
     await getCheckoutRequirements(workspace).assertMovable(workspace);
     return commitAndPush(workspace, options);
   });

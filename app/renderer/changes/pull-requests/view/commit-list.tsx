@@ -1,4 +1,4 @@
-import { findOwnAvatarSeed, PersonAvatar } from '../../../identity/person-avatar';
+import { findOwnEmailByName, PersonAvatar } from '../../../identity/person-avatar';
 import { EmptyState, ErrorBanner, PanelSkeleton } from '../../../kit';
 import { formatItemCount } from '../../../kit/format-count';
 import type { Discussion, PullRequestCommit } from '../use-pull-request-activity';
@@ -16,7 +16,7 @@ function CommitRow({ commit }: { commit: PullRequestCommit }) {
       <PersonAvatar
         name={author}
         // Uses the user's own avatar color, even if their commits have another email address.
-        seed={findOwnAvatarSeed(author) ?? authorEmail}
+        seed={findOwnEmailByName(author) ?? authorEmail}
         src={avatarUrl}
         size="sm"
       />

@@ -6,7 +6,7 @@ import {
 import { CLOUD_PREVIEW_IPC } from '../../../../features/runtime-handoff/contract/runtime-handoff';
 import type { RuntimeHandoffStatus } from '../../../../shared/runtime-handoff';
 import { createHandoffView } from '../../../handoff/handoff-state';
-import { reply, stubService } from '../../../services/cloud/service-fixture';
+import { reply, stubCloudService } from '../../../services/cloud/service-fixture';
 import { getCloudPreview } from '../../../services/links/cloud-preview-registry';
 import { HandoffFollower } from './handoff-follower';
 
@@ -29,14 +29,14 @@ let lines: () => string[];
 let called: () => string[];
 let follower: HandoffFollower;
 let stop: () => void;
-let bridge: ReturnType<typeof stubService>['bridge'];
+let bridge: ReturnType<typeof stubCloudService>['bridge'];
 
 const view = () => createHandoffView(follower.store.getSnapshot());
 const pass = (milliseconds: number) => vi.advanceTimersByTimeAsync(milliseconds);
 
 beforeEach(() => {
   vi.useFakeTimers();
-  const stubbed = stubService(() => answer);
+  const stubbed = stubCloudService(() => answer);
   lines = () => stubbed.lines().map((line) => line.replace('/runtime-handoff/c/', ''));
   bridge = stubbed.bridge;
   called = () => bridge.sent.map(({ channel }) => channel).filter((name) => /^cloudP/.test(name));

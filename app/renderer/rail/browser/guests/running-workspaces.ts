@@ -10,7 +10,7 @@ export const INACTIVE_AFTER_MS = 10 * 60_000;
 export interface RunningWorkspace {
   workspace: BrowserWorkspaceStateSnapshot;
   /** The time when these tabs last changed or were last on screen. */
-  heardAt: number;
+  lastUsedAt: number;
 }
 
 type RunningWorkspaces = readonly RunningWorkspace[];
@@ -32,7 +32,7 @@ export function updateRunningWorkspaces(
   const knownWorkspace = running.find(hasWorkspaceId(workspace.workspaceId));
   if (knownWorkspace && knownWorkspace.workspace.revision > workspace.revision) return running;
   const others = running.filter((each) => each !== knownWorkspace);
-  if (workspace.visible) return [...others, { workspace, heardAt: now }];
+  if (workspace.visible) return [...others, { workspace, lastUsedAt: now }];
   return knownWorkspace ? others : running;
 }
 
@@ -52,8 +52,8 @@ export function releaseInactiveWorkspaces(
   if (excessCount <= 0) return running;
 
   const removed = removable
-    .filter(({ heardAt }) => now - heardAt >= INACTIVE_AFTER_MS)
-    .sort((a, b) => a.heardAt - b.heardAt)
+    .filter(({ lastUsedAt: heardAt }) => now - heardAt >= INACTIVE_AFTER_MS)
+    .sort((a, b) => a.lastUsedAt - b.lastUsedAt)
     .slice(0, excessCount);
   if (removed.length === 0) return running;
   return running.filter((workspace) => !removed.includes(workspace));

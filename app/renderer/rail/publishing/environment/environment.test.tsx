@@ -1,7 +1,7 @@
 import { cleanup, render, screen } from '@testing-library/react';
 import userEvent from '@testing-library/user-event';
 import { afterEach, expect, it, vi } from 'vitest';
-import { reply, stubService } from '../../../services/cloud/service-fixture';
+import { reply, stubCloudService } from '../../../services/cloud/service-fixture';
 import { PublishEnvironmentTab } from './publish-environment-tab';
 import { RequiredEnvironmentInputForm } from './required-environment-input-form';
 import { getVariableNameError } from './variable-name';
@@ -29,7 +29,7 @@ it('the form for environment values keeps them if saving fails, and is cleared o
   const user = userEvent.setup();
   let isRefused = true;
   const sent: unknown[] = [];
-  stubService(({ method, body }) => {
+  stubCloudService(({ method, body }) => {
     if (method !== 'PUT') {
       const variables = [
         variable('A', true),
@@ -74,7 +74,7 @@ it('the form for environment values keeps them if saving fails, and is cleared o
 it('new environment values of an offline app are stored for its next publish', async () => {
   const user = userEvent.setup();
   let verified_version = 3;
-  stubService(({ method }) => {
+  stubCloudService(({ method }) => {
     if (method === 'PUT') {
       verified_version = 4;
       return { configured_names: ['A'], deployment: null };
@@ -94,7 +94,7 @@ it('new environment values of an offline app are stored for its next publish', a
 it('environment values aren’t saved if the app’s current values are unknown', async () => {
   const user = userEvent.setup();
   const sent = vi.fn();
-  stubService(({ method }) => {
+  stubCloudService(({ method }) => {
     if (method === 'PUT') sent();
     return { project_id: 'p1', modules: [{ service: 'app', variables: [variable('A', true)] }] };
   });

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import { reply, stubService } from '../service-fixture';
+import { reply, stubCloudService } from '../service-fixture';
 import { getAttachmentContent } from './attachment-content';
 import { uploadAttachment } from './upload-attachment';
 import { previewWordDocument } from './word-preview';
@@ -22,7 +22,7 @@ describe('uploadAttachment', () => {
   const file = new File(['abc'], 'notes');
 
   it('leaves out headers that the storage would reject', async () => {
-    const { sent } = stubService(({ path, headers }) => {
+    const { sent } = stubCloudService(({ path, headers }) => {
       if (path.endsWith('/uploads')) {
         return {
           attachment_id: headers.get('X-Vostrel-Attachment-Id'),
@@ -43,7 +43,7 @@ describe('uploadAttachment', () => {
   });
 
   it('doesn’t send the file if the service’s response is about another attachment', async () => {
-    const { sent } = stubService(() => ({ attachment_id: 'att_other' }));
+    const { sent } = stubCloudService(() => ({ attachment_id: 'att_other' }));
     await expect(uploadAttachment('c', file)).rejects.toThrow(
       'Backend returned a different attachment id',
     );
@@ -61,7 +61,7 @@ describe('getAttachmentContent', () => {
     'repeats the request after temporary errors, but not after others: %j',
     async (statuses, attempts, failure) => {
       const remaining = [...statuses];
-      const { sent } = stubService(() => reply(new Uint8Array([1]), remaining.shift()));
+      const { sent } = stubCloudService(() => reply(new Uint8Array([1]), remaining.shift()));
       const content = getAttachmentContent('c', 'a');
       content.catch(() => {});
       await vi.advanceTimersByTimeAsync(1000);
@@ -72,7 +72,7 @@ describe('getAttachmentContent', () => {
   );
 
   it('rejects with the reason for which the caller has aborted it', async () => {
-    stubService(() => reply({}, 503));
+    stubCloudService(() => reply({}, 503));
     const leaving = new AbortController();
     const content = getAttachmentContent('c', 'a', { signal: leaving.signal });
     content.catch(() => {});
@@ -88,7 +88,7 @@ describe('previewWordDocument', () => {
 
   it('returns the pages together with the hash of the document', async () => {
     const headers = { 'X-Vostrel-Source-SHA256': ` ${HASH} `, 'X-Vostrel-PDF-Pages': '2' };
-    const { sent } = stubService(() => reply(new Uint8Array([7]), 200, headers));
+    const { sent } = stubCloudService(() => reply(new Uint8Array([7]), 200, headers));
     expect(await requestPreview()).toEqual({
       bytes: new Uint8Array([7]),
       pageCount: 2,
@@ -104,7 +104,7 @@ describe('previewWordDocument', () => {
   ])(
     'throws a FilePreviewError for an invalid or refused response (case %#)',
     async (answer, code, retryable) => {
-      stubService(() => answer);
+      stubCloudService(() => answer);
       await expect(requestPreview()).rejects.toMatchObject({
         name: 'FilePreviewError',
         code,

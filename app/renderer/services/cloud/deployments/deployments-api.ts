@@ -1,7 +1,7 @@
 import { isRecord } from '../../../../../base/common/is-record';
 import { hasText } from '../../../../../base/common/non-empty-text';
 import { apiJson, jsonRequest } from '../../session/api-fetch';
-import { isMissingResponseError } from '../errors/failure-text';
+import { isNoResponseError } from '../errors/failure-text';
 import { apiPath } from '../request';
 import { parseEnvironmentInventory, parseEnvironmentUpdate } from './app-environment';
 import type { PublishAllowance } from './deployment-run';
@@ -47,7 +47,7 @@ export const deploymentsApi = {
   async capabilities(): Promise<DeploymentCapabilities> {
     let isServiceAway = false;
     const answer: unknown = await apiJson('/deployments/capabilities').catch((error) => {
-      isServiceAway = isMissingResponseError(error);
+      isServiceAway = isNoResponseError(error);
     });
     const { lean_publish_enabled, github_app_required } = isRecord(answer) ? answer : {};
     return {

@@ -3,7 +3,7 @@ import { READ_TIMED_OUT, TransientAuthenticationError } from '../../session/api-
 import { isNetworkError } from './file-preview-error';
 
 /** Returns whether the service didn't respond, so that a retry may help. */
-export const isMissingResponseError = (error: unknown): boolean =>
+export const isNoResponseError = (error: unknown): boolean =>
   isNetworkError(error) ||
   error instanceof TransientAuthenticationError ||
   (error as Error | undefined)?.name === 'TimeoutError' ||
@@ -14,6 +14,6 @@ export const isMissingResponseError = (error: unknown): boolean =>
  * wouldn't understand.
  */
 export function getFailureMessage(error: unknown, fallback: string): string {
-  if (isMissingResponseError(error)) return SERVICE_UNREACHABLE;
+  if (isNoResponseError(error)) return SERVICE_UNREACHABLE;
   return (error instanceof Error && error.message) || fallback;
 }

@@ -11,7 +11,7 @@ import {
   asNumber,
   asRecord,
   asText,
-  asTexts,
+  asTextList,
   type Fields,
   parseChoice,
   parseEntries,
@@ -64,7 +64,7 @@ export const gitViews = {
     return {
       success: true as const,
       diff: asText(diff) ?? '',
-      untrackedPaths: asTexts(untrackedPaths),
+      untrackedPaths: asTextList(untrackedPaths),
       ...(mode === 'committed' && {
         commitCount: asNumber(commitCount),
         baseRef: asText(baseRef),

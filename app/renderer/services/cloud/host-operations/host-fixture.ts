@@ -1,4 +1,4 @@
-import { type SentRequest, stubService } from '../service-fixture';
+import { type SentRequest, stubCloudService } from '../service-fixture';
 
 interface Operation {
   action_id: string;
@@ -16,9 +16,9 @@ export const failure = (code: string, facts: object = {}) => ({
  * Replaces the cloud service in tests. Responds to host operations with `responses`, one after the other, and to all
  * other requests with a chat that has this host status.
  */
-export function stubHost(responses: unknown[], hostStatus = 'offline') {
+export function stubHostResponses(responses: unknown[], hostStatus = 'offline') {
   const conversation = { id: 'c', host_runtime: { status: hostStatus } };
-  const service = stubService(({ path }) =>
+  const service = stubCloudService(({ path }) =>
     path.endsWith('/execute') ? responses.shift() : conversation,
   );
   const operations = () =>

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import { reply, stubService } from '../service-fixture';
-import { failure, result, stubHost } from './host-fixture';
+import { reply, stubCloudService } from '../service-fixture';
+import { failure, result, stubHostResponses } from './host-fixture';
 import { hostOperationClient } from './host-operation-client';
 import { HOST_UNAVAILABLE_EVENT } from './run-host-operation';
 
@@ -16,7 +16,7 @@ describe('hostOperationClient after a failure on the host', () => {
     [failure('CONFLICT', { message: ' Busy. ' }), 'Busy.'],
     [{ response: {} }, 'Git branches returned an unsupported result.'],
   ])('returns the error message for %j', async (answer, error) => {
-    stubHost([answer]);
+    stubHostResponses([answer]);
     expect(await hostOperationClient.listGitBranches('c')).toEqual({ success: false, error });
   });
 
@@ -28,7 +28,7 @@ describe('hostOperationClient after a failure on the host', () => {
     async (status, count) => {
       const listener = vi.fn();
       window.addEventListener(HOST_UNAVAILABLE_EVENT, listener);
-      const { conversation } = stubHost([failure('HOST_OFFLINE')], status);
+      const { conversation } = stubHostResponses([failure('HOST_OFFLINE')], status);
       const view = await hostOperationClient.readGitActionView('c');
       window.removeEventListener(HOST_UNAVAILABLE_EVENT, listener);
       expect(listener).toHaveBeenCalledTimes(count);
@@ -43,7 +43,7 @@ describe('hostOperationClient.readProjectText', () => {
     result({ dataBase64: btoa(text), bytesRead: text.length, ...facts });
 
   it('reads a file in several parts, and requests the same version for each', async () => {
-    const { operations } = stubHost([
+    const { operations } = stubHostResponses([
       result({ size: 5, modifiedAt: 7 }),
       chunk('tot'),
       chunk('al', { complete: true }),
@@ -66,7 +66,7 @@ describe('hostOperationClient.readProjectText', () => {
     [[failure('INTERNAL', { safeDetails: 'EISDIR' })], 'This folder is on another computer.'],
     [[result({ size: '2' })], 'File stat returned an unsupported result.'],
   ])('returns an empty file or throws the right error (case %#)', async (answers, expected) => {
-    stubHost(answers);
+    stubHostResponses(answers);
     const text = hostOperationClient.readProjectText('c', 'a.txt');
     if (expected) await expect(text).rejects.toThrow(expected);
     else expect(await text).toBe('');
@@ -74,7 +74,7 @@ describe('hostOperationClient.readProjectText', () => {
 });
 
 it('revertFile tells the host whether the file is untracked', async () => {
-  const { operations } = stubHost([result({ success: true }), result({ success: true })]);
+  const { operations } = stubHostResponses([result({ success: true }), result({ success: true })]);
   await hostOperationClient.revertFile('c', 'known.txt');
   await hostOperationClient.revertFile('c', 'new.txt', 'untracked');
   expect(operations().map(({ payload }) => payload)).toEqual([
@@ -91,13 +91,13 @@ it.each([
 ])(
   'publishCloudSource succeeds only with a complete response from the host: %j',
   async (receipt, success) => {
-    stubHost([result(receipt)]);
+    stubHostResponses([result(receipt)]);
     expect(await hostOperationClient.publishCloudSource('c')).toMatchObject({ success });
   },
 );
 
 it('provisionOwnerHostedWorkspace uses the same action ID for each attempt, so that it creates one worktree', async () => {
-  const { operations } = stubHost([failure('INTERNAL'), result({ ok: true })]);
+  const { operations } = stubHostResponses([failure('INTERNAL'), result({ ok: true })]);
   expect(await hostOperationClient.provisionOwnerHostedWorkspace('c')).toMatchObject({
     success: false,
     conversation: null,
@@ -112,6 +112,6 @@ it('provisionOwnerHostedWorkspace uses the same action ID for each attempt, so t
 });
 
 it('an operation on the host’s computer throws an error if the cloud service refuses to forward it', async () => {
-  stubService(() => reply({ detail: 'You have no access.' }, 403));
+  stubCloudService(() => reply({ detail: 'You have no access.' }, 403));
   await expect(hostOperationClient.readGitDiff('c')).rejects.toThrow('You have no access.');
 });

@@ -16,7 +16,7 @@ export const asBoolean = (value: unknown): boolean | undefined =>
 
 export const asList = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 
-export const asTexts = (value: unknown): string[] =>
+export const asTextList = (value: unknown): string[] =>
   asList(value).filter((entry) => typeof entry === 'string');
 
 /** Reads the entries of a list, and skips those that are invalid. */

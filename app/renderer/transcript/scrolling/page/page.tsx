@@ -10,7 +10,7 @@ import { ChatViewportLatestButton } from '../chat-latest-button';
 import { ChatMessageList } from '../chat-message-list';
 import { ConversationMinimap } from '../conversation-minimap';
 import { useChatViewport, useViewportReady } from '../use-chat-viewport';
-import { useFindViewport } from '../use-find-viewport';
+import { useTranscriptFinder } from '../use-find-viewport';
 import '../../../styles/index.css';
 import './page.css';
 import { createSampleRow, createSampleRows } from './sample-rows';
@@ -48,7 +48,7 @@ function Chat({ rows, older }: { rows: TranscriptRow[]; older: { has: boolean; l
   });
   const isViewportReady = useViewportReady(chat.viewport);
   const [thread] = useState(() => createConversationThread(null, null, [], () => {}));
-  const findViewport = useFindViewport(chat.viewport, chat.messagesContainerRef, {
+  const findViewport = useTranscriptFinder(chat.viewport, chat.messagesContainerRef, {
     rows,
     liveRows: rows,
     history: { leaveFor() {} },

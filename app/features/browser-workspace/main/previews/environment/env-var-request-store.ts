@@ -19,7 +19,7 @@ import type {
   PendingEnvResumption,
 } from '../../../contract/env-requests';
 import { EnvFileError, resolveSecureEnvPath } from './env-file';
-import { isTextWithinLimit, MAX_VARIABLES, uniqueSpecs } from './env-request-limits';
+import { isNonEmptyTextWithinLimit, MAX_VARIABLES, uniqueSpecs } from './env-request-limits';
 import { mergeIntoEnvFile } from './merge-env-file';
 import { type EnvFile, readEnvFileValues } from './project-env-file';
 import { findSecretValueError, type SecretSources } from './secret-sources';
@@ -81,7 +81,9 @@ export class EnvVarRequestStore {
   hydrate(requests: readonly unknown[], resumptions: readonly unknown[]): void {
     for (const saved of requests.filter(isRecord)) {
       const { version, conversationId, workspaceId, envFilePath, vars } = saved;
-      const hasValidTexts = [conversationId, workspaceId, envFilePath].every(isTextWithinLimit);
+      const hasValidTexts = [conversationId, workspaceId, envFilePath].every(
+        isNonEmptyTextWithinLimit,
+      );
       if (version !== 1 || !hasValidTexts || !Array.isArray(vars) || vars.length > MAX_VARIABLES)
         continue;
       const specs = uniqueSpecs(vars.filter(isRecord));
@@ -92,7 +94,8 @@ export class EnvVarRequestStore {
     for (const saved of resumptions.filter(isRecord)) {
       const resumption = saved as unknown as PendingEnvResumption;
       const { version, conversationId, requestId, written, skipped } = resumption;
-      const hasValidTexts = isTextWithinLimit(conversationId) && isTextWithinLimit(requestId);
+      const hasValidTexts =
+        isNonEmptyTextWithinLimit(conversationId) && isNonEmptyTextWithinLimit(requestId);
       if (version !== 1 || !hasValidTexts || !Array.isArray(written) || !Array.isArray(skipped))
         continue;
       this.resumptions.set(requestId, resumption);
@@ -123,7 +126,7 @@ export class EnvVarRequestStore {
     const { conversationId, envFilePath } = params;
     const vars = uniqueSpecs(params.vars);
     const isTooLarge = [conversationId, workspaceId, envFilePath].some(
-      (text) => text !== '' && !isTextWithinLimit(text),
+      (text) => text !== '' && !isNonEmptyTextWithinLimit(text),
     );
     if (params.vars.length > MAX_VARIABLES || isTooLarge) {
       return createRefusal(

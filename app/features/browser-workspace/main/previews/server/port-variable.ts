@@ -11,7 +11,7 @@ const PORT_VARIABLE = /\$(?:PORT\b|\{PORT\b)/;
  * Sets the variable PORT to the port of the expected page if the command, or a script that it runs, contains "$PORT".
  * Otherwise, an API that the same command starts could take this port.
  */
-export async function addPortVariable(config: PreviewConfig): Promise<PreviewConfig> {
+export async function addPortVariableIfUsed(config: PreviewConfig): Promise<PreviewConfig> {
   const { cwd, command, args, env, expectedUrl, shell } = config;
   const line = shell?.enabled ? shell.command : [command, ...args].join(' ');
   const { scripts } = (await readPackageManifest(getProjectFiles(cwd))) ?? {};

@@ -16,7 +16,7 @@ import {
   type PreviewRuntimeRecord,
 } from '../../../contract/previews';
 import { createDefaultPreviewState } from '../read-saved-preview';
-import { addPortVariable } from './port-variable';
+import { addPortVariableIfUsed } from './port-variable';
 import type { AttachedPreviewSession, AttachedPreviews } from './preview-attached-session';
 import { findUnambiguousUrlOfProcess } from './preview-listener-ownership';
 import { LOG_TAIL_LIMIT, type PreviewLogs } from './preview-logs';
@@ -235,7 +235,7 @@ export class PreviewServer {
       if (config.expectedUrl !== requestedConfig.expectedUrl)
         this.reportOtherPort(config.expectedUrl);
       const hasPort = this.environment.PORT !== undefined;
-      const firstConfig = hasPort ? config : await addPortVariable(config);
+      const firstConfig = hasPort ? config : await addPortVariableIfUsed(config);
       const url =
         (await this.open(firstConfig)) ??
         (await this.restartOnOtherPort(config, lastUrl, isCurrent));

@@ -46,7 +46,7 @@ export class AppStatus {
     this.last?.key === key ? this.last.status : null;
 
   /** Marks the status as outdated, so that the next command asks the cloud service again. */
-  doubt(): void {
+  markOutdated(): void {
     if (this.last) this.last.validUntil = 0;
   }
 
@@ -84,13 +84,13 @@ export class AppStatus {
     last: Snapshot | null,
   ): Promise<AppConnectionStatus> {
     const { saved, connection } = this.options;
-    this.doubt();
+    this.markOutdated();
     const isUnchanged = createFence(saved.generation);
     const received = await connection.status();
     account.check();
     if (!isUnchanged()) throw new Error('GitHub connection changed. Refresh Code Backup.');
     this.note(account, received, 0);
-    if (received.state !== 'reconnect_required') await saved.mend(account);
+    if (received.state !== 'reconnect_required') await saved.replaceDamagedFile(account);
 
     const status = await this.resolve(account, received);
     account.check();
@@ -98,7 +98,7 @@ export class AppStatus {
       const isSameConnection =
         last.status.github_user_id === status.github_user_id &&
         last.status.connected === status.connected;
-      if (!isSameConnection) saved.hasMoved();
+      if (!isSameConnection) saved.recordAccountChange();
     }
     if (status.state === 'disconnected') {
       const record = await saved.read(account);

@@ -21,7 +21,7 @@ const keyOf = (path: string) => canonicalPathIdentity(path).key;
 const readOrNothing = (folder: string, ...args: string[]) =>
   runGit(args, folder).catch(returnOnGitError(''));
 
-export async function readRepositoryFolders(folder: string): Promise<Checkout> {
+export async function readCheckout(folder: string): Promise<Checkout> {
   const [root, commonFolder] = await Promise.all([
     readOrNothing(folder, 'rev-parse', '--show-toplevel'),
     readOrNothing(folder, 'rev-parse', '--path-format=absolute', '--git-common-dir'),

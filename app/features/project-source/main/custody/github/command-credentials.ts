@@ -154,7 +154,7 @@ export class CommandCredentials {
       return await appCredential(scope, getGitHubAccount(status), saved.generation());
     } catch (error) {
       // Marks the App's status as outdated, because the App may have been disconnected on another computer.
-      app.doubt();
+      app.markOutdated();
       throw error;
     }
   }

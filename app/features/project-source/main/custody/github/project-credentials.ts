@@ -4,11 +4,7 @@ import { isSameRepositoryName } from '../../../../../../base/common/repository-n
 import { readGitHubOrigin } from '../../../../../../base/node/github-repository-name';
 import { type GitHubBackend, githubBackendRequest } from '../github-backend-request';
 import { type AppConnectionStatus, parseAppConnectionStatus } from './app-connection';
-import {
-  type CloudProject,
-  findProjectOfCheckout,
-  readRepositoryFolders,
-} from './checkout-project';
+import { type CloudProject, findProjectOfCheckout, readCheckout } from './checkout-project';
 import type { LegacyCredential } from './connection-store';
 import { getNoReplyEmail } from './github-account';
 import type {
@@ -128,7 +124,7 @@ export class GitHubProjectCredentials {
   /** Returns the project to which a folder belongs, or null if there is none. */
   projectForCheckout = async (folder: string, generation = 0): Promise<CloudProject | null> => {
     const { check, account } = this.begin('Sign in to Vostrel before using a repository.');
-    const checkout = await readRepositoryFolders(folder);
+    const checkout = await readCheckout(folder);
     const key = JSON.stringify([account, generation, checkout]);
     const cachedLookup = this.lookups.get(key);
     if (cachedLookup && this.now() < cachedLookup.validUntil) return cachedLookup.value;

@@ -31,7 +31,7 @@ export class SavedConnection {
   readonly generation = (): number => this.changes;
 
   /** Records that the GitHub account has changed or was disconnected. */
-  hasMoved(): void {
+  recordAccountChange(): void {
     this.changes += 1;
   }
 
@@ -64,14 +64,14 @@ export class SavedConnection {
   }
 
   /** Replaces a damaged file. This is only safe if the cloud service knows the connection. */
-  async mend(account: CurrentAccount): Promise<void> {
+  async replaceDamagedFile(account: CurrentAccount): Promise<void> {
     const isSound = await succeeds(this.store.read(account.key));
     if (!isSound) await this.note(account, (record) => record, { beginsAnew: true });
   }
 
   async change(...change: Parameters<SavedConnection['note']>): Promise<void> {
     await this.note(...change);
-    this.hasMoved();
+    this.recordAccountChange();
   }
 
   open = (token: string) => this.store.open(token);

@@ -10,7 +10,7 @@ import { readStateForCommit } from '../../publishing/publish-state';
 import { generatedPrTextUpdate, type PullRequestText } from '../../publishing/pull-request-text';
 import { createBranchPushErrorHandler } from '../../publishing/push-failure';
 import { readRemoteHead, readRemoteHeads } from '../../publishing/remote-head';
-import { findReplacedCommit } from '../../publishing/replaced-commit';
+import { findReplaceableCommit } from '../../publishing/replaced-commit';
 import { readBranchSummary } from '../../workspace/actions/branch-summary';
 import { findReplacementForDeletedBranch } from '../../workspace/default-branch';
 import type {
@@ -25,7 +25,7 @@ import {
   convertGitHubPullRequest,
   findMergedPullRequest,
   type GitHubPullRequest,
-  withKnownRepositoryName,
+  replaceRepositoryName,
 } from './github-pull-request';
 
 /**
@@ -134,7 +134,7 @@ export async function createGitHubPr(
       branch,
       localBranch: branch,
       expectedSha,
-      replaces: await findReplacedCommit(root, branch, pushedCommit),
+      replaces: await findReplaceableCommit(root, branch, pushedCommit),
     };
     if (expectedSha !== pushedCommit) {
       const pushOptions = {
@@ -222,7 +222,7 @@ export async function createGitHubPr(
             headSha,
             headSync: 'unknown',
           };
-          return withKnownRepositoryName(pr, repository);
+          return replaceRepositoryName(pr, repository);
         }, findCreated);
         return { success: true, pr: convertGitHubPullRequest(newPr, repository), existing: false };
       };

@@ -56,22 +56,22 @@ export const getPullRequestAddress = (repository: string, number: number): strin
  * Returns the pull request with the repository name that the checkout uses. After a repository was renamed, GitHub
  * still accepts its former name, but returns the new one.
  */
-export function withKnownRepositoryName(
+export function replaceRepositoryName(
   pr: GitHubPullRequest,
-  knownRepository: string,
+  repositoryName: string,
 ): GitHubPullRequest {
   const currentName = getRepositoryName(pr);
-  if (isSameRepositoryName(currentName, knownRepository)) return pr;
+  if (isSameRepositoryName(currentName, repositoryName)) return pr;
   const renamedPr = {
     ...pr,
-    url: pr.url.replace(currentName, knownRepository),
+    url: pr.url.replace(currentName, repositoryName),
     urlAliases: [pr.url],
   };
   // The new name doesn't affect a fork, which has an owner of its own.
   const isFromFork = !isSameRepositoryName(pr.repository ?? currentName, currentName);
   if (isFromFork) return renamedPr;
-  const [headOwner] = knownRepository.split('/');
-  return { ...renamedPr, repository: knownRepository, headOwner };
+  const [headOwner] = repositoryName.split('/');
+  return { ...renamedPr, repository: repositoryName, headOwner };
 }
 
 /** Returns the newest pull request in the list that was merged into the base. */

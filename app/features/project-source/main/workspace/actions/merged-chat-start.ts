@@ -10,7 +10,7 @@ import { wasEverMergedIntoBase } from '../merge-checks';
 import { readChatStartCommit } from '../own-work/chat-records';
 
 /** Finds the commits that a chat began with, if the base branch has the same changes in other commits. */
-export async function findStartCommitsMergedIntoBase(
+export async function findAlreadyMergedWork(
   checkout: string,
   base: string,
 ): Promise<AlreadyMergedWork | null> {

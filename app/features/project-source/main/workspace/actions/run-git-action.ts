@@ -31,10 +31,10 @@ import {
 } from '../../publishing/commit';
 import { NOTHING_COMMITTED } from '../../publishing/commit-refusal';
 import { commitWithDraft } from '../../publishing/commit-with-draft';
-import { takeHookChangesNotice } from '../../publishing/hook-changes';
+import { consumeHookChangesNotice } from '../../publishing/hook-changes';
 import { BRANCH_MOVED, COMMIT_FIRST, NOTHING_TO_PROPOSE } from '../../publishing/publish-pr';
 import {
-  hasCommitsBeyond,
+  hasCommitsMissingFrom,
   hasCommitsToPush,
   readStateForCommit,
 } from '../../publishing/publish-state';
@@ -265,7 +265,7 @@ class GitActionRun {
       if (isPush) return this.push(state, 'Committed and pushed successfully.');
       const notes = [
         getAndClearExcludedFilesMessage(this.checkout),
-        takeHookChangesNotice(this.checkout),
+        consumeHookChangesNotice(this.checkout),
       ];
       return done(sentences('Committed changes successfully.', ...notes));
     }
@@ -377,7 +377,11 @@ class GitActionRun {
     if (!state.hasHead)
       return createIpcFailure('Create an initial commit before using this action.');
     // If the user's own files were the only changes, and were left out, a pull request would be empty.
-    if (this.leftOut && !state.hasChanges && !(await hasCommitsBeyond(this.checkout, baseBranch))) {
+    if (
+      this.leftOut &&
+      !state.hasChanges &&
+      !(await hasCommitsMissingFrom(this.checkout, baseBranch))
+    ) {
       return done(ONLY_OWN_FILES);
     }
     const { conversationId, conversationTitle, latestUserText, modelSelection } = this.request;
@@ -417,7 +421,7 @@ class GitActionRun {
   private tellWhatStays = async () =>
     sentences(
       getAndClearExcludedFilesMessage(this.checkout),
-      takeHookChangesNotice(this.checkout),
+      consumeHookChangesNotice(this.checkout),
       await describeUnavailableSubmodules(this.checkout),
     );
 

@@ -80,7 +80,10 @@ export async function watchGitFiles(
     };
     if (recursive) {
       const findLeftOut = async () => () => false;
-      const tree = await watchFolderTree(directoryPath, { findLeftOut, onChange: onTargetChange });
+      const tree = await watchFolderTree(directoryPath, {
+        createExclusionFilter: findLeftOut,
+        onChange: onTargetChange,
+      });
       cleanUps.add(tree.close);
     } else {
       cleanUps.add(watchFolder(directoryPath, { onChange: onTargetChange, onStopped() {} }));

@@ -19,7 +19,12 @@ import {
   readCheckpointTip,
 } from './checkpoint-repository';
 import { readProjectExcludes } from './project-excludes';
-import { type ExcludedPath, type Staged, type Staging, stageProject } from './stage-project';
+import {
+  type ExcludedPath,
+  type Staging,
+  type StagingResult,
+  stageProjectFiles,
+} from './stage-project';
 import { lockCheckpointRepository, WORK_PREFIX } from './store-lock';
 
 export interface CheckpointRequest {
@@ -116,19 +121,19 @@ async function stageFromLast(
   const hasPreviousIndex = await succeeds(rename(previousIndex, index));
   if (hasPreviousIndex) {
     // A previous index can be damaged. If staging fails with it, it is replaced with a new one.
-    const staged = await stageProject(staging, tip).catch(() => null);
+    const staged = await stageProjectFiles(staging, tip).catch(() => null);
     if (staged) return staged;
     await rm(index, { force: true });
   }
   if (tip) await getGitOutput(staging.inStore(['read-tree', tip]));
-  return stageProject(staging, tip);
+  return stageProjectFiles(staging, tip);
 }
 
 async function recordCheckpoint(
   request: CheckpointRequest,
   git: CheckpointGit,
   onStart: () => void,
-): Promise<Omit<CheckpointResult, 'pruneError'> & Pick<Staged, 'mustPrune'>> {
+): Promise<Omit<CheckpointResult, 'pruneError'> & Pick<StagingResult, 'mustPrune'>> {
   const { projectPath: project, repositoryPath: repository, identity, message } = request;
   const { ref = CHECKPOINT_REF } = request;
   await removeLeftovers(repository, ref);

@@ -203,7 +203,7 @@ async function writeEmptyTree({ inStore }: Staging): Promise<string> {
   return (await getGitOutput(hash)).trim();
 }
 
-export interface Staged {
+export interface StagingResult {
   excluded: ExcludedPath[];
   /** Whether forbidden content was staged, so that it has to be deleted from the checkpoint repository. */
   mustPrune: boolean;
@@ -213,10 +213,10 @@ export interface Staged {
  * Updates the index to the current state of the project's files. Leaves out files that must never leave the computer,
  * such as secrets.
  */
-export async function stageProject(
+export async function stageProjectFiles(
   staging: Staging,
   latestCheckpoint: string | null,
-): Promise<Staged> {
+): Promise<StagingResult> {
   const { inStore } = staging;
   const newFiles = join(staging.workFolder, 'new');
   const listNew = ['-c', `alias.list=${LIST}`, 'list', newFiles, 'ls-files', '-z', '--others'];

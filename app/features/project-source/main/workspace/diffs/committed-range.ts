@@ -106,7 +106,7 @@ export const changedFiles = async (
 };
 
 /** Returns arguments that exclude hidden files from a git command. The list is empty if none of them has changed. */
-export async function getVisiblePathspecs(
+export async function getPathspecsWithoutHiddenFiles(
   git: GitReader,
   diffArguments: readonly string[],
   isHidden?: (path: string) => boolean,
@@ -125,7 +125,7 @@ export async function readCommittedGitDiff(
   const range = await resolveCommittedGitRange(git);
   if (!range) return { diff: '', untrackedPaths: [], commitCount: 0 };
   const { baseRef, mergeBase, head } = range;
-  const paths = await getVisiblePathspecs(git, [mergeBase, head], isHidden);
+  const paths = await getPathspecsWithoutHiddenFiles(git, [mergeBase, head], isHidden);
   const diffArguments = getCommittedDiffArguments(range, '--minimal', ...PLAIN_DIFF);
   const [diff, commitCount] = await Promise.all([
     git(...diffArguments, ...paths),

@@ -19,7 +19,7 @@ import { readChangeList, statusFromCode } from './change-list';
 import {
   changedFiles,
   getCommittedDiffArguments,
-  getVisiblePathspecs,
+  getPathspecsWithoutHiddenFiles,
   PLAIN_DIFF,
   readCommittedGitDiff,
   resolveCommittedGitRange,
@@ -78,7 +78,7 @@ export async function readGitDiff(
   return withAllowedProject(root, trustedRoots, async (project) => {
     if (checkedMode === 'committed') return readCommittedGitDiff(project.git, isHidden);
     const compared = checkedMode === 'staged' ? ['--cached'] : [];
-    const paths = await getVisiblePathspecs(project.git, compared, isHidden);
+    const paths = await getPathspecsWithoutHiddenFiles(project.git, compared, isHidden);
     const flags = withoutSubmoduleFiles ? ['--ignore-submodules=dirty'] : [];
     const diff = await project.git(...workingTreeDiff(checkedMode), ...flags, '--', ...paths);
     if (checkedMode === 'staged') return { diff, untrackedPaths: [] };

@@ -16,7 +16,7 @@ import type {
   PullRequestMergeState,
 } from '../../../contract/pull-requests';
 import {
-  hasCommitsBeyond,
+  hasCommitsMissingFrom,
   hasCommitsToPush,
   readGitPublishState,
 } from '../../publishing/publish-state';
@@ -162,6 +162,6 @@ export async function readCheckoutSnapshot(
   const { base_branch: base } = progress.git;
   const hasCommits =
     (await hasCommitsToPush(projectPath, state)) &&
-    (!base || (await hasCommitsBeyond(projectPath, base)));
+    (!base || (await hasCommitsMissingFrom(projectPath, base)));
   return snapshotOf({ ...progress, ...pullRequest, hasCommitsToPush: hasCommits }, state, now());
 }

@@ -34,9 +34,8 @@ const MAX_COMMENT_LENGTH = 55_000;
 /** The maximum size of a request with a comment, in bytes. */
 const MAX_REQUEST_BYTES = 65_536;
 
-export const findFindingsComment = (
-  comments: readonly ReviewComment[],
-): ReviewComment | undefined => comments.find(({ body }) => body.includes(MARKER));
+export const findReviewComment = (comments: readonly ReviewComment[]): ReviewComment | undefined =>
+  comments.find(({ body }) => body.includes(MARKER));
 
 const fits = (body: string) => Buffer.byteLength(JSON.stringify({ body })) <= MAX_REQUEST_BYTES;
 
@@ -61,7 +60,7 @@ const OUTSTANDING = 'Outstanding review findings (verify against the current cod
 const RESOLVED = 'Earlier review findings were rechecked and are resolved or stale.';
 
 /** Returns the text of the comment that lists the review's findings. Each pull request has only one such comment. */
-export function createFindingsComment(
+export function formatReviewComment(
   { findings, previousSha, reviewedSha }: ReviewStep,
   remoteHead: string,
   options: { headLine?: string; heading?: string } = {},

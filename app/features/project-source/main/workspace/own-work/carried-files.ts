@@ -41,7 +41,7 @@ async function readMovedSubmodules(
   pendingFiles: PendingWorktreeFiles,
 ): Promise<FileVersions> {
   if (names.length === 0) return new Map();
-  await pendingFiles.whenThere;
+  await pendingFiles.whenCopied;
   const isCheckedOut = (name: string) => hasGitEntry(join(worktree, decodeGitPath(name)));
   return readUncommittedVersions(worktree, names.filter(isCheckedOut), pendingFiles);
 }
@@ -84,7 +84,7 @@ export async function saveCarriedChanges(
   await writeCarried(worktree, { versions, added: allAdded, leftOut: new Set() });
   const edited = files.filter((name) => !allAdded.has(name));
   if (edited.length === 0) return;
-  await pendingFiles.whenThere;
+  await pendingFiles.whenCopied;
   await writeLineDigests(worktree, await digestChangedLines({ worktree, names: edited }));
 }
 

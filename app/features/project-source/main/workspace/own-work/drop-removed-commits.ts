@@ -10,7 +10,7 @@ import {
   VOSTREL_AUTHOR_OPTIONS,
 } from '../../../../../../base/node/git';
 import { createIpcFailure, type IpcFailure } from '../../../../../shared/ipc-failure';
-import { type GitCommitOptions, getOptionsForMissingIdentity } from '../../publishing/commit';
+import { type GitCommitOptions, getMissingAuthorOptions } from '../../publishing/commit';
 import { formatCommitSubjects } from '../../publishing/commit-subjects';
 import { decodeGitPath } from '../checkpoints/checkpoint-git';
 import { RAW_LIST } from '../worktrees/file-versions';
@@ -113,7 +113,7 @@ export async function dropCommitsRemovedByUser(
   const { branch, commits, lastRemoved } = userCommits;
   if (!lastRemoved) return null;
   const identityOptions =
-    (await getOptionsForMissingIdentity(worktree, { resolveIdentity })) ?? VOSTREL_AUTHOR_OPTIONS;
+    (await getMissingAuthorOptions(worktree, { resolveIdentity })) ?? VOSTREL_AUTHOR_OPTIONS;
   try {
     await rebase(worktree, branch, lastRemoved, identityOptions);
     return null;

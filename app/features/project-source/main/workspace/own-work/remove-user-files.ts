@@ -81,7 +81,7 @@ async function removeFiles(worktree: string, files: FileVersions): Promise<LeftO
     await git(['read-tree', '-m', '-u', currentTree, head]);
   } catch (error) {
     await git(['read-tree', '--reset', stagedTree]).catch(() => {});
-    for (const { takeBack } of kept) await takeBack().catch(() => {});
+    for (const { discard: takeBack } of kept) await takeBack().catch(() => {});
     throw error;
   }
   return kept;

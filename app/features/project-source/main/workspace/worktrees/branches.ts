@@ -201,7 +201,7 @@ export async function switchGitBranchForProject(
 const SUMMARISED_PATHS = 10;
 
 /** Lists the commits and changed files that the checked-out branch has in addition to its base branch. */
-export async function summariseGitBranch(
+export async function summarizeGitBranch(
   folder: string,
   baseBranch: string,
 ): Promise<GitBranchSummary> {

@@ -25,7 +25,7 @@ it("the version of a copied file is returned only if the file doesn't change in 
     finishCopy = resolve;
   });
   const read = (whenThere?: Promise<void>) =>
-    readCopiedFileVersions(project, names, { commit, whenThere });
+    readCopiedFileVersions(project, names, { commit, whenCopied: whenThere });
 
   const late = read(copied);
   const versions = await readUncommittedVersions(project, names);

@@ -48,7 +48,7 @@ const readings = new Map<string, Reading>();
 export async function readCopiedFileVersions(
   sourceCheckout: string,
   names: readonly string[],
-  { commit, whenThere, gone }: PendingWorktreeFiles,
+  { commit, whenCopied: whenThere, gone }: PendingWorktreeFiles,
 ): Promise<FileVersions | null> {
   const readCurrentState = () =>
     runWithoutBlocking(readState(sourceCheckout, names, { commit, gone })).catch(() => null);

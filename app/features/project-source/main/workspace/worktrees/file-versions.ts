@@ -168,7 +168,7 @@ export async function updateIndexFromFolder(
 /** The commit of a new worktree, and a promise that is fulfilled when all files are copied. */
 export interface PendingWorktreeFiles {
   commit: string;
-  whenThere?: Promise<void>;
+  whenCopied?: Promise<void>;
   /**
    * Files of the commit that aren't copied to the worktree, because the user has deleted them or removed them from git.
    */
@@ -183,7 +183,7 @@ async function compareWithCommit(
   folder: string,
   names: readonly string[],
   isStoring: boolean,
-  { commit, whenThere }: PendingWorktreeFiles = { commit: 'HEAD' },
+  { commit, whenCopied: whenThere }: PendingWorktreeFiles = { commit: 'HEAD' },
 ): Promise<{ versions: FileVersions; tree: string }> {
   const temporaryFolder = await mkdtemp(join(tmpdir(), 'files-'));
   const variables = {

@@ -2,10 +2,10 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { devNull, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { getCheckoutRoot, saveStagedFilesForRestaging } from '../../../../../../base/node/git';
-import { getOptionsForMissingIdentity } from '../../publishing/commit';
+import { getMissingAuthorOptions } from '../../publishing/commit';
 import { BASELINE_KEY, VOSTREL_IDENTITY } from '../../starters/starter-baseline';
 import { getGitOutput, runCheckpointGit } from '../checkpoints/checkpoint-git';
-import { stageProject } from '../checkpoints/stage-project';
+import { stageProjectFiles } from '../checkpoints/stage-project';
 
 /**
  * Creates the first commit of a repository that has none. Without it, a chat's branch and the main branch would have no
@@ -22,12 +22,14 @@ export async function makeFirstCommit(project: string): Promise<void> {
   const restoreStagedFiles = await saveStagedFilesForRestaging(getCheckoutRoot(project), []);
   const workFolder = await mkdtemp(join(tmpdir(), 'first-commit-'));
   const staging = { project, inProject: git, inStore: git, excludesFile: devNull, workFolder };
-  await stageProject(staging, null).finally(() => rm(workFolder, { recursive: true, force: true }));
+  await stageProjectFiles(staging, null).finally(() =>
+    rm(workFolder, { recursive: true, force: true }),
+  );
   const tree = await read('write-tree');
   // The user's staged files may include some that the commit leaves out, such as a file with secrets.
   await restoreStagedFiles();
 
-  const identityOptions = await getOptionsForMissingIdentity(project, {
+  const identityOptions = await getMissingAuthorOptions(project, {
     resolveIdentity: async () => VOSTREL_IDENTITY,
   });
   const commit = await read(...(identityOptions ?? []), 'commit-tree', tree, '-m', 'First commit');

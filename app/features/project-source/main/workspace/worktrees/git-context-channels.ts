@@ -8,7 +8,7 @@ import { buildLocalContext } from '../git-context';
 import { validateRegisteredProject } from '../validate-project';
 import {
   listGitBranchesForProject,
-  summariseGitBranch,
+  summarizeGitBranch,
   switchGitBranchForProject,
 } from './branches';
 import {
@@ -60,7 +60,7 @@ export function setupGitContextIpc(channels: ChannelRegistry, services: MoveServ
       ),
     ),
     channels.handle(ipc.gitBranchSummary, (_sender, path, baseBranch) =>
-      inProject(path, (folder) => summariseGitBranch(folder, baseBranch)),
+      inProject(path, (folder) => summarizeGitBranch(folder, baseBranch)),
     ),
     channels.handle(ipc.gitUnmergedWork, (_sender, path, baseBranch, mergedHead) =>
       inProject(path, (folder) => findUnmergedWork(folder, baseBranch, mergedHead)),

@@ -16,7 +16,7 @@ export interface StashCommit {
   /** The ID of the commit, for `git stash apply`. */
   commit: string;
   /** Lets git delete the commit again, because the user's files weren't replaced after all. */
-  takeBack(): Promise<void>;
+  discard(): Promise<void>;
 }
 
 /** Creates a commit in the form of a stash, so that `git stash apply` can restore the files. */
@@ -41,14 +41,14 @@ export async function saveStashCommit(
   if (existingLine) {
     // An earlier attempt was interrupted after it had created this commit.
     const commit = existingLine.split(' ').at(-1) ?? '';
-    return { commit, takeBack: async () => {} };
+    return { commit, discard: async () => {} };
   }
   const commit = await commitAsStash(git, state, title);
   const ref = `${STASH_REFS}/${commit}`;
   await git(['update-ref', ref, commit]);
   return {
     commit,
-    takeBack: async () => {
+    discard: async () => {
       await git(['update-ref', '-d', ref, commit]);
     },
   };
