@@ -98,7 +98,7 @@ function describeError(lines: readonly string[], index: number): string {
   return locationBelow ? `${text} (${locationBelow})` : text;
 }
 
-/** Returns the index of the first marked error. Later errors may only be consequences of it. */
+/** Returns the index of the first line that is marked as an error. Later errors may only be consequences of it. */
 function findFirstMarked(lines: readonly string[]): number {
   let index = lines.findIndex((line) => MARKED_ERROR.test(line));
   if (LIST_ITEM.test(lines[index + 1] ?? '')) index += 1;

@@ -1,5 +1,5 @@
 /**
- * While a prompt is being written, this character marks the next one as plain text instead of markdown. It is removed
+ * Marks the next character as plain text instead of markdown while a prompt is being written. This character is removed
  * before the prompt is sent.
  */
 export const LITERAL_MARK = '\u2065';

@@ -7,14 +7,17 @@ export interface BrowserLaunch {
   /** The folder of the browser's profile. Only one browser process can use it at a time. */
   profileFolder: string;
   arguments?: string[];
-  /** Environment variables for the browser, unless this process's environment already defines them. */
+  /**
+   * Additional environment variables for the browser. If this process's environment defines the same variables, its
+   * values are used.
+   */
   env?: Record<string, string>;
 }
 
 /**
  * Returns the switches that make pages keep some unused memory, because allocating it again for each frame would take
- * milliseconds. `otherFeaturesToEnable` are further browser features to enable: a second switch of this kind would
- * override the first one.
+ * milliseconds. All other browser features to enable must be passed as `otherFeaturesToEnable`, because the browser
+ * reads only one switch that enables features.
  */
 export const createMemoryReuseSwitches = (...otherFeaturesToEnable: string[]): string[] => [
   `--enable-features=${[
@@ -42,7 +45,7 @@ const QUIET_SWITCHES = [
 
 const UNUSED_FEATURES = [
   'Translate',
-  // Disables a button in PDF files that opens a sign-in window of the browser's vendor.
+  // Disables a button of the PDF viewer that opens a sign-in window of the browser's vendor.
   'PdfSaveToDrive',
   // Disables the suggestions of the address bar, which load two more pages for each window. Our windows have no address
   // bar.

@@ -29,8 +29,8 @@ async function runExclusively(lock: string, step: () => Promise<boolean>): Promi
     await mkdir(guard, { mode: 0o700 });
   } catch (error) {
     if (!hasCode(error, 'EEXIST')) throw error;
-    // Deletes the guard folder if it is old. It was then left behind by a process that ended while it was changing the
-    // lock.
+    // If the guard folder is old, deletes it, because the process that created it must have ended while it was changing
+    // the lock.
     if (Math.abs(await ageOf(guard)) >= LONGEST_TRANSITION_MS) await rmdir(guard).catch(() => {});
     return false;
   }
@@ -50,7 +50,7 @@ async function breakStaleLock(lock: string): Promise<void> {
   const age = await ageOf(lock);
   const isOlderThanSystemStart = age > uptime() * 1000;
   if (pid === '' && isOlderThanSystemStart) {
-    // Deletes the empty lock file, because a power cut has emptied it.
+    // The file is only empty because of a power cut, so no process holds this lock.
     await rm(lock, { force: true });
     return;
   }
@@ -58,8 +58,8 @@ async function breakStaleLock(lock: string): Promise<void> {
 
   // Also checks the lock's age, because after a restart of the computer, the process ID may belong to another program.
   const hasProcessEnded = !isAlive(Number(pid)) || isOlderThanSystemStart;
-  // If the lock belongs to another computer that shares the folder, removes it only after a long time, because the
-  // processes of that computer can't be checked.
+  // The processes of another computer that shares the folder can't be checked, so its lock is removed only after a long
+  // time.
   const canJudge = host === hostname() || age >= STALE_MS;
   if (hasProcessEnded && canJudge) await rm(lock, { force: true });
 }

@@ -113,7 +113,7 @@ function listenOnIpv6(server: Server): void {
     return;
   const additionalServer = createForwardingServer(server);
   // Closes the additional server together with the listening socket. The event "close" would be too late: it waits
-  // until all clients have disconnected, and another server may need the port before.
+  // until all clients have disconnected, but another server may need the port earlier.
   const handle = Reflect.get(server, '_handle');
   const { close } = handle;
   handle.close = (...parameters: unknown[]) => {

@@ -146,8 +146,8 @@ export function createRuntimeService(options: RuntimeServiceOptions): LocalRunti
     prepareConversation: createMethod('PrepareConversation', () => ({})),
     respondPermission: createMethod('RespondPermission', (request) => {
       const { requestId, allowed, reason, choiceId } = request;
-      // When the user quits, the desktop refuses all open permission requests with this reason. Ignores these refusals,
-      // because the user hasn't made them, and starts no more turns.
+      // The desktop refuses all open permission requests with this reason when the user quits. These refusals aren't
+      // decisions of the user, so they are ignored, and no more turns are started.
       if (reason === 'app_shutdown') runtime.turns.preventNewTurns();
       else permissions.respond(requestId, allowed, reason, choiceId);
       return {};

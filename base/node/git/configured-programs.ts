@@ -20,7 +20,7 @@ const STARTS_PROGRAM = new RegExp(
     'core\\.(?:sshcommand|askpass|gitproxy|alternaterefscommand)',
     'credential\\.(?:.*\\.)?helper',
     'remote\\..*\\.(?:uploadpack|vcs)',
-    // Includes these settings, because they allow URLs that contain a command, such as "ext::sh -c …".
+    // These settings are matched too, because they can allow URLs that contain a command, such as "ext::sh -c …".
     'protocol\\.(?:ext\\.)?allow',
     'gc\\.recentobjectshook',
     'lfs\\.extension\\..*\\.(?:clean|smudge)',
@@ -83,8 +83,8 @@ interface CheckState {
 }
 
 /**
- * Finds programs in a settings file and in all files that it may include. Which included files apply can depend on the
- * branch.
+ * Finds the programs that git would run because of a settings file or any file that it includes. This also covers files
+ * that git includes only under a condition, such as on a certain branch.
  */
 async function readSettings(path: string, state: CheckState): Promise<ConfiguredProgram[]> {
   const { folder, seen } = state;
@@ -125,8 +125,8 @@ async function listSubmodules(checkout: string): Promise<string[]> {
       maxOutputBytes: MAX_INDEX_BYTES,
       encoding: 'latin1',
     });
-  // First lists only the types of all files. Reading half a million names takes long, and is unnecessary without
-  // submodules. Old versions of git can't list types, so the names are always read there.
+  // First checks whether there are submodules at all, by listing only the types of the files: reading half a million
+  // names takes long. Old versions of git can't list the types, so the names are always read there.
   const kinds = await list('--format=%(objectmode)').catch(returnOnGitError(SUBMODULE));
   if (!kinds.includes(SUBMODULE)) return [];
   const index = await list('--stage', '-z').catch(returnOnGitError(''));
@@ -155,12 +155,12 @@ function hasRepository(checkout: string): boolean {
   assertText(checkout);
   const entry = join(checkout, '.git');
   if (statSync(entry, { throwIfNoEntry: false })?.isFile()) return true;
-  // Checks for the link itself, because in an old repository, `HEAD` may be a symbolic link to a branch that doesn't
-  // exist yet.
+  // In an old repository, `HEAD` may be a symbolic link to a branch that doesn't exist yet. Only `lstatSync` finds such
+  // a link.
   return lstatSync(join(entry, 'HEAD'), { throwIfNoEntry: false }) !== undefined;
 }
 
-/** Lists the settings files that git reads in a checkout now, and those that it could read later. */
+/** Lists the settings files of a checkout, including those that don't exist or that git doesn't read yet. */
 async function listSettingFiles(checkout: string): Promise<string[]> {
   const list = ['config', '--list', '--show-scope', '--show-origin', '--null'];
   const read = runGit(list, checkout, { preserveOutput: true });

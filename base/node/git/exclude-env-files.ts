@@ -141,8 +141,8 @@ export async function commitWithoutNewEnvFiles<Result>(
 const HOW_TO_COMMIT = 'To commit such a file yourself, use git add -f.';
 
 /**
- * Returns a message about the files that were left out since the last call, and how to commit them. Returns an empty
- * string if there are none.
+ * Returns a message about the files that were left out of commits since the last call, and how to commit them. Returns
+ * an empty string if there are none.
  */
 export function getAndClearExcludedFilesMessage(folder: string, advice = HOW_TO_COMMIT): string {
   const key = canonicalPathKey(getCheckoutRoot(folder));
@@ -152,8 +152,8 @@ export function getAndClearExcludedFilesMessage(folder: string, advice = HOW_TO_
 }
 
 /**
- * Returns a message about all environment files that are left out, for a user who finds nothing to commit. Files that
- * the project's own rules ignore aren't mentioned.
+ * Returns a message about all environment files that are left out of commits, for a user who finds nothing to commit.
+ * Files that the project's own rules ignore aren't mentioned.
  */
 export async function describeExcludedFiles(folder: string): Promise<string> {
   const root = getCheckoutRoot(folder);

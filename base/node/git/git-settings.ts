@@ -132,7 +132,7 @@ export const getGitSettingsForAgents = (): GitSetting[] => [
   ...(areGitHooksDisabled() ? [NO_HOOKS] : []),
 ];
 
-/** Returns the settings for git on the server side of Vostrel Git. No other settings apply there. */
+/** Returns all settings for git on the server side of Vostrel Git, which reads no global settings. */
 export const getVostrelGitServerSettings = (hooksFolder: string): GitSetting[] => [
   { key: 'core.hooksPath', value: hooksFolder },
   ...getFsyncSettings(dirname(hooksFolder)),

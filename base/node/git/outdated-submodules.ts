@@ -7,7 +7,7 @@ import { findGitFolder, hasGitEntry } from './git-folder';
 import { type GitRunOptions, runGit, runGitListCommand } from './run-git';
 import { assertNoUncommittedWorkWouldBeLost } from './uncommitted-work';
 
-/** The time limit for a fetch. The first change of a chat waits for it. */
+/** The time limit for a fetch. It is short, because the first change of a chat may have to wait for the fetch. */
 const FETCH_TIMEOUT_MS = 30_000;
 
 /** Fetches a commit of a submodule if it is missing. Returns whether the submodule has the commit now. */
@@ -19,8 +19,8 @@ export async function fetchSubmoduleCommitIfMissing(
     hasGitCommandSucceeded(runGit(['cat-file', '-e', `${commit}^{commit}`], submoduleFolder));
   if (await hasCommit()) return true;
   const fetch = ['fetch', '--quiet', '--no-tags', '--recurse-submodules=no', 'origin'];
-  // Fetches all branches first, and then only the commit. Some hosts refuse to send single commits, and some commits
-  // are on no branch.
+  // Fetches all branches first, because some hosts refuse to send single commits. If the commit is on no branch, then
+  // fetches only the commit.
   for (const refSpecs of [[], [commit]]) {
     let failure: string | null = null;
     try {
@@ -90,8 +90,8 @@ async function isOutdated(root: string, name: string, expectedCommit: string): P
   const folder = join(root, name);
   const current = await runGit(['rev-parse', 'HEAD'], folder);
   const isMerging = existsSync(join(findGitFolder(root) ?? '', 'MERGE_HEAD'));
-  // The submodule isn't outdated if the index and `HEAD` contain different commits of it and no merge is in progress.
-  // In this case, the user has staged the change.
+  // If the index and `HEAD` contain different commits of the submodule and no merge is in progress, the user has staged
+  // the change, so the submodule isn't outdated.
   if (!isMerging && (await runGit(['rev-parse', `HEAD:${name}`], root)) !== expectedCommit)
     return false;
   const arrival = await readArrival(folder, current);

@@ -21,7 +21,7 @@ import {
 } from './power-cut-repair';
 import { runGit } from './run-git-fixture';
 
-/** For how many seconds the computer has been running. */
+/** For how many seconds the simulated computer has been running. */
 const computer = vi.hoisted(() => ({ age: 1_000_000 }));
 vi.mock('node:os', async (original) => ({
   ...(await original<typeof import('node:os')>()),
@@ -159,9 +159,9 @@ it('files that a power cut has damaged are restored, and other changes are kept'
     writeFileSync(file, text);
     await utimes(file, earlier, earlier);
     const { ctimeNs, mtimeNs } = statSync(file, { bigint: true });
-    // Writes the current times of the damaged files into the index, because a power cut doesn't change them. For the
-    // other file, writes a different ctime: a program that changes a file can restore its modification time, but not
-    // its ctime.
+    // Makes the index contain the current times of the damaged files, because a power cut doesn't change a file's
+    // times. For the other file, only the modification time is the same, as if a program had changed the file and then
+    // restored that time.
     const times = [name in damage ? ctimeNs : 0n, mtimeNs];
     const entry = known.indexOf(`${name}\0`) - 62;
     times.forEach((time, place) => {

@@ -60,8 +60,8 @@ async function readReflogCommits(log: string): Promise<string[]> {
 }
 
 /**
- * Returns the project folder's current commit, and a function that checks whether all objects of another commit exist.
- * The function also checks the commit's ancestors, except for those that the project folder's commit has too.
+ * Returns the project folder's current commit, and a function that checks whether a commit is complete: all objects of
+ * the commit and of its ancestors must exist. It doesn't check what the project folder's commit contains too.
  */
 async function createCompletenessCheck(git: Git, common: string) {
   const { stdout } = await git('--git-dir', common, 'rev-parse', '--verify', 'HEAD');
@@ -162,7 +162,7 @@ function repairRepository(git: Git, common: string): Promise<boolean> {
   return repair;
 }
 
-/** The time after which a written file is certainly on the disk, even if the computer is busy. */
+/** The time after which the operating system has certainly written a file to the disk, even if the computer is busy. */
 const MAX_WRITE_DELAY_MS = 60_000;
 
 /** Matches an entry of git's index in the output of `git ls-files --debug`. */
@@ -189,9 +189,9 @@ interface StartTimes {
 }
 
 /**
- * Makes git compare the content of recently written files while `check` runs, instead of only their times and size.
- * After a power cut, a file may have the right times and size, but contain only zeros. Git compares the content of
- * files that are newer than its index, so the index gets an earlier time while `check` runs.
+ * Makes git compare the content of recently written files while `check` runs, because after a power cut, a file may
+ * have the right size and times, but contain only zeros. Git compares only sizes and times, unless a file is newer than
+ * the index. So the index gets an earlier time while `check` runs.
  */
 async function withDistrustedIndex<Result>(
   index: string,

@@ -21,8 +21,8 @@ interface StagedFilesNote {
 }
 
 /**
- * Matches the name of a note: a file in the checkout's git folder that lists the files that a process has to stage
- * again. The name contains the ID of that process.
+ * Matches the name of a note. This is a file in the checkout's git folder with a list of the files that a process has
+ * unstaged temporarily. Its name contains the ID of that process.
  */
 const NOTE = /^vostrel-staged-(\d+)-[\da-f-]{36}$/;
 /** The notes of operations that this process hasn't finished yet. */
@@ -100,7 +100,10 @@ async function wasReset(gitFolder: string, note: string): Promise<boolean> {
  */
 const MAKES_COMMITS = / (?:am|cherry-pick|commit|merge|pull|rebase|revert)(?: |$)/;
 
-/** Stages the files in a note again, except for those that have been committed in the meantime. */
+/**
+ * Stages the files again that an ended process had unstaged temporarily, as listed in its note. Leaves out those that
+ * have been committed in the meantime.
+ */
 async function stageUncommittedFiles(gitFolder: string, note: string): Promise<void> {
   const { head, entries } = JSON.parse(await readFile(note, 'utf8')) as StagedFilesNote;
   const gitDirOptions = ['--git-dir', gitFolder];
@@ -126,8 +129,8 @@ async function stageFromNote(gitFolder: string, note: string): Promise<void> {
 }
 
 /**
- * Stages files again if the process that had unstaged them for a while was killed. Also does this in the project folder
- * if `folder` is a worktree. Keeps what the user has changed since then. Never throws.
+ * Stages files again that a process had unstaged temporarily before it was killed. If `folder` is a worktree, also does
+ * this in the project folder. Keeps what the user has changed since then. Never throws.
  */
 export async function restageFilesAfterKilledProcess(folder: string): Promise<void> {
   try {

@@ -22,8 +22,8 @@ export async function runProgramThatUsesGit(
     withGitSettings(environmentWithHooks, diskSettings),
   );
   const result = await runProgram(program, args, { ...options, cwd, env: completeEnvironment });
-  // Waits for the disk after all commands that can run hooks, and after `git init`, because only these can move a
-  // branch.
+  // Only `git init` and the commands that can run hooks can move a branch, so no other command has to wait for the
+  // disk.
   const mayHaveMovedBranch = canGitCommandRunHooks(args) || args.includes('init');
   if (result.code === 0 && mayHaveMovedBranch) await flushAfterGitCommand(cwd, startedAt, args);
   return result;

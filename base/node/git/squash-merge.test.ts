@@ -94,8 +94,8 @@ describe.each([
     const { tree } = merged as { tree: string };
     expect(await git('diff', '--name-status', base, tree)).toBe('A\tnew.txt');
 
-    // Merges the two branches normally, and then adds a commit to each. Their merge base is now newer than `known`, the
-    // last squash-merged commit, so `mergeTrees` has to ignore `known`.
+    // Merges the two branches normally, and then adds a commit to each. The last squash-merged commit, `known`, is now
+    // older than their merge base, so `mergeTrees` has to ignore it.
     const both = await git('commit-tree', tree, '-p', base, '-p', head, '-m', 'Publish');
     await git('reset', '--quiet', '--hard', both);
     await git('rm', '--quiet', 'new.txt');

@@ -20,8 +20,8 @@ const escapePattern = (path: string) => path.replace(/[\\*?[\]]/g, '\\$&');
 const quoteValue = (text: string) => `"${text.replace(/[\\"]/g, '\\$&')}"`;
 
 /**
- * Returns the settings with which git finds the hooks of a linked worktree if `core.hooksPath` is a relative path such
- * as `.git/hooks`. There, `.git` is a file, so git would find no hooks. The settings contain the absolute path, and
+ * Returns the settings that a linked worktree needs if `core.hooksPath` is a relative path such as `.git/hooks`. In a
+ * linked worktree, `.git` is a file, so git would find no hooks. The settings contain the absolute path instead. They
  * apply only to this repository's worktrees, because a command may use other repositories too.
  */
 export async function getHookSettings(

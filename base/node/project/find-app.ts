@@ -54,8 +54,8 @@ const BUILT_PAGE_FOLDERS = [
   'src/.vuepress/dist',
 ];
 /**
- * Folders that are searched only if the index.html in the top folder has no title. If it has one, the built page with
- * the same title is the app. This avoids publishing the project's documentation, for example.
+ * Folders that may contain either the app or other pages, such as the project's documentation. They are searched only
+ * if the index.html in the top folder has no title. If it has one, the built page with the same title is the app.
  */
 const FALLBACK_FOLDERS = ['dist/*'];
 const COMMITTED_PAGE_FOLDERS = [...PAGE_FOLDERS, ''];
@@ -81,8 +81,8 @@ export async function findFirstApp(
   }
   for (const folderPattern of folders) {
     if (folderPattern === '') {
-      // Skips the top folder if its index.html isn't complete: either Eleventy builds the pages from it, or it needs a
-      // server.
+      // Skips the top folder if its index.html can't be published as it is, because Eleventy builds the pages from it,
+      // or because it needs a server.
       const isIncomplete = packages.includes('@11ty/eleventy') || (await findServer(files));
       if (isIncomplete) continue;
     }
@@ -160,15 +160,15 @@ export async function findApp(
 }
 
 /**
- * Returns whether a project still has no server, like new projects with SvelteKit or Hydrogen. Their authors have to
- * choose a server before they publish.
+ * Returns whether a project lacks the server that it needs. New projects with SvelteKit or Hydrogen do, because their
+ * authors have to choose a server before they publish.
  */
 const lacksServer = (packages: readonly string[]) =>
   packages.includes('@shopify/mini-oxygen') ||
   packages.filter((name) => /adapter/.test(name)).join() === '@sveltejs/adapter-auto';
 
 /**
- * Returns whether a project still has no server, like new projects with Qwik. Their "start" script only serves the
+ * Returns whether a Qwik project lacks the server that it needs, as new ones do. Their "start" script only serves the
  * project during development, and their build creates no pages.
  */
 export async function lacksQwikServer(files: ProjectFiles): Promise<boolean> {

@@ -84,8 +84,8 @@ const FUNCTION: ServerSigns = {
   program: JAVASCRIPT_FILE,
   usesNetwork:
     /\b(?:export default|module\.exports *=) *(?:async *)?(?:function *\w* *)?\( *_?req|\bexport default \{\s*(?:async )?fetch\(|\bexports\.handler *=|\bexport (?:const|(?:async )?function) handler\b/,
-  // Matches code that creates a response. Other files aren't serverless functions, because the scripts of pages may
-  // export handlers, too.
+  // Matches code that creates a response. Files without such code aren't serverless functions, but may be scripts of
+  // pages, which can export handlers too.
   listens:
     /\bstatusCode\b|\bres(?:ponse)?\s*\.(?:status|json|send|end)\((?!\))|\bResponse(?:\.json)?\(/,
   answers: ANY_TEXT,

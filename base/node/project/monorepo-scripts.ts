@@ -46,7 +46,7 @@ async function leaveOutDocumentation(packages: MonorepoPackage[]): Promise<Monor
     : packages;
 }
 
-/** The changes to the package.json in a monorepo's top folder that make one of its packages the published app. */
+/** The changes to the package.json in a monorepo's top folder that are necessary to publish one of its packages. */
 interface RootAdvice {
   scripts: Record<string, string>;
   /** The folder of another package that contains the pages. The server has to deliver them too. */

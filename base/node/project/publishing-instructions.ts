@@ -76,8 +76,8 @@ async function findInnerPages(
 }
 
 /**
- * Returns instructions for publishing a project with a server that no script starts yet. `hasBuiltPages` means that the
- * build creates pages, which the server has to deliver.
+ * Returns instructions for publishing a project that contains a server, but no script that starts it. `hasBuiltPages`
+ * means that the build creates pages, which the server has to deliver.
  */
 export async function explainServerSetup(
   files: ProjectFiles,

@@ -79,8 +79,8 @@ const readStatIfRunning = (pid: number) => {
 const readTable = (name: string): Promise<string> => readFile(`/proc/net/${name}`, 'utf8');
 
 export function createLinuxProcessFunctions(): ProcessFunctions {
-  // The processes that held each socket during the last search. Searching the open files of all processes takes long,
-  // and `previewListeners` is called frequently while a server starts.
+  // The processes that held each socket during the last search. They are remembered, because `previewListeners` is
+  // called frequently while a server starts, and searching the open files of all processes takes long.
   let knownHolders = new Map<string, Holder[]>();
   const isKnown = ({ inode }: Socket) => {
     const holders = knownHolders.get(inode) ?? [];

@@ -34,8 +34,8 @@ export function createUnixProcessFunctions(
     async terminatePreviewProcessTree(child: ChildProcess, graceMs) {
       const { pid } = child;
       if (!pid) return;
-      // Does nothing if the child has ended but another process has its ID. The system reuses an ID only after the
-      // whole process group has ended.
+      // If the child has ended but its ID is in use, the ID belongs to a new process. The system reuses an ID only
+      // after the whole process group has ended, so there is nothing left to end.
       if (hasExited(child) && isAlive(pid)) return;
       if (await endProcessTree(pid, null, graceMs)) return;
       throw new Error(`Preview process group ${pid} remained alive after SIGKILL.`);

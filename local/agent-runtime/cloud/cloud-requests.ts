@@ -108,7 +108,7 @@ export class CloudRequests {
     const response = await this.#attempt(request);
     if (response.status !== 401) return this.#accept(response);
 
-    // The access token may have expired.
+    // Asks for new credentials, because the access token may have expired.
     this.#requestCredentials(version);
     const hasNewCredentials = await this.#credentials.waitForNewerVersion(
       version,

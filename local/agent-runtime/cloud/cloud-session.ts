@@ -60,7 +60,7 @@ export class CloudSession {
   #address: { apiBaseUrl: string; originRuntimeId: string } | null = null;
   #socket: WebSocket | null = null;
   #retry: NodeJS.Timeout | undefined;
-  /** The version of the credentials that the cloud service has refused, or -1. */
+  /** The version of the credentials that the cloud service has refused, or -1 if it has refused none. */
   #refusedVersion = -1;
   #accountId = '';
   #state: SessionState = {
@@ -192,8 +192,8 @@ export class CloudSession {
     socket.on('error', () => {});
     socket.on('close', (code) => {
       if (!isCurrent()) return;
-      // Another process of the same desktop has replaced this one. If both reconnected, they would keep replacing each
-      // other.
+      // Doesn't reconnect if another process of the same desktop has replaced this one. Otherwise, the two would keep
+      // replacing each other.
       if (code !== REPLACED) this.#reconnectLater('connection_lost');
       else {
         this.#close();

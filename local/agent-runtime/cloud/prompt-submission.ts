@@ -77,8 +77,8 @@ export interface PromptSubmissionOptions {
 export class PromptSubmission {
   readonly #options: PromptSubmissionOptions;
   /**
-   * The submissions in progress. A prompt that is submitted again in the meantime isn't sent twice. The conversation
-   * actor recognizes later repetitions.
+   * The submissions in progress. They prevent a prompt from being sent twice if it is submitted again in the meantime.
+   * If it is submitted again later, the conversation actor recognizes it.
    */
   readonly #submissions = new Map<string, Promise<SubmitPromptResponse>>();
 

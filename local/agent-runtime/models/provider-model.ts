@@ -76,7 +76,7 @@ export function createProviderModel(
 
   const optionsFor = (conversationId: string | undefined): ProviderRequestSettings['options'] => {
     if (provider !== 'openai') return options;
-    // Asks for summaries because the stream would otherwise be silent while the model is reasoning.
+    // Asks for summaries of the model's reasoning, because the stream would otherwise be silent during that time.
     asksForSummaries = !accountsWithoutSummaries.has(account);
     return {
       openai: {
@@ -124,7 +124,7 @@ export function createProviderModel(
       ...(maxOutputTokens ? { maxOutputTokens } : {}),
       abortSignal: signal,
       maxRetries: 0,
-      // Errors arrive in the stream. By default, the library also prints them, including the request.
+      // Prevents the library from printing errors together with the request. The errors also arrive in the stream.
       onError: () => {},
     });
     const calls = new Map<string, RequestedToolCall>();

@@ -218,7 +218,7 @@ export class DesktopTools {
 
     const { site, isLocal, tabId, pageUrl } = await this.#findSubject(input, context);
     const element = this.#knownElements.get(context.conversationId)?.find(tabId, pageUrl, input);
-    // A call with an address already names the site.
+    // Names the site, unless the call contains an address, which already shows it.
     if (site && !input.url) details.unshift(`on ${site}`);
     if (element) details.unshift(`element: ${element}`);
     return { details, view: { reach: getDesktopToolReach(name, type, input, isLocal) }, site };

@@ -4,7 +4,7 @@ export function readPermissionMode(value: unknown): PermissionMode | null {
   return PERMISSION_MODES.find((mode) => mode === value) ?? null;
 }
 
-/** How far a tool call reaches. This determines whether it needs the user's permission. */
+/** What a tool call can read or change. This determines whether it needs the user's permission. */
 export type ToolCallReach =
   /** Only reads. */
   | 'look'
@@ -25,8 +25,8 @@ export function needsPermission(
   reach: ToolCallReach,
   isForGuest = false,
 ): boolean {
-  // For a collaborator, these calls always need the host's permission: 'look_signed_in' shows pages on which the host
-  // is signed in, and the questions of 'asks_itself' tools don't mention the collaborator.
+  // The host must always allow these calls if they are for a collaborator: 'look_signed_in' calls show pages on which
+  // the host is signed in, and the questions of 'asks_itself' tools don't mention the collaborator.
   if (reach === 'asks_itself' || reach === 'look_signed_in') return isForGuest;
   if (reach === 'look' || mode === 'full_access') return false;
   return mode === 'ask_first' || reach === 'anywhere';
@@ -53,8 +53,8 @@ const reachesHost = (name: string, { url }: Record<string, unknown>): boolean =>
   INTERACTING_TOOLS.has(name) || Boolean(url);
 
 /**
- * Returns how far a desktop tool reaches. The tools for environment values and Google Drive have their own permission
- * requests.
+ * Returns what a call of a desktop tool can read or change. The tools for environment values and Google Drive ask for
+ * permission themselves.
  */
 export function getDesktopToolReach(
   name: string,

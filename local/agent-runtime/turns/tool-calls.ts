@@ -122,8 +122,8 @@ export async function runWithCollaboratorAccess<Result>(
 }
 
 /**
- * Returns what the permission request shows. Adds a reason if the user must be asked in spite of a permanent
- * permission: others could read the host's private files, or the changed file has special effects, such as a git hook.
+ * Returns the content of a permission request. If the user must be asked although there is a permanent permission, adds
+ * the reason. For example, others could then read the host's private files, or the changed file is a git hook.
  */
 async function addReasonForQuestion(
   view: ToolCallView,

@@ -121,8 +121,8 @@ function usesOtherHost(argv: readonly string[]): boolean {
 }
 
 /**
- * Returns how far a `gh` command reaches. It can also read the user's other repositories, which collaborators may not
- * see.
+ * Returns what a `gh` command can read or change. Commands that use the user's own account can also read other
+ * repositories of the user, which collaborators may not see.
  */
 function reachOf({ provider, argv }: z.output<typeof input>): ToolCallReach {
   const isHelp = argv[0] === 'help' || (provider === 'managed' && argv.includes('--help'));

@@ -47,8 +47,8 @@ interface Binding {
 }
 
 /**
- * The desktop's response to the request for a folder. `patienceMs` is how long to repeat a refused request, or 0 if
- * that is useless.
+ * The desktop's response to the request for a folder. If the request was refused, `patienceMs` is how long to repeat
+ * it, or 0 if that is useless.
  */
 type DesktopAnswer =
   /** `note` tells the agent which files the new folder contains. */

@@ -27,7 +27,7 @@ function removeText(entry: MemoryEntry, isCallKept: boolean): MemoryEntry[] {
     case 'remark':
       return [entry];
     default:
-      // Removes the model's own text, and the project's rules, which the next prompt adds again.
+      // Removes the model's own text. Also removes the project's rules, because the next prompt adds them again.
       return [];
   }
 }

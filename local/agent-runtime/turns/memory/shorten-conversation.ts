@@ -8,7 +8,8 @@ import {
 } from './memory-entries';
 
 /**
- * Replaces each picture when characters are counted. Providers count about the same number of tokens for every picture.
+ * Stands for a picture when characters are counted, because providers count about the same number of tokens for every
+ * picture.
  */
 const PICTURE = 'x'.repeat(4_500);
 const LEFT_OUT = '[Left out to make room. Call the tool again if you need this.]';
