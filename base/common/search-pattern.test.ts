@@ -37,7 +37,7 @@ it.each(WORDS)(
   },
 );
 
-it('a search treats special characters literally, and never matches only a part of a letter', () => {
+it('a search treats special characters literally, and never finds a letter without its accent', () => {
   const signs = '(b)-/\\^$.*+?[]{}|#&~,=!<>:;@%_`"\'…①';
   expect(findMatchRanges(`a ${signs} c`, createSearchPattern(signs.toUpperCase()))).toEqual([
     { start: 2, end: 2 + signs.length },

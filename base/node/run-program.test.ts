@@ -68,7 +68,7 @@ it.each<[name: string, run: () => ReturnType<typeof runProgram>, failure: string
   },
 );
 
-it('runProgram ends a program that prints too much, with its child processes, and returns the first part of the output', async () => {
+it('if a program prints too much, runProgram ends it and its child processes, and returns the beginning of the output', async () => {
   const result = await shell('sleep 60 & echo $!; yes', { maxOutputBytes: 10_000 });
   expect(result).toMatchObject({ failure: 'too-much-output', code: null });
   expect(result.stdout).toHaveLength(10_000);

@@ -45,7 +45,7 @@ it.each([
   },
 );
 
-it('environment files that a command names are added to git’s ignore rules, and reported as left out unless git already tracks them', async () => {
+it('environment files that a command mentions are ignored by git, and reported as left out of commits unless git already tracks them', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'secrets-'));
   onTestFinished(() => rm(folder, { recursive: true, force: true }));
   await runGit(['init', '-q'], folder);

@@ -71,7 +71,7 @@ it.each([
   expect(await findServer(createProjectFiles({ 'index.html': '', [name]: code }))).toBeNull();
 });
 
-it('findAnyServer returns the server nearest to the top folder, and a serverless function or PHP script only if there is none', async () => {
+it('findAnyServer returns the server nearest to the top folder, or a serverless function or PHP script if there is no server', async () => {
   const api = express("app.get('/api/guests', list);");
   const pages = { 'index.html': '', 'forms/contact.php': '', 'tests/mock.js': api };
   const find = (others: Record<string, string>) =>
