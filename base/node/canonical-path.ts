@@ -33,6 +33,7 @@ function normalize(path: string): string {
   return composed.replace(/[/\\]+$/, '') || composed.slice(0, 1);
 }
 
+/** Resolves a path, so that paths to the same folder can be recognized even if they are written differently. */
 export function canonicalPathIdentity(
   path: string,
   options: CanonicalPathOptions = {},

@@ -42,7 +42,7 @@ async function runExclusively(lock: string, step: () => Promise<boolean>): Promi
 }
 
 /** Removes the lock if its process has ended. */
-async function breakStaleLock(lock: string): Promise<void> {
+async function removeLockOfEndedProcess(lock: string): Promise<void> {
   const content = (await readFileIfPresent(lock)) ?? '';
   // `acquireProcessLock` writes the process ID, the time, a random text and the name of the computer.
   const fields = content.trim().split(' ');
@@ -60,8 +60,8 @@ async function breakStaleLock(lock: string): Promise<void> {
   const hasProcessEnded = !isAlive(Number(pid)) || isOlderThanSystemStart;
   // The processes of another computer that shares the folder can't be checked, so its lock is removed only after a long
   // time.
-  const canJudge = host === hostname() || age >= STALE_MS;
-  if (hasProcessEnded && canJudge) await rm(lock, { force: true });
+  const isOwnComputerOrOldLock = host === hostname() || age >= STALE_MS;
+  if (hasProcessEnded && isOwnComputerOrOldLock) await rm(lock, { force: true });
 }
 
 async function retryUntilTrue(step: () => Promise<boolean>, patienceMs: number, failure: string) {
@@ -100,7 +100,7 @@ export async function acquireProcessLock(
   const randomSuffix = randomBytes(8).toString('hex');
   const token = `${process.pid} ${new Date().toISOString()} ${randomSuffix} ${hostname()}\n`;
   const tryToAcquire = async () => {
-    await breakStaleLock(lockPath);
+    await removeLockOfEndedProcess(lockPath);
     if ((await readFileIfPresent(lockPath)) !== null) return false;
     // Writes the lock file under another name first, so that it is complete when it appears. A lock without a process
     // ID could never be recognized as outdated.

@@ -86,7 +86,10 @@ interface CheckState {
  * Finds the programs that git would run because of a settings file or any file that it includes. This also covers files
  * that git includes only under a condition, such as on a certain branch.
  */
-async function readSettings(path: string, state: CheckState): Promise<ConfiguredProgram[]> {
+async function findProgramsInSettingsFile(
+  path: string,
+  state: CheckState,
+): Promise<ConfiguredProgram[]> {
   const { folder, seen } = state;
   assertText(path);
   const file = await realpath(path).catch(() => null);
@@ -107,7 +110,7 @@ async function readSettings(path: string, state: CheckState): Promise<Configured
     const includedPath = joinPaths(dirname(file), setting.value);
     // A pull could add programs to an included file that is part of the folder, so the setting itself is reported too.
     if (await isPartOfFolder(folder, includedPath)) programs.push({ ...setting, file });
-    programs.push(...(await readSettings(includedPath, state)));
+    programs.push(...(await findProgramsInSettingsFile(includedPath, state)));
   }
   return programs;
 }
@@ -194,7 +197,7 @@ export async function findProgramsRunByGitSettings(folder: string): Promise<Conf
     );
     // Reads the files in a fixed order, so that the same folder always gives the same result.
     for (const file of results.flatMap(([files]) => files)) {
-      programs.push(...(await readSettings(file, state)));
+      programs.push(...(await findProgramsInSettingsFile(file, state)));
     }
     const foundSubmodules = new Set(results.flatMap(([, submodules]) => submodules));
     nextCheckouts = [...foundSubmodules].filter((checkout) => !checked.has(checkout));

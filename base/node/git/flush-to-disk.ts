@@ -19,7 +19,7 @@ const FLUSH_TIMEOUT_MS = 5000;
 
 const settingsCache = new Map<string, { since: number; settings: Promise<GitSetting[]> }>();
 
-async function readSettings(folder: string, gitPath: string, env: NodeJS.ProcessEnv) {
+async function findMissingSettings(folder: string, gitPath: string, env: NodeJS.ProcessEnv) {
   const list = ['config', '--name-only', '--get-regexp', '^core\\.fsync'];
   const run = { cwd: folder, env, timeoutMs: TIMEOUT_MS };
   const { code, stdout } = await runProgram(gitPath, list, run);
@@ -38,12 +38,13 @@ export function getMissingFsyncSettings(
   gitPath: string,
   env: NodeJS.ProcessEnv = process.env,
 ): Promise<GitSetting[]> {
-  if (gitSettingsFromEnvironment(env).some(({ key }) => /^core\.fsync/i.test(key)))
-    return Promise.resolve([]);
+  // If the environment already contains such settings, they are used instead.
+  const isAlreadySet = gitSettingsFromEnvironment(env).some(({ key }) => /^core\.fsync/i.test(key));
+  if (isAlreadySet) return Promise.resolve([]);
   const cacheKey = `${folder}\0${env.GIT_CONFIG_GLOBAL}`;
   const cached = settingsCache.get(cacheKey);
   if (cached && Date.now() - cached.since < CACHE_MS) return cached.settings;
-  const settings = readSettings(folder, gitPath, env);
+  const settings = findMissingSettings(folder, gitPath, env);
   settingsCache.set(cacheKey, { since: Date.now(), settings });
   return settings;
 }

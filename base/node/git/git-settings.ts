@@ -8,7 +8,7 @@ export interface GitSetting {
   value: string;
 }
 
-/** Returns the environment with additional git settings, which don't have to be written to a file. */
+/** Returns the environment with additional git settings, so that they don't have to be written to a file. */
 export function withGitSettings(
   env: NodeJS.ProcessEnv,
   settings: readonly GitSetting[],

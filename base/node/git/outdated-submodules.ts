@@ -30,6 +30,7 @@ export async function fetchSubmoduleCommitIfMissing(
     }
     // A failed fetch may still have fetched the commit.
     if (await hasCommit()) return true;
+    // A second fetch would probably fail for the same reason.
     if (failure !== null) {
       console.warn(`${submoduleFolder} could not be fetched:`, failure);
       break;
@@ -74,7 +75,7 @@ export async function hasEverUsedSubmoduleCommit(
 /**
  * Returns when a checkout was moved to its current commit, in seconds since 1970, or null if the reflog doesn't say.
  */
-async function readArrival(folder: string, commit: string): Promise<string | null> {
+async function readCheckoutTime(folder: string, commit: string): Promise<string | null> {
   const log = ['log', '--walk-reflogs', '--date=unix', '--format=%H %gd', 'HEAD', '--'];
   const moves = (await runGit(log, folder)).split('\n');
   const before = moves.findIndex((move) => !move.startsWith(commit));
@@ -94,7 +95,7 @@ async function isOutdated(root: string, name: string, expectedCommit: string): P
   // the change, so the submodule isn't outdated.
   if (!isMerging && (await runGit(['rev-parse', `HEAD:${name}`], root)) !== expectedCommit)
     return false;
-  const arrival = await readArrival(folder, current);
+  const arrival = await readCheckoutTime(folder, current);
   if (!arrival) return false;
   const previousCommit = await runGit(['rev-parse', '--verify', `HEAD@{${arrival}}:${name}`], root);
   return previousCommit !== expectedCommit && hasEverUsedSubmoduleCommit(root, name, current);

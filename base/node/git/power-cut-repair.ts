@@ -127,7 +127,7 @@ async function resetBranch(git: Git, gitFolder: string): Promise<string | null> 
  * Removes remote-tracking branches that a power cut has damaged, because every fetch and push would fail on them. The
  * next fetch creates them again. Checks only loose refs, because these include all recently updated branches.
  */
-async function forgetBrokenRemoteBranches(git: Git, common: string, lacksObjects: boolean) {
+async function removeDamagedRemoteBranches(git: Git, common: string, lacksObjects: boolean) {
   const remotes = join(common, 'refs/remotes');
   const entries = await readdir(remotes, { recursive: true, withFileTypes: true }).catch(() => []);
   const { isComplete } = await createCompletenessCheck(git, common);
@@ -155,7 +155,7 @@ function repairRepository(git: Git, common: string): Promise<boolean> {
   const repair =
     repositoryRepairs.get(common) ??
     removeEmptyObjects(common).then(async (lacksObjects) => {
-      await forgetBrokenRemoteBranches(git, common, lacksObjects);
+      await removeDamagedRemoteBranches(git, common, lacksObjects);
       return lacksObjects;
     });
   repositoryRepairs.set(common, repair);
@@ -193,7 +193,7 @@ interface StartTimes {
  * have the right size and times, but contain only zeros. Git compares only sizes and times, unless a file is newer than
  * the index. So the index gets an earlier time while `check` runs.
  */
-async function withDistrustedIndex<Result>(
+async function withContentComparison<Result>(
   index: string,
   writtenAt: number,
   { startedAt, foundWhole }: StartTimes,
@@ -306,7 +306,7 @@ async function repairCheckout(
   // In a chat's worktree, makes git compare the content of recently written files. In a large project folder, this
   // would take too long, and it isn't needed, because Vostrel flushes the files that it writes there.
   const restoredCount = await (isChatWorktree(folder)
-    ? withDistrustedIndex(file, Number(mtimeMs), startTimes, restore)
+    ? withContentComparison(file, Number(mtimeMs), startTimes, restore)
     : restore());
   if (restoredCount) {
     note ||= `A power failure damaged files in ${basename(folder)} (${restoredCount}). Vostrel restored their last version from git.`;

@@ -30,19 +30,22 @@ const pendingNotes = new Set<string>();
 
 const pathOf = (entry: string) => entry.slice(entry.indexOf('\t') + 1);
 
-async function stageMissing(
+/** Stages the versions of files in `entries`, except for files that the index already contains. */
+async function stageMissingFiles(
   folder: string,
   entries: readonly string[],
-  run: GitRunOptions,
-  ...gitDirOptions: string[]
+  { gitDirOptions = [], ...gitOptions }: GitRunOptions & { gitDirOptions?: string[] },
 ): Promise<void> {
   const present = new Set(
-    await runGitListCommand([...gitDirOptions, 'ls-files', '-z'], folder, run),
+    await runGitListCommand([...gitDirOptions, 'ls-files', '-z'], folder, gitOptions),
   );
   const missing = entries.filter((entry) => !present.has(pathOf(entry)));
   if (missing.length === 0) return;
   const input = missing.map((entry) => `${entry}\0`).join('');
-  await runGit([...gitDirOptions, 'update-index', '-z', '--index-info'], folder, { ...run, input });
+  await runGit([...gitDirOptions, 'update-index', '-z', '--index-info'], folder, {
+    ...gitOptions,
+    input,
+  });
 }
 
 /**
@@ -68,7 +71,7 @@ export async function saveStagedFilesForRestaging(
   );
   return async () => {
     try {
-      await stageMissing(root, entries, gitOptions);
+      await stageMissingFiles(root, entries, gitOptions);
       await removeFileIfPresent(note);
     } finally {
       pendingNotes.delete(note);
@@ -116,7 +119,7 @@ async function stageUncommittedFiles(gitFolder: string, note: string): Promise<v
     await runGitListCommand(listCommitted, gitFolder).catch(returnOnGitError([])),
   );
   const uncommittedEntries = entries.filter((entry) => !committedFiles.has(pathOf(entry)));
-  await stageMissing(gitFolder, uncommittedEntries, {}, ...gitDirOptions);
+  await stageMissingFiles(gitFolder, uncommittedEntries, { gitDirOptions });
 }
 
 async function stageFromNote(gitFolder: string, note: string): Promise<void> {

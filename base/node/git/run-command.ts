@@ -37,6 +37,7 @@ export const GIT_TIMEOUT_MS = 60_000;
 export const USER_RESPONSE_TIMEOUT_MS = 60_000;
 const DEFAULT_OUTPUT_BYTES = 1024 * 1024;
 
+/** Returns a sentence for the user that says why a program has failed. */
 export function describeRunFailure(program: string, { code, failure, reason }: RunResult): string {
   switch (failure) {
     case 'not-started':

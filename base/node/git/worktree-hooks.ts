@@ -33,6 +33,7 @@ export async function getHookSettings(
   // Only the git folder of a linked worktree contains `commondir`. Other checkouts need no settings.
   if (!gitFolder || !existsSync(join(gitFolder, 'commondir'))) return [];
   const common = await resolveCommonGitFolder(gitFolder);
+  // The relative path refers to the `.git` folder of the main checkout, which bare repositories and submodules lack.
   if (basename(common) !== '.git') return [];
   const query = ['config', '--type=path', '--null', '--get', 'core.hooksPath'];
   // Ignores a failure of this query, because the caller's git command will fail for the same reason and report it.

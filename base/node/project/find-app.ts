@@ -152,6 +152,7 @@ export async function findApp(
   const scripts = recordOrEmpty((await readPackageManifest(files))?.scripts);
   if (start !== null && !isPreviewScript(start, scripts)) return { script: start };
 
+  // The start script is missing or only meant for previews, so the files that the build has created are preferred.
   const builtApp = await findAppInBuild(files, builtFiles);
   if (builtApp) return builtApp;
   if (start !== null) return { script: start };

@@ -121,6 +121,9 @@ export const isServerSource = (path: string, text: string): boolean =>
 /** The file that starts a Django server, whatever it contains. */
 const DJANGO = 'manage.py';
 
+/**
+ * Finds a server in the given files of a folder. Servers that only deliver pages count only with `acceptsPageServers`.
+ */
 async function findServerInFolder(
   files: ProjectFiles,
   folder: string,
@@ -174,12 +177,13 @@ async function findFunctionOrPhpScript(
 
 /**
  * Finds the server that is closest to the top folder of a project. Prefers other servers to serverless functions and
- * PHP scripts. Ignores files for which `isBuilt` returns true.
+ * PHP scripts. Ignores files for which `isBuildOutput` returns true.
  */
 export async function findAnyServer(
   files: ProjectFiles,
-  isBuilt: (path: string) => Promise<boolean> = async () => false,
+  isBuildOutput: (path: string) => Promise<boolean> = async () => false,
 ): Promise<ProjectServer | null> {
+  // Searches one level of folders after the other, beginning with the top folder.
   let folders = [''];
   let fallback: ProjectServer | null = null;
   for (let depth = 0; depth <= MAX_DEPTH; depth += 1) {
@@ -187,10 +191,10 @@ export async function findAnyServer(
     for (const folder of folders) {
       const names = await files.names(folder);
       const server = await findServerInFolder(files, folder, names);
-      if (server && !(await isBuilt(server.file))) return server;
+      if (server && !(await isBuildOutput(server.file))) return server;
       if (!fallback) {
         const candidate = await findFunctionOrPhpScript(files, folder, names);
-        if (candidate && !(await isBuilt(candidate.file))) fallback = candidate;
+        if (candidate && !(await isBuildOutput(candidate.file))) fallback = candidate;
       }
       const folderNames = names.filter((name) => !IGNORED_FOLDERS.test(name));
       innerFolders.push(...folderNames.map((name) => join(folder, name)));

@@ -81,6 +81,7 @@ async function findMainProgram(
   return name;
 }
 
+/** Returns how to start a Python server in the given folder. `text` is the source code. */
 async function getPythonStart(
   files: ProjectFiles,
   folder: string,
@@ -103,6 +104,7 @@ async function getPythonStart(
   };
 }
 
+/** Returns how to start a JavaScript or TypeScript server in the given folder. `text` is the source code. */
 async function getNodeStart(
   files: ProjectFiles,
   folder: string,
@@ -121,6 +123,7 @@ async function getNodeStart(
 
 type StartedServer = ProjectServer & { language: Exclude<ProjectServer['language'], 'function'> };
 
+/** Returns how to start a server in the given programming language. `text` is its source code. */
 async function getStartForLanguage(
   files: ProjectFiles,
   { file, language }: StartedServer,

@@ -14,6 +14,9 @@ interface Socket {
   port: number;
 }
 
+/**
+ * Returns the listening sockets in a connection table of Linux. If a port is given, returns only those on this port.
+ */
 export function parseSocketTable(table: string, port?: number): Socket[] {
   return table
     .split('\n')

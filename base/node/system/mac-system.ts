@@ -10,6 +10,10 @@ const TIMEOUT_MS = 2000;
 const PS = '/bin/ps';
 const LSOF = '/usr/sbin/lsof';
 
+/**
+ * Parses the output of `lsof -F`. The first letter of each line says what follows: "p" a process ID, "t" the type of
+ * the addresses, and "n" an address with its port.
+ */
 function parseListeners(text: string): Omit<PreviewListener, 'group'>[] {
   const listeners: Omit<PreviewListener, 'group'>[] = [];
   let pid = 0;

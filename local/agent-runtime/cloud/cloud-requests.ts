@@ -46,6 +46,7 @@ export const isTemporaryFailure = (error: unknown): boolean =>
   error instanceof CloudUnreachable ||
   (error instanceof CloudRefusal && (error.status >= 500 || error.status === 429));
 
+/** Creates the error for a response in which the cloud service has refused a request. */
 function readRefusal(status: number, body: string): CloudRefusal {
   let record: Record<string, unknown> = {};
   try {

@@ -5,7 +5,7 @@ import { type ModelSelection, readModelSelection } from './model';
 const encodeHeader = (state: object) => Buffer.from(JSON.stringify(state)).toString('base64url');
 
 /** Asks the cloud service for the available model that suits the prompt best. Returns null if no model is available. */
-async function askService(
+async function chooseModelByCloudService(
   prompt: string,
   current_selection: ModelSelection,
   { credentials, requests }: ModelAccess,
@@ -39,7 +39,7 @@ export async function chooseReplacementForUnavailableModel(
   access: ModelAccess,
   signal: AbortSignal,
 ): Promise<Awaited<ReturnType<typeof chooseModel>> | null> {
-  const replacement = await askService(prompt, selection, access, signal);
+  const replacement = await chooseModelByCloudService(prompt, selection, access, signal);
   return replacement && chooseModel(replacement, access, signal);
 }
 

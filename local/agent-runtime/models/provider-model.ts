@@ -30,7 +30,7 @@ const accountsWithoutSummaries = new Set<string>();
  * Returns the model's messages, including tool calls that were cut off. The next request must contain these calls,
  * because it also contains their results.
  */
-function spokenMessages(
+function getAssistantMessages(
   messages: { role: string }[],
   calls: Map<string, RequestedToolCall>,
 ): AssistantModelMessage[] {
@@ -191,7 +191,7 @@ export function createProviderModel(
     const { inputTokens = 0, outputTokens = 0 } = await result.usage;
     yield {
       type: 'end',
-      messages: spokenMessages(spoken, calls),
+      messages: getAssistantMessages(spoken, calls),
       contextTokens: inputTokens + outputTokens,
       ...(isCut ? { cut: 'length' as const } : {}),
     };

@@ -125,7 +125,7 @@ export async function runWithCollaboratorAccess<Result>(
  * Returns the content of a permission request. If the user must be asked although there is a permanent permission, adds
  * the reason. For example, others could then read the host's private files, or the changed file is a git hook.
  */
-async function addReasonForQuestion(
+async function createPermissionRequestView(
   view: ToolCallView,
   workingFolder: WorkingFolder | null,
   isForGuest: boolean,
@@ -134,6 +134,7 @@ async function addReasonForQuestion(
     const hidingRule = await workingFolder.getHidingRule();
     const privateFiles = await listHiddenFilesInCommit(workingFolder.folder, 'all', hidingRule);
     if (privateFiles.length > 0) {
+      // Without a subject, the user can allow only this single call.
       return {
         ...view,
         verb: `${view.verb} ${view.target}, including your private files`,
@@ -252,7 +253,7 @@ async function runWithPermission(
     followMerge: context.followMerge,
   });
 
-  const view = await addReasonForQuestion(plainView, workingFolder, isForGuest);
+  const view = await createPermissionRequestView(plainView, workingFolder, isForGuest);
   const waitingText = isForGuest ? AWAITS_HOST : AWAITS_PERMISSION;
   const waiting = setTimeout(() => progress(waitingText), 50);
   const answer = await askForPermission(
@@ -274,7 +275,7 @@ async function runWithPermission(
   }
   if (view.showsFolder) {
     // Checks again, because other agents may have changed files while the host was deciding whether to share them.
-    const currentView = await addReasonForQuestion(plainView, workingFolder, isForGuest);
+    const currentView = await createPermissionRequestView(plainView, workingFolder, isForGuest);
     if (currentView.target !== view.target) {
       throw new ToolRefusal('The files changed while the host was deciding. Try again.');
     }
@@ -306,6 +307,7 @@ function describeMissingTool({ workingFolder, tools }: TurnContext, name: string
   return `There is no tool ${name}. The available tools are: ${names}.`;
 }
 
+/** Runs a tool call, and shows it in the transcript. An error becomes the answer, so that the model can react to it. */
 async function runCall(
   context: TurnContext,
   call: RequestedToolCall,

@@ -124,7 +124,7 @@ function usesOtherHost(argv: readonly string[]): boolean {
  * Returns what a `gh` command can read or change. Commands that use the user's own account can also read other
  * repositories of the user, which collaborators may not see.
  */
-function reachOf({ provider, argv }: z.output<typeof input>): ToolCallReach {
+function getCommandReach({ provider, argv }: z.output<typeof input>): ToolCallReach {
   const isHelp = argv[0] === 'help' || (provider === 'managed' && argv.includes('--help'));
   if (isHelp) return 'look';
   if (!READING_COMMANDS.includes(argv.slice(0, 2).join(' '))) return 'anywhere';
@@ -140,6 +140,7 @@ function readInvocationResult(result: ToolResult | undefined): RepositoryInvocat
   );
 }
 
+/** Converts the result of a repository command for the model. */
 function createToolAnswer(result: RepositoryInvocationResult): ToolAnswer {
   const { stdout, stderr, exit_code, invocation_status, persisted_output_path } = result;
   const ends = {
@@ -195,7 +196,7 @@ export class TurnRepository {
       const command = call.stdin ? `${target} <<'END'\n${call.stdin.trimEnd()}\nEND` : target;
       const subject = `${TOOL} ${command}`;
       const about = ABOUT[call.provider];
-      return { verb: 'Run', target, command, about, reach: reachOf(call), subject };
+      return { verb: 'Run', target, command, about, reach: getCommandReach(call), subject };
     },
     run: async (args, { callId, signal }) =>
       createToolAnswer(await this.#ask({ args }, callId, signal)),

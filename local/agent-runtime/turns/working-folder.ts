@@ -56,7 +56,8 @@ type DesktopAnswer =
 
 const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
 
-function readAnswer(response: unknown): DesktopAnswer {
+/** Returns the folder in the desktop's response, or why the desktop hasn't assigned one. */
+function parseDesktopAnswer(response: unknown): DesktopAnswer {
   const { outcome } = HostActionResponse.fromJSON(response);
   if (outcome?.$case === 'error') {
     const { code, message, retryable } = outcome.error;
@@ -220,7 +221,7 @@ export class WorkingFolder {
         timeoutMs: ANSWER_WITHIN_MS,
         signal,
       });
-      return readAnswer(response);
+      return parseDesktopAnswer(response);
     } catch (error) {
       if (!(error instanceof CloudUnreachable)) throw error;
       return { refusal: error.message, patienceMs: PATIENCE_MS };

@@ -6,6 +6,10 @@ const LEFT_OUT =
 
 const isLeftOut = (entry: MemoryEntry): boolean => JSON.stringify(entry).includes(LEFT_OUT);
 
+/**
+ * Replaces the text of an entry with a placeholder, or removes the whole entry. Keeps a tool result as a placeholder if
+ * its call is kept (`isCallKept`), because providers require a result for each call.
+ */
 function removeText(entry: MemoryEntry, isCallKept: boolean): MemoryEntry[] {
   switch (entry.type) {
     case 'heard':

@@ -134,6 +134,7 @@ export function replaceWithSummary(
 
 const isRules = ({ type }: MemoryEntry): boolean => type === 'rules';
 
+/** Converts a message to texts that a model can summarize, one for each part of the message. */
 function formatMessage({ role, content }: ModelMessage): string[] {
   if (typeof content === 'string') return [`${role}: ${content}`];
   return content.flatMap((part) => {
