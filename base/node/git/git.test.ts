@@ -364,7 +364,7 @@ describe('a folder from an untrusted source', () => {
     await expect(runGit(['rev-parse', '--git-dir'], inner)).rejects.toThrow('bare repository');
   });
 
-  it("can't run its hooks during withoutGitHooks", async () => {
+  it("can't run its hooks while git hooks are disabled", async () => {
     await git('init', '-q', '-b', 'main');
     await commit('a.txt', 'a');
     const hook = await trap('.husky/post-checkout');

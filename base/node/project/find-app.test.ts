@@ -51,7 +51,7 @@ it.each([
   [{}, ['server/main.js'], ['client/dist/index.html'], null],
   [using('@11ty/eleventy'), ['index.html'], [], null],
 ])(
-  'for package.json %j, committed files %j and built files %j, findApp returns %j',
+  'for package.json %j, committed files %j and built files %j, the app to publish is %j',
   async (manifest, committed, written, app) => {
     const found = await findApp(
       createProjectWithManifest(manifest, ...committed, ...written),
@@ -61,7 +61,7 @@ it.each([
   },
 );
 
-it("findApp recognizes the built version of the project's page by its title, in any folder", async () => {
+it("the built version of the project's page is recognized by its title, in any folder", async () => {
   const page = (title: string) => `<title>${title}</title>`;
   const source = { 'index.html': page('Shop') };
   const built = { 'handbook/index.html': page('Handbook'), 'web/docs/index.html': page('Shop') };
@@ -82,7 +82,7 @@ it.each([
   ['astro preview', ['dist/client/index.html', 'dist/server/entry.mjs']],
   ['MODE=live next start -H "$HOST"', ['.next/BUILD_ID']],
 ])(
-  'findApp returns the start script "%s" if the build has created the files %j',
+  'the start script "%s" starts the app to publish if the build has created the files %j',
   async (script, written) => {
     const files = createProjectWithManifest(start(script), 'dist/index.html');
     expect(await findApp(files, createProjectWithManifest(start(script), ...written))).toEqual({
@@ -100,14 +100,11 @@ it.each([
     'concurrently "npm run dev" "npm run api"',
     'concurrently "next start -H "$HOST"" "npm run api"',
   ],
-])(
-  'findApp replaces the start script "%s" with the production server: %s',
-  async (script, command) => {
-    const scripts = { start: script, dev: 'next dev -H 0.0.0.0', api: 'node api.js' };
-    const files = createProjectWithManifest({ scripts }, 'made/BUILD_ID');
-    expect(await findApp(files, files)).toEqual({ script: command });
-  },
-);
+])('the start script "%s" is replaced with the production server: %s', async (script, command) => {
+  const scripts = { start: script, dev: 'next dev -H 0.0.0.0', api: 'node api.js' };
+  const files = createProjectWithManifest({ scripts }, 'made/BUILD_ID');
+  expect(await findApp(files, files)).toEqual({ script: command });
+});
 
 it('findEvidenceOfPublishability returns null for new SvelteKit and Hydrogen projects, which have no server', async () => {
   const scripts = { build: 'vite build' };

@@ -48,7 +48,7 @@ it.each([
     'import "net/http"\nhttp.HandleFunc("/guests", list)\nhttp.ListenAndServe(":80", nil)',
   ],
   ['index.ts', "Bun.serve({ routes: { '/': page }, fetch: (q) => q.url === '/guests' })"],
-])('findServer finds a server that the page needs in %s: %s', async (name, code) => {
+])('a server that the page needs is found in %s: %s', async (name, code) => {
   expect(await findServer(createProjectFiles({ 'index.html': '', [name]: code }))).toMatchObject({
     file: name,
   });
@@ -67,11 +67,11 @@ it.each([
     'from http.server import *\nHTTPServer(("", 80), SimpleHTTPRequestHandler).serve_forever()',
   ],
   ['bot.py', 'import aiohttp\nbot.run(TOKEN)'],
-])('findServer ignores %s, because the page works without it: %s', async (name, code) => {
+])('%s is ignored, because the page works without it: %s', async (name, code) => {
   expect(await findServer(createProjectFiles({ 'index.html': '', [name]: code }))).toBeNull();
 });
 
-it('findAnyServer returns the server nearest to the top folder, or a serverless function or PHP script if there is no server', async () => {
+it('the server nearest to the top folder is found, or a serverless function or PHP script if there is no server', async () => {
   const api = express("app.get('/api/guests', list);");
   const pages = { 'index.html': '', 'forms/contact.php': '', 'tests/mock.js': api };
   const find = (others: Record<string, string>) =>
