@@ -22,8 +22,8 @@ To allow such connections, for example from a reverse proxy, start this server i
 let hasPrintedNotice = false;
 
 /**
- * Returns whether the client has reset the connection. The connection tables no longer contain it then, but the server
- * could still read data that the client sent before.
+ * Returns whether the client has reset the connection. The connection tables no longer contain such a connection, but
+ * the server could still read data that the client has sent before.
  */
 const isReset = (socket: Socket) => Reflect.get(socket, '_handle').getpeername({}) !== 0;
 

@@ -91,8 +91,8 @@ function preservesWriteOrder(folder: string): boolean {
 }
 
 /**
- * Returns settings that make git wait until commits are on the disk before it moves a branch to them. Otherwise, a
- * power cut could leave empty files.
+ * Returns settings that make git wait until commits are on the disk before it moves a branch to them. Otherwise, after
+ * a power cut, the branch could point to a commit whose files are empty.
  */
 export const getFsyncSettings = (folder: string): GitSetting[] => [
   { key: 'core.fsync', value: 'committed' },

@@ -49,8 +49,8 @@ async function stageMissingFiles(
 }
 
 /**
- * Saves the staged versions of the files in `paths`, or of all files if `paths` is empty. Call this before you unstage
- * files temporarily. The returned function stages the missing files again. If this process is killed before that,
+ * Saves the staged versions of the files in `paths`, or of all files if `paths` is empty, so that they can be unstaged
+ * temporarily. The returned function stages the missing files again. If this process is killed before that,
  * `restageFilesAfterKilledProcess` does it.
  */
 export async function saveStagedFilesForRestaging(

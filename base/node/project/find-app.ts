@@ -41,8 +41,8 @@ const PAGE_FOLDERS = [
   '.output/public',
 ];
 /**
- * All folders in which builds create pages. Some of them, such as `public`, are searched only for files that the build
- * has written, because committed pages there usually don't come from a build.
+ * All folders in which builds create pages. They are searched only for files that the build has written, because
+ * committed pages in some of these folders, such as `public`, usually don't come from a build.
  */
 const BUILT_PAGE_FOLDERS = [
   ...PAGE_FOLDERS,

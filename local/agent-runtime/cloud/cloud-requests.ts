@@ -54,7 +54,8 @@ function readRefusal(status: number, body: string): CloudRefusal {
     const error = parsed?.detail ?? parsed?.error ?? {};
     record = typeof error === 'string' ? { message: error } : error;
   } catch {
-    // The response isn't JSON, for example because it comes from a proxy. The error then contains only the status.
+    // Ignores the error: the response may not be JSON, for example if it comes from a proxy. The refusal then contains
+    // only the status.
   }
   const code = record.error_code ?? record.code;
   const message =

@@ -188,7 +188,7 @@ export class CloudSession {
       if (response.statusCode === 401) this.#handleRefusedToken(version);
       else this.#reconnectLater('service_unavailable');
     });
-    // The `close` event follows and handles the failure.
+    // Ignores the error, because the `close` event follows and handles it.
     socket.on('error', () => {});
     socket.on('close', (code) => {
       if (!isCurrent()) return;
@@ -208,7 +208,7 @@ export class CloudSession {
   #handleRefusedToken(version: number): void {
     this.#close();
     if (this.#options.credentials.current.version > version) {
-      // The token was renewed during this attempt, so another attempt may succeed immediately.
+      // Connects again at once, because the token was renewed during this attempt.
       this.#connect();
       return;
     }

@@ -45,7 +45,7 @@ export async function chooseReplacementForUnavailableModel(
 
 /**
  * Chooses the model for a collaborator's prompt. The prompt uses the host's accounts, but the collaborator's window
- * doesn't know their models. So the selected model may not be available, and is then replaced.
+ * doesn't know which models they offer. If the selected model isn't available, another one is chosen.
  */
 export async function chooseModelForCollaborator(
   selection: ModelSelection | null,

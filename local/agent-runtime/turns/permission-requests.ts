@@ -259,7 +259,7 @@ export class PermissionRequests {
     this.#settle(requestId, { allowed: true });
     if (scope === 'once' || openRequest.countsOnce) return;
     this.#grants.set(grantKey(scope, openRequest.question), ++this.#decisions);
-    // Other agents of the chat may be waiting for the same permission.
+    // Also answers the other agents of the chat that are waiting for the same permission.
     for (const [id, { question, countsOnce }] of this.#open) {
       if (!countsOnce && this.#isGranted(question)) this.#settle(id, { allowed: true });
     }

@@ -37,7 +37,7 @@ const READING_TOOLS = new Set([
   'browser_snapshot',
   'browser_tab_list',
   'browser_wait_for',
-  // The log of a preview can contain personal data of the people who use it.
+  // This also reads the log of a preview, which can contain personal data of the people who use it.
   'preview_status',
 ]);
 

@@ -287,7 +287,7 @@ async function runWithPermission(
     // The host's own changes go into this worktree from now on, so it no longer counts as created for a collaborator.
     if (!guest) await unmarkCollaboratorWorktree(workingFolder.folder);
   } else {
-    // While the user was deciding, another agent may have moved the chat to a new folder.
+    // Follows the chat if another agent has moved it to a new folder while the user was deciding.
     news.push(workingFolder?.followOtherAgents() ?? '');
   }
   const startedAt = Date.now();

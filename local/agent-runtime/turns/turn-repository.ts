@@ -269,7 +269,7 @@ export class TurnRepository {
       const { stderr } = await this.#ask({ merged }, crypto.randomUUID(), until);
       return stderr;
     } catch {
-      // The merge itself was successful, so the agent doesn't have to know about this.
+      // Ignores the error, because the merge itself was successful, so the agent doesn't have to know about this.
       return '';
     }
   };
