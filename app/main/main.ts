@@ -1,7 +1,7 @@
 /** The entry script of the main process. */
 import { readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { messageOf } from '../../base/common/message-of';
+import { getErrorMessage } from '../../base/common/message-of';
 import { keepRunningAfterOutputCloses } from '../../base/node/ignore-closed-output';
 import { runProgramsThroughLauncher } from '../../base/node/program-launcher';
 import { setScriptThatRefusesOtherUsers } from '../../base/node/visitor-guard';
@@ -47,5 +47,5 @@ start().catch((error: unknown) => {
   // message is shown to the user.
   const isPlain = error instanceof Error && error.constructor === Error;
   if (!isPlain) console.error(error);
-  shellStart.application.fail(messageOf(error));
+  shellStart.application.fail(getErrorMessage(error));
 });

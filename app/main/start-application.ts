@@ -1,7 +1,7 @@
 import { access, constants, mkdir } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { type Environment, SETTING } from '../../base/common/setting-names';
-import { reportDeclinedQuit } from '../../base/node/start-script-messages';
+import { reportCanceledQuit } from '../../base/node/start-script-messages';
 import type { ShellStart } from '../shell';
 import { resolveAppDisplayName } from './release-configuration';
 import { collectLaunchLinks, type LaunchLinks } from './sign-in/launch-links';
@@ -108,7 +108,7 @@ export async function startApplication(
     quitWithoutConfirmation: quitWithoutQuestion,
     getUnconfirmedQuitSignal: () => unconfirmedQuit.signal,
     cancelQuit() {
-      if (unconfirmedQuit.signal.aborted) reportDeclinedQuit();
+      if (unconfirmedQuit.signal.aborted) reportCanceledQuit();
       unconfirmedQuit = new AbortController();
     },
     launchLinks: openingLinks,

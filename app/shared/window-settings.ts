@@ -1,4 +1,4 @@
-import { githubAddresses } from '../../base/common/github-addresses';
+import { getGitHubAddresses } from '../../base/common/github-addresses';
 import {
   DEV_API_BASE_FALLBACK,
   DEV_CENTRIFUGO_FALLBACK,
@@ -61,7 +61,7 @@ export function readWindowSettings(env: Environment): WindowSettings {
     supportWidgetId: env[SETTING.supportWidgetId] || null,
     supportWidgetScriptUrl: env[SETTING.supportWidgetScriptUrl] || SUPPORT_WIDGET_SCRIPT_FALLBACK,
     cloudPreviewDomains: readDomains(env[SETTING.cloudPreviewDomains]),
-    githubHost: githubAddresses(env).host,
+    githubHost: getGitHubAddresses(env).host,
     checkoutHost: env[SETTING.checkoutHost] || null,
     billingPortalHost: env[SETTING.billingPortalHost] || null,
   };

@@ -10,5 +10,5 @@ const DEFAULT_URLS = {
 } as const;
 
 /** Returns the base URL of a service with which the user has an account, without a slash at the end. */
-export const accountServiceUrl = (name: keyof typeof DEFAULT_URLS, env: Environment): string =>
+export const getAccountServiceUrl = (name: keyof typeof DEFAULT_URLS, env: Environment): string =>
   (env[SETTING[name]]?.trim() || DEFAULT_URLS[name]).replace(/\/+$/, '');

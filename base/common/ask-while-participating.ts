@@ -1,9 +1,9 @@
 const CHECK_INTERVAL_MS = 3000;
 
 /**
- * Asks a question on behalf of a participant of a chat, and cancels it if the participant leaves the chat. Calls
- * `isParticipant` at regular intervals, because no event reports that someone leaves. The question stays open while
- * `isParticipant` fails.
+ * Asks a question on behalf of a participant of a chat, and cancels it if the participant leaves the chat. No event
+ * reports that someone leaves, so this calls `isParticipant` at regular intervals. Errors of `isParticipant` are
+ * ignored, so that a failed check doesn't cancel the question.
  */
 export async function askUntilParticipantLeaves<Answer>(
   isParticipant: () => Promise<boolean>,

@@ -24,7 +24,7 @@ describe('a collaborator', () => {
     expect(getCollaboratorPermission(deed, place)).toBe(ruling);
   });
 
-  it("may do nothing in folders that don't belong to the chat", () => {
+  it("can't do anything in folders that don't belong to the chat", () => {
     const deeds: CollaboratorAction[] = [
       'read',
       'read_secret',

@@ -29,7 +29,7 @@ it("withDeadline rejects and aborts the operation's signal if the operation take
   expect(seen?.aborted).toBe(true);
 });
 
-it('withDeadline returns a result that arrives in time, but rejects if the parent signal aborts before', async () => {
+it('withDeadline returns a result that arrives in time, but rejects if the parent signal aborts first', async () => {
   const parent = new AbortController();
   const call = withDeadline(never, 60_000, 'Took too long.', parent.signal);
   parent.abort(new Error('The window closed.'));

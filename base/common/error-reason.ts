@@ -50,7 +50,10 @@ function getCrashLines(lines: string[]): string[] {
   return begin < 0 ? lines : lines.slice(begin);
 }
 
-/** Returns the lines with messages. Leaves out code, and errors that only introduce the next one. */
+/**
+ * Returns the lines of an output that contain messages, without frames and indentation. Leaves out source code, and
+ * errors that only introduce the next one, as in "Error: Build failed" above "SyntaxError: Unexpected token".
+ */
 function getMessageLines(output: string): string[] {
   const cleanLine = (line: string) =>
     line
@@ -60,6 +63,7 @@ function getMessageLines(output: string): string[] {
       .trim();
   const lines = getCrashLines(output.split('\n').map(cleanLine));
   const messages = lines.filter((line, index) => {
+    // Bundlers print marks such as "^^^^" below the code that they quote.
     const isMarkedCode = hasOnlyMarks(lines[index + 1]);
     return /\w/.test(line) && !WITHOUT_MESSAGE.test(line) && !isMarkedCode;
   });
@@ -98,7 +102,7 @@ function describeError(lines: readonly string[], index: number): string {
   return locationBelow ? `${text} (${locationBelow})` : text;
 }
 
-/** Returns the index of the first marked error. Later errors may only be consequences of it. */
+/** Returns the index of the first line that is marked as an error. Later errors may only be consequences of it. */
 function findFirstMarked(lines: readonly string[]): number {
   let index = lines.findIndex((line) => MARKED_ERROR.test(line));
   if (LIST_ITEM.test(lines[index + 1] ?? '')) index += 1;

@@ -19,7 +19,7 @@ export const GITHUB_CLI_WEBSITE = 'https://cli.github.com';
 
 const withoutSlash = (url: string) => url.replace(/\/+$/, '');
 
-export function githubAddresses(env: Environment): GitHubAddresses {
+export function getGitHubAddresses(env: Environment): GitHubAddresses {
   const host = (env[SETTING.githubHost] || 'github.com').toLowerCase();
   return {
     host,

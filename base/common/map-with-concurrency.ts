@@ -12,8 +12,8 @@ export async function mapWithConcurrency<Item, Result>(
   processItem: (item: Item) => Promise<Result>,
 ): Promise<Result[]> {
   const results: Result[] = [];
-  // All workers take their items from this generator. If one of them fails, its loop closes the generator, so that the
-  // others stop too. The loop wouldn't close an array's own iterator.
+  // All workers take their items from this generator. If a worker fails, its `for` loop closes the generator, so that
+  // the other workers stop too. With an array's own iterator, they would continue.
   const remaining = entriesOf(items);
   const worker = async () => {
     for (const [index, item] of remaining) results[index] = await processItem(item);

@@ -1,6 +1,7 @@
 /** Work that is divided into pieces, so that other tasks can run between them. */
 export type PausableWork<Result> = Generator<undefined, Result>;
 
+/** Runs work without pauses, for callers that can't wait for a promise. */
 export function runSynchronously<Result>(work: PausableWork<Result>): Result {
   let next = work.next();
   while (!next.done) next = work.next();
@@ -56,6 +57,7 @@ export async function runWithoutBlocking<Result>(work: PausableWork<Result>, sig
         const next = work.next();
         if (next.done) return next.value;
       }
+      // Lets the browser or Node.js handle other events before the work continues.
       await new Promise((resolve) => setTimeout(resolve));
       signal?.throwIfAborted();
       pauseAt = 0;

@@ -20,7 +20,7 @@ it.each([
   [7, 5000],
   [Number.NaN, 4000],
 ])(
-  'jitteredRetryDelayMs converts the random number %d to a delay of %d ms instead of 5000',
+  'for the random number %d, jitteredRetryDelayMs returns a delay of %d ms instead of 5000 ms',
   (drawn, expected) => {
     expect(jitteredRetryDelayMs(5000, () => drawn)).toBe(expected);
   },

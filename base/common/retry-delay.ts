@@ -1,6 +1,9 @@
 const FIRST_MS = 1000;
 const QUICK_RETRY_MS = 5000;
-/** The number of attempts in the first two minutes. */
+/**
+ * How often an operation can fail before the pauses between its retries get longer. These retries take about two
+ * minutes.
+ */
 const QUICK_ATTEMPTS = 26;
 const MAX_MS = 60_000;
 const JITTER_RATIO = 0.2;

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { createSearchPattern, findMatchRanges, unicodeFormsOf } from './search-pattern';
+import { createSearchPattern, findMatchRanges, getUnicodeForms } from './search-pattern';
 
 const WORDS = [
   'ガイド',
@@ -27,8 +27,8 @@ const WORDS = [
 it.each(WORDS)(
   'a search finds %s in all its Unicode forms, whichever of them the user has entered',
   (word) => {
-    for (const text of unicodeFormsOf(word)) {
-      for (const query of unicodeFormsOf(word.toLowerCase())) {
+    for (const text of getUnicodeForms(word)) {
+      for (const query of getUnicodeForms(word.toLowerCase())) {
         const found = findMatchRanges(`x${text}. ${text}`, createSearchPattern(query));
         expect(found.map(({ start }) => start)).toEqual([1, text.length + 3]);
         expect(found[0]?.end).toBe(1 + text.length);
@@ -37,7 +37,7 @@ it.each(WORDS)(
   },
 );
 
-it('a search treats special characters literally, and never matches only a part of a letter', () => {
+it('a search treats special characters literally, and never finds a letter without its accent', () => {
   const signs = '(b)-/\\^$.*+?[]{}|#&~,=!<>:;@%_`"\'…①';
   expect(findMatchRanges(`a ${signs} c`, createSearchPattern(signs.toUpperCase()))).toEqual([
     { start: 2, end: 2 + signs.length },
@@ -48,7 +48,7 @@ it('a search treats special characters literally, and never matches only a part 
     ['각', '가'],
     ['é', 'e'],
   ] as const) {
-    for (const form of unicodeFormsOf(text))
+    for (const form of getUnicodeForms(text))
       expect(findMatchRanges(form, createSearchPattern(part))).toEqual([]);
   }
 });

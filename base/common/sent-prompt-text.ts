@@ -1,5 +1,5 @@
 /**
- * While a prompt is being written, this character marks the next one as plain text instead of markdown. It is removed
+ * Marks the next character as plain text instead of markdown while a prompt is being written. This character is removed
  * before the prompt is sent.
  */
 export const LITERAL_MARK = '\u2065';
@@ -10,7 +10,7 @@ export const removeAngleBracketsFromLinkTargets = (markdown: string): string =>
   markdown.replace(/\]\(<([^<>\n]*)>\)/g, ']($1)');
 
 /** Returns the text that would be sent if this text were entered in the prompt field. */
-export const normalizeLikeSentPrompt = (text: string): string =>
+export const normalizeAsSentPrompt = (text: string): string =>
   removeAngleBracketsFromLinkTargets(
     text.replaceAll(LITERAL_MARK, '').replace(LONE_SURROGATE, '\ufffd'),
   ).trim();

@@ -15,8 +15,8 @@ export const SETTING = {
   builtAt: 'VOSTREL_BUILT_AT',
 
   /**
-   * The paths of programs and data that the main process finds for the agent runtime. Those that aren't found aren't
-   * set.
+   * The environment variables with which the main process tells the agent runtime the paths of programs and data. The
+   * variable for a missing program isn't set.
    */
   gitPath: 'VOSTREL_GIT_BIN',
   ripgrepPath: 'VOSTREL_RIPGREP_BIN',
@@ -69,7 +69,10 @@ export const SETTING = {
   /** The base URL for downloads of the agents' programs. */
   providerRuntimeDownloads: 'VOSTREL_PROVIDER_RUNTIME_DOWNLOADS',
 
-  /** The OAuth client IDs of this application. If an ID is missing, that sign-in isn't offered. */
+  /**
+   * The client IDs with which this application identifies itself when users sign in to other services. If a service's
+   * ID is missing, the application doesn't offer to sign in there.
+   */
   codexOAuthClientId: 'VOSTREL_CODEX_OAUTH_CLIENT_ID',
   /** The port of the redirect URI that is registered for a custom client ID, or 0 for any free port. */
   codexOAuthPort: 'VOSTREL_CODEX_OAUTH_PORT',

@@ -1,13 +1,13 @@
 /**
- * Runs an operation only once at a time, and returns the same result to all callers. A forced call needs a newer
- * result: if the operation is already running, it runs once more afterwards for all forced calls.
+ * Runs an operation only once at a time, and returns the same result to all callers. A forced call doesn't accept the
+ * result of a run that has already started: the operation runs once more afterwards, for all forced calls together.
  */
 export class ForcedSingleFlight<Result> {
   private pending: { result: Promise<Result>; isFresh: () => boolean } | null = null;
 
   /**
-   * With `sharesForced`, a forced call may also get the result of a forced run that has already started. Use this if
-   * the result stays valid for a while.
+   * With `sharesForced`, a forced call accepts the result of a run that another forced call has already started. Use
+   * this if the result stays valid for a while.
    */
   constructor(private readonly sharesForced = false) {}
 

@@ -7,7 +7,10 @@
 const LETTERS_WITHOUT_SPACES =
   '\\p{Script=Han}\\p{Script=Hiragana}\\p{Script=Katakana}\\p{Script=Bopomofo}ー';
 const LETTERS = `${LETTERS_WITHOUT_SPACES}\\p{Script=Hangul}`;
-/** Chinese, Japanese and Korean punctuation marks. Other languages use some of them too, but not in URLs. */
+/**
+ * Chinese, Japanese and Korean punctuation marks. Some of them also occur in texts in other languages, but never in
+ * URLs, so a URL always ends before them.
+ */
 const PUNCTUATION = '，。、；：！？～…—“”（）「」『』【】《》〈〉〔〕［］｛｝｡､｢｣';
 
 /** Matches a Chinese, Japanese or Korean letter or punctuation mark. */

@@ -7,16 +7,19 @@ export interface BrowserLaunch {
   /** The folder of the browser's profile. Only one browser process can use it at a time. */
   profileFolder: string;
   arguments?: string[];
-  /** Environment variables for the browser, unless this process's environment already defines them. */
+  /**
+   * Additional environment variables for the browser. If this process's environment defines the same variables, its
+   * values are used.
+   */
   env?: Record<string, string>;
 }
 
 /**
  * Returns the switches that make pages keep some unused memory, because allocating it again for each frame would take
- * milliseconds. `otherFeaturesToEnable` are further browser features to enable: a second switch of this kind would
- * override the first one.
+ * milliseconds. All other browser features to enable must be passed as `otherFeaturesToEnable`, because the browser
+ * reads only one switch that enables features.
  */
-export const createMemoryReuseSwitches = (...otherFeaturesToEnable: string[]): string[] => [
+export const getMemoryReuseBrowserSwitches = (...otherFeaturesToEnable: string[]): string[] => [
   `--enable-features=${[
     'PartitionAllocLargeEmptySlotSpanRing',
     'PartitionAllocLargeThreadCacheSize',
@@ -37,12 +40,12 @@ const QUIET_SWITCHES = [
   // Prevents the browser from asking for the password of the desktop's keyring or of the macOS keychain.
   '--password-store=basic',
   '--use-mock-keychain',
-  ...createMemoryReuseSwitches(),
+  ...getMemoryReuseBrowserSwitches(),
 ];
 
 const UNUSED_FEATURES = [
   'Translate',
-  // Disables a button in PDF files that opens a sign-in window of the browser's vendor.
+  // Disables a button of the PDF viewer that opens a sign-in window of the browser's vendor.
   'PdfSaveToDrive',
   // Disables the suggestions of the address bar, which load two more pages for each window. Our windows have no address
   // bar.
@@ -74,7 +77,7 @@ export const SANDBOX_SWITCHES = process.getuid?.() === 0 ? ['--no-sandbox', '--t
  * Returns the environment variables that the browser needs to read a folder such as "/home/zoë". Without a UTF-8
  * locale, as in containers and over SSH, it can't read such a folder, and its storage would crash repeatedly.
  */
-export function getLocaleVariablesForReadingFolder(folder: string): Record<string, string> {
+export function getLocaleEnvironmentForFolderName(folder: string): Record<string, string> {
   if (/^[ -~]*$/.test(folder)) return {};
   const { stdout } = spawnSync('locale', ['charmap'], { encoding: 'utf8' });
   return stdout?.trim() === 'UTF-8' ? {} : { LC_ALL: 'C.UTF-8' };
@@ -124,7 +127,7 @@ export class BrowserProcess {
       {
         stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
         detached: true,
-        env: { ...env, ...process.env, ...getLocaleVariablesForReadingFolder(profileFolder) },
+        env: { ...env, ...process.env, ...getLocaleEnvironmentForFolderName(profileFolder) },
       },
     );
     return new BrowserProcess(child);

@@ -33,6 +33,7 @@ function normalize(path: string): string {
   return composed.replace(/[/\\]+$/, '') || composed.slice(0, 1);
 }
 
+/** Resolves a path, so that paths to the same folder can be recognized even if they are written differently. */
 export function canonicalPathIdentity(
   path: string,
   options: CanonicalPathOptions = {},
@@ -60,7 +61,7 @@ export function canonicalPathKey(path: string, options?: CanonicalPathOptions): 
 }
 
 /** Returns the real path of a folder, or its absolute path if it can't be resolved. */
-export function canonicalFolder(path: string): string {
+export function getCanonicalFolder(path: string): string {
   const { realPath, absolutePath } = canonicalPathIdentity(path);
   return realPath ?? absolutePath;
 }

@@ -34,8 +34,8 @@ it('sendToCloud repeats a GET request if its connection was closed, but not a PO
     (await sendToCloud(address, '/', { method, timeoutMs: STEP_TIMEOUT_MS })).text();
   /** Blocks this thread while the server closes the connections, as if the computer were asleep. */
   const sleep = async () => {
-    // Lets pending work finish first. Otherwise, this thread could notice the closed connections before its next
-    // request.
+    // Lets this thread finish its pending work first. Otherwise, it could notice the closed connections before it sends
+    // the next request, and the test would prove nothing.
     await nextTurn();
     Atomics.store(dropped, 0, 0);
     service.postMessage('drop');

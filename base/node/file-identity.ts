@@ -14,8 +14,7 @@ export const sameFileIdentity = (first: FileIdentity, second: FileIdentity): boo
 
 /**
  * Returns whether a path is inside the root folder. Compares only the paths, so both have to be real paths without
- * symbolic links. A file such as "..notes" in the root folder counts as outside, because the check only looks for ".."
- * at the beginning of the relative path.
+ * symbolic links. A file in the root folder whose name begins with "..", such as "..notes", counts as outside.
  */
 export function isPathInsideRoot(root: string, target: string): boolean {
   const relativePath = relative(root, target);

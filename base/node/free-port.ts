@@ -2,8 +2,8 @@ import { once } from 'node:events';
 import { createServer } from 'node:net';
 
 /**
- * The first port of the range to choose from. The whole range lies below the ports that operating systems assign
- * automatically, and below those that local cloud services use.
+ * The first port of the range from which ports are chosen. The range ends below the ports that operating systems assign
+ * automatically, and below those that local cloud services use, to avoid conflicts.
  */
 const FIRST_PORT = 11_000;
 const PORT_COUNT = 10_000;

@@ -1,4 +1,4 @@
-import { githubAddresses } from '../common/github-addresses';
+import { getGitHubAddresses } from '../common/github-addresses';
 import { type GitRunOptions, type GitSetting, runGit } from './git';
 import { returnOnGitError } from './git/git-failures';
 
@@ -23,7 +23,7 @@ export function parseRepositoryAddress(address: string): URL | null {
  */
 export function parseGitHubRepositoryFullName(
   address: string,
-  { host, cloneUrl } = githubAddresses(process.env),
+  { host, cloneUrl } = getGitHubAddresses(process.env),
 ): string | null {
   const url = parseRepositoryAddress(address);
   if (!url) return null;
@@ -42,7 +42,7 @@ export function parseGitHubRepositoryFullName(
 export function getGitHubHttpsAddress(address: string): string | null {
   const repository = parseGitHubRepositoryFullName(address);
   const ending = /\.git\/*$/.test(address.trim()) ? '.git' : '';
-  return repository && `https://${githubAddresses(process.env).host}/${repository}${ending}`;
+  return repository && `https://${getGitHubAddresses(process.env).host}/${repository}${ending}`;
 }
 
 export interface GitHubOrigin {

@@ -7,7 +7,7 @@ import { isIgnoredByGit } from './git';
 export type HidingRule = (path: string, isIgnored?: boolean) => boolean;
 
 /** Returns whether a rule hides a file. Runs git only if the result depends on whether git ignores the file. */
-export const isHiddenBy = async (
+export const isFileHiddenByRule = async (
   rule: HidingRule,
   folder: string,
   path: string,

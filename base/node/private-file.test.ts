@@ -20,7 +20,7 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(folder, { recursive: true }));
 
-it('writePrivateFileAtomically makes a file that everyone could read readable only for its owner', async () => {
+it('writePrivateFileAtomically makes an existing file readable only for its owner, even if everyone could read it before', async () => {
   const path = join(folder, 'token');
   writeFileSync(path, 'old', { mode: 0o644 });
   await writePrivateFileAtomically(path, 'new ü');

@@ -32,6 +32,10 @@ export function createOrVerifyPrivateFolder(folder: string, uid = process.getuid
   if ((status.mode & 0o777) !== OWNER_ONLY_FOLDER) chmodSync(folder, OWNER_ONLY_FOLDER);
 }
 
+/**
+ * Returns the path of this user's folder in the shared folder. If another user already has a folder with this name,
+ * this user's folder has a number at the end, such as "name-2".
+ */
 function choosePrivateFolder(sharedFolder: string, name: string, uid: number | undefined): string {
   const isOurs = (path: string) => lstatSync(path, { throwIfNoEntry: false })?.uid === uid;
   const preferredFolder = join(sharedFolder, name);

@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { mkdir, readFile, rename, rm, rmdir, stat, writeFile } from 'node:fs/promises';
 import { hostname, uptime } from 'node:os';
 import { setTimeout as wait } from 'node:timers/promises';
-import { isAlive } from './is-alive';
+import { isProcessAlive } from './is-alive';
 import { readFileIfPresent } from './private-file';
 
 const TIMEOUT_MS = 2000;
@@ -29,8 +29,8 @@ async function runExclusively(lock: string, step: () => Promise<boolean>): Promi
     await mkdir(guard, { mode: 0o700 });
   } catch (error) {
     if (!hasCode(error, 'EEXIST')) throw error;
-    // Deletes the guard folder if it is old. It was then left behind by a process that ended while it was changing the
-    // lock.
+    // If the guard folder is old, deletes it, because the process that created it must have ended while it was changing
+    // the lock.
     if (Math.abs(await ageOf(guard)) >= LONGEST_TRANSITION_MS) await rmdir(guard).catch(() => {});
     return false;
   }
@@ -42,7 +42,7 @@ async function runExclusively(lock: string, step: () => Promise<boolean>): Promi
 }
 
 /** Removes the lock if its process has ended. */
-async function breakStaleLock(lock: string): Promise<void> {
+async function removeLockOfEndedProcess(lock: string): Promise<void> {
   const content = (await readFileIfPresent(lock)) ?? '';
   // `acquireProcessLock` writes the process ID, the time, a random text and the name of the computer.
   const fields = content.trim().split(' ');
@@ -50,18 +50,18 @@ async function breakStaleLock(lock: string): Promise<void> {
   const age = await ageOf(lock);
   const isOlderThanSystemStart = age > uptime() * 1000;
   if (pid === '' && isOlderThanSystemStart) {
-    // Deletes the empty lock file, because a power cut has emptied it.
+    // The file is only empty because of a power cut, so no process holds this lock.
     await rm(lock, { force: true });
     return;
   }
   if (!/^[1-9]\d*$/.test(pid)) return;
 
   // Also checks the lock's age, because after a restart of the computer, the process ID may belong to another program.
-  const hasProcessEnded = !isAlive(Number(pid)) || isOlderThanSystemStart;
-  // If the lock belongs to another computer that shares the folder, removes it only after a long time, because the
-  // processes of that computer can't be checked.
-  const canJudge = host === hostname() || age >= STALE_MS;
-  if (hasProcessEnded && canJudge) await rm(lock, { force: true });
+  const hasProcessEnded = !isProcessAlive(Number(pid)) || isOlderThanSystemStart;
+  // The processes of another computer that shares the folder can't be checked, so its lock is removed only after a long
+  // time.
+  const isOwnComputerOrOldLock = host === hostname() || age >= STALE_MS;
+  if (hasProcessEnded && isOwnComputerOrOldLock) await rm(lock, { force: true });
 }
 
 async function retryUntilTrue(step: () => Promise<boolean>, patienceMs: number, failure: string) {
@@ -100,7 +100,7 @@ export async function acquireProcessLock(
   const randomSuffix = randomBytes(8).toString('hex');
   const token = `${process.pid} ${new Date().toISOString()} ${randomSuffix} ${hostname()}\n`;
   const tryToAcquire = async () => {
-    await breakStaleLock(lockPath);
+    await removeLockOfEndedProcess(lockPath);
     if ((await readFileIfPresent(lockPath)) !== null) return false;
     // Writes the lock file under another name first, so that it is complete when it appears. A lock without a process
     // ID could never be recognized as outdated.

@@ -26,6 +26,7 @@ interface LinuxProcessStat {
   startTicks: string;
 }
 
+/** Reads the `stat` file of a process on Linux. Throws an error if the process has ended. */
 export function readLinuxStat(pid: number | string): LinuxProcessStat {
   const stat = readFileSync(`/proc/${pid}/stat`, 'utf8');
   // Skips the first two fields. The second one is the command's name, which may contain spaces and parentheses.

@@ -3,7 +3,7 @@ import type { RunOptions, RunResult } from './run-program';
 
 export interface RunRequest {
   id: number;
-  /** The program to run. Without it, the request cancels the run with this ID. */
+  /** The program to run. If this is missing, the request cancels the program that was started with the same ID. */
   run?: { program: string; parameters: readonly string[]; options: RunOptions };
 }
 
@@ -111,7 +111,7 @@ export function getProgramLauncher(): ProgramLauncher | null {
   if (!launcher && script) {
     launcher = new ProgramLauncher(script, (wasReady) => {
       launcher = null;
-      // Doesn't try again if the launcher could not even start.
+      // If the launcher could not even start, doesn't start it again.
       if (!wasReady) script = null;
     });
   }

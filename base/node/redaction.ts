@@ -37,7 +37,7 @@ interface Rule {
 const LOOKUP_LENGTH = 8;
 
 /** Returns the variants in which a secret may occur in plain text, .env files, URLs, web form data and JSON. */
-function variantsOf(secret: string): string[] {
+function getSecretVariants(secret: string): string[] {
   const jsonForm = JSON.stringify(secret).slice(1, -1);
   let urlForm: string;
   try {
@@ -110,7 +110,7 @@ export class Redaction {
     const variants = new Map(
       this.secrets.flatMap((secret) => {
         const isShort = [...secret].length <= MAX_SHORT_LENGTH;
-        return variantsOf(secret).map((variant) => [variant, isShort] as const);
+        return getSecretVariants(secret).map((variant) => [variant, isShort] as const);
       }),
     );
     for (const [variant, isShort] of variants) {

@@ -8,12 +8,12 @@ const FILES_AT_ONCE = 32;
  * Removes everything in a folder, with a limited number of files at a time. Ignores errors, because `removeTree`
  * tries again at the end and reports them.
  */
-async function emptyFolder(folder: string): Promise<void> {
+async function removeFolderContent(folder: string): Promise<void> {
   const files: string[] = [];
   for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
     const path = join(folder, entry.name);
     if (entry.isDirectory()) {
-      await emptyFolder(path);
+      await removeFolderContent(path);
       await rmdir(path).catch(() => {});
     } else {
       files.push(path);
@@ -31,6 +31,6 @@ async function emptyFolder(folder: string): Promise<void> {
 export async function removeTree(path: string, maxRetries = 0): Promise<void> {
   // Doesn't follow a symbolic link, so the folder to which it leads keeps its content.
   const status = await readFileStatus(path);
-  if (status?.isDirectory()) await emptyFolder(path);
+  if (status?.isDirectory()) await removeFolderContent(path);
   await rm(path, { recursive: true, force: true, maxRetries });
 }

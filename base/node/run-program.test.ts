@@ -68,7 +68,7 @@ it.each<[name: string, run: () => ReturnType<typeof runProgram>, failure: string
   },
 );
 
-it('runProgram ends a program that prints too much, with its child processes, and returns the first part of the output', async () => {
+it('if a program prints too much, runProgram ends it and its child processes, and returns the beginning of the output', async () => {
   const result = await shell('sleep 60 & echo $!; yes', { maxOutputBytes: 10_000 });
   expect(result).toMatchObject({ failure: 'too-much-output', code: null });
   expect(result.stdout).toHaveLength(10_000);
@@ -90,8 +90,8 @@ it('runProgram returns when the program has ended, even if it leaves a backgroun
 it('runProgram returns the complete output, even if this process was blocked when the program ended', async () => {
   const blockThread = (ms: number) =>
     Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms);
-  // Blocks this process until all three programs have ended. It is then notified of the second program's end before it
-  // reads that program's output.
+  // Blocks this process until all three programs have ended, so that it is notified of the second program's end before
+  // it reads that program's output.
   spawn('echo', ['first']).stdout.once('data', () => blockThread(1500));
   // With a guard, this process starts the program itself instead of using the launcher process.
   const second = shell('sleep 0.7; echo written', { guard: new CommandGuard() });

@@ -12,8 +12,8 @@ export interface RunOptions {
   /** How long the program may print nothing before it is ended. */
   quietMs?: number;
   /**
-   * How long git may wait for a program that asks the user something, for example for a password. The user may not even
-   * see the question.
+   * How long a program that git has started may wait for the user, for example for a password. The time is limited,
+   * because the user may not even see the question.
    */
   answerMs?: number;
   signal?: AbortSignal;
@@ -197,8 +197,8 @@ function runWithoutLauncher(
     const cancel = () => end('cancelled');
     let askingProgram: string | null = null;
     /**
-     * Ends the program if it has been waiting for an answer of the user since the previous check. If `reason` is given,
-     * the program has exceeded a time limit, and is ended in any case.
+     * Ends the program if the user still hasn't answered the question that was open at the previous check. If `reason`
+     * is given, the program has exceeded a time limit, and is ended in any case.
      */
     const checkForQuestion = async (reason?: RunFailure) => {
       const currentProgram = group ? await findProgramAskingUser(group) : null;
@@ -261,8 +261,8 @@ function runWithoutLauncher(
       const finish = () => settle(code, killedBy);
       child.once('close', finish);
       closeTimer = setTimeout(() => {
-        // If this process was blocked, there may be output that it hasn't read yet. Node.js reads it before it calls
-        // the callback of `setImmediate`. If there was any, this waits for more.
+        // If this process was blocked, it may not have read all of the output yet. Node.js reads the rest before it
+        // calls the callback of `setImmediate`. If more output has arrived by then, waits for the end of the output.
         const previousChunks = chunks;
         setImmediate(() => chunks === previousChunks && finish());
       }, SILENCE_AFTER_EXIT_MS);

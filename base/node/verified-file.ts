@@ -1,7 +1,7 @@
 import { copyFile, readdir, readFile, rename, rm } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { flushFolder } from './atomic-file';
-import { isAlive } from './is-alive';
+import { isProcessAlive } from './is-alive';
 import { ensurePrivateDirectory, writePrivateFileAtomically } from './private-file';
 
 /** The suffix of the backup file that exists during a write, and that remains if restoring the file fails. */
@@ -17,14 +17,14 @@ export interface VerifiedWriteOptions {
 }
 
 /** Removes the temporary files of writes that were interrupted, because they may contain valid secrets. */
-export async function discardUnfinishedWrites(path: string): Promise<void> {
+export async function removeLeftoverTemporaryFiles(path: string): Promise<void> {
   const folder = dirname(path);
   const prefix = `${basename(path)}.tmp-`;
   const names = await readdir(folder).catch(() => []);
   const unfinished = names.filter((name) => {
     if (!name.startsWith(prefix)) return false;
     const owner = Number.parseInt(name.slice(prefix.length), 10);
-    return owner === process.pid || !isAlive(owner);
+    return owner === process.pid || !isProcessAlive(owner);
   });
   await Promise.all(
     unfinished.map((name) => rm(join(folder, name), { force: true }).catch(() => {})),
@@ -69,6 +69,6 @@ export async function writeVerifiedFile(
     }
     throw error;
   }
-  await discardUnfinishedWrites(path);
+  await removeLeftoverTemporaryFiles(path);
   await rm(path + BACKUP_SUFFIX, { force: true }).catch(() => {});
 }

@@ -22,8 +22,8 @@ To allow such connections, for example from a reverse proxy, start this server i
 let hasPrintedNotice = false;
 
 /**
- * Returns whether the client has reset the connection. The connection tables no longer contain it then, but the server
- * could still read data that the client sent before.
+ * Returns whether the client has reset the connection. The connection tables no longer contain such a connection, but
+ * the server could still read data that the client has sent before.
  */
 const isReset = (socket: Socket) => Reflect.get(socket, '_handle').getpeername({}) !== 0;
 
@@ -113,7 +113,7 @@ function listenOnIpv6(server: Server): void {
     return;
   const additionalServer = createForwardingServer(server);
   // Closes the additional server together with the listening socket. The event "close" would be too late: it waits
-  // until all clients have disconnected, and another server may need the port before.
+  // until all clients have disconnected, but another server may need the port earlier.
   const handle = Reflect.get(server, '_handle');
   const { close } = handle;
   handle.close = (...parameters: unknown[]) => {
@@ -125,6 +125,7 @@ function listenOnIpv6(server: Server): void {
     // Ignores the error, because the computer may have no IPv6 address, or the app may already have a server there.
     .on('error', () => {})
     .once('listening', () => {
+      // The app may have closed its own server in the meantime.
       if (Reflect.get(server, '_handle') !== handle) additionalServer.close();
     })
     .listen({ host: '::1', port: address.port, exclusive: true })

@@ -8,7 +8,8 @@ import { isSameSecret } from '../../base/node/same-secret';
 
 function hasCallSecret(): boolean {
   try {
-    // If no secret was passed, this file descriptor may be something else, but never a socket.
+    // The secret is passed through a socket. If there is none, this file descriptor may be something else, but never a
+    // socket.
     return fstatSync(CALL_SECRET_DESCRIPTOR).isSocket();
   } catch {
     return false;

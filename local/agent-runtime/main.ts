@@ -47,7 +47,8 @@ async function stop(reason: string, isAsked = false): Promise<void> {
 
 process.on('SIGTERM', () => stop('received a signal to stop'));
 process.on('SIGINT', () => stop('received a signal to stop'));
-// Standard input is closed from the start, so only a changed parent process ID shows that the desktop has ended.
+// Ends this process after the desktop has ended. Only a changed parent process ID shows that, because standard input is
+// closed from the start.
 setInterval(() => {
   if (process.ppid !== parent) stop('the application has ended');
 }, PARENT_CHECK_MS);

@@ -2,10 +2,10 @@ import type {
   TaskPullRequestObservation,
   TaskPullRequestObservationRequest,
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/local_runtime';
-import { githubAddresses } from '../../base/common/github-addresses';
+import { getGitHubAddresses } from '../../base/common/github-addresses';
 import { isRepositoryName } from '../../base/common/repository-name';
 
-const { apiUrl: GITHUB_API } = githubAddresses(process.env);
+const { apiUrl: GITHUB_API } = getGitHubAddresses(process.env);
 
 /** Reads the public state of a pull request on GitHub. Private pull requests count as unavailable. */
 export async function readGitHubPullRequestState(

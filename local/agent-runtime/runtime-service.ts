@@ -16,7 +16,7 @@ import { runToolRequestedByDesktop } from './tools/execute-tool';
 import { createBackgroundTaskMethods } from './tools/task-calls';
 import { cancelConversation } from './turns/cancel-conversation';
 import { readPermissionMode } from './turns/permission-rules';
-import { createUnaryMethodFactory } from './unary-calls';
+import { createGrpcMethodFactory } from './unary-calls';
 
 const READY = RuntimeLifecycleStatus.RUNTIME_LIFECYCLE_STATUS_READY;
 const STOPPING = RuntimeLifecycleStatus.RUNTIME_LIFECYCLE_STATUS_STOPPING;
@@ -34,7 +34,7 @@ export function createRuntimeService(options: RuntimeServiceOptions): LocalRunti
   const { runtime, socketPath, injectFault, onShutdown } = options;
   const { credentials, desktopTools, permissions, session, tasks } = runtime;
 
-  const createMethod = createUnaryMethodFactory(injectFault, (message) => runtime.log(message));
+  const createMethod = createGrpcMethodFactory(injectFault, (message) => runtime.log(message));
   const status = () => runtimeStatus(runtime, socketPath);
 
   const deliver = (request: ConfigureRuntimeRequest | UpdateRuntimeCredentialsRequest) => {
@@ -146,8 +146,8 @@ export function createRuntimeService(options: RuntimeServiceOptions): LocalRunti
     prepareConversation: createMethod('PrepareConversation', () => ({})),
     respondPermission: createMethod('RespondPermission', (request) => {
       const { requestId, allowed, reason, choiceId } = request;
-      // When the user quits, the desktop refuses all open permission requests with this reason. Ignores these refusals,
-      // because the user hasn't made them, and starts no more turns.
+      // The desktop refuses all open permission requests with this reason when the user quits. These refusals aren't
+      // decisions of the user, so they are ignored, and no more turns are started.
       if (reason === 'app_shutdown') runtime.turns.preventNewTurns();
       else permissions.respond(requestId, allowed, reason, choiceId);
       return {};

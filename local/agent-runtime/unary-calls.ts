@@ -3,7 +3,7 @@ import type { FaultInjector } from './faults';
 import { isServiceError, RuntimeFailure, toServiceError } from './runtime-failure';
 
 /** Returns a function that turns a handler into a gRPC method, and its errors into codes that the desktop knows. */
-export function createUnaryMethodFactory(
+export function createGrpcMethodFactory(
   injectFault: FaultInjector,
   log: (message: string) => void,
 ) {
@@ -22,4 +22,4 @@ export function createUnaryMethodFactory(
     };
 }
 
-export type UnaryMethodFactory = ReturnType<typeof createUnaryMethodFactory>;
+export type UnaryMethodFactory = ReturnType<typeof createGrpcMethodFactory>;

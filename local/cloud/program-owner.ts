@@ -3,7 +3,7 @@ import { connect, type Socket } from 'node:net';
 import { setTimeout as wait } from 'node:timers/promises';
 import { succeeds } from '../../base/common/succeeds';
 import type { PeerOwner } from '../../base/node/system/connection-table';
-import { createProcessFunctions } from '../../base/node/system/create-operating-system';
+import { createPreviewProcessManager } from '../../base/node/system/create-operating-system';
 import type { PreviewListener } from '../../base/node/system/operating-system';
 import { findPeerOwner } from '../../base/node/system/peer-owner';
 
@@ -12,7 +12,7 @@ const ACCEPTED_WITHIN_MS = 1000;
 const LOOK_EVERY_MS = 5;
 const LONGEST_PAUSE_MS = 100;
 
-const system = createProcessFunctions();
+const system = createPreviewProcessManager();
 
 /** Lists the programs that receive connections to 127.0.0.1 on a port. */
 async function findListeners(port: number): Promise<PreviewListener[]> {

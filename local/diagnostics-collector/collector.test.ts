@@ -39,7 +39,8 @@ const startCollector = (onListed = () => {}) =>
       return answer();
     },
     now: () => {
-      // Called when the collector reads the time, which it does only after listing the log files.
+      // The collector reads the time only after it has listed the log files, so `onListed` can change them at this
+      // moment.
       onListed();
       // Makes all files count as completely written.
       return Date.now() + 60_000;

@@ -52,7 +52,7 @@ class BatchRecords {
   /** Adds a record. If it doesn't fit into the batch, returns false, and the batch counts as full. */
   add(record: LogRecord): boolean {
     const bytes = Buffer.byteLength(record.message) + BYTES_AROUND_MESSAGE;
-    // The first record may be slightly larger than the limit. Otherwise, it could never be sent.
+    // Accepts the first record even if it is slightly larger than the limit. Otherwise, it could never be sent.
     if (bytes > this.#remainingBytes && this.records.length > 0) {
       this.#remainingBytes = 0;
       return false;
@@ -150,7 +150,7 @@ export class Collector {
     let position = startPosition;
     for (;;) {
       const slice = await readLogFile(file, position, SLICE_BYTES);
-      // The slice is empty if the file was deleted in the meantime.
+      // The slice is also empty if the file was deleted in the meantime.
       const isAtEnd = slice.length === 0 || position + slice.length >= file.size;
       const hasSettled = isAtEnd && this.now() - file.modifiedAt >= SETTLED_MS;
       let texts = splitRecords(slice, hasSettled);

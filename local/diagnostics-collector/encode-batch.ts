@@ -17,7 +17,8 @@ const resource = {
 } as unknown as ReadableLogRecord['resource'];
 const instrumentationScope = { name: 'vostrel-diagnostics' };
 
-function toReadable(record: LogRecord): ReadableLogRecord {
+/** Converts a log record to the form that OpenTelemetry's encoder expects. */
+function toOpenTelemetryRecord(record: LogRecord): ReadableLogRecord {
   const milliseconds = record.time.getTime();
   const hrTime: [number, number] = [
     Math.floor(milliseconds / 1000),
@@ -42,7 +43,7 @@ function toReadable(record: LogRecord): ReadableLogRecord {
 }
 
 export function encodeBatch(records: readonly LogRecord[]): Uint8Array {
-  const batch = ProtobufLogsSerializer.serializeRequest(records.map(toReadable));
+  const batch = ProtobufLogsSerializer.serializeRequest(records.map(toOpenTelemetryRecord));
   if (!batch) throw new Error('The log records could not be encoded.');
   return batch;
 }

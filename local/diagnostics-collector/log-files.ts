@@ -15,6 +15,7 @@ export interface LogFile {
 const FIRST_RECORD = /^\[[^\]]+\] \[launch=[^\]]+\] \[record=\d+\]/;
 const HEAD_BYTES = 160;
 
+/** Reads up to `length` bytes of a file from a position on. Also returns the file's size and modification time. */
 async function readAt(path: string, position: number, length: number) {
   const file = await open(path);
   try {

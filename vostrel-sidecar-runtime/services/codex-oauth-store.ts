@@ -3,7 +3,7 @@ import { chmod, lstat, readdir, readFile, rm } from 'node:fs/promises';
 import { basename, dirname, join, resolve } from 'node:path';
 import { isRecord } from '../../base/common/is-record';
 import { KeyedQueue } from '../../base/common/keyed-queue';
-import { messageOf } from '../../base/common/message-of';
+import { getErrorMessage } from '../../base/common/message-of';
 import { ensurePrivateDirectory, writePrivateFileAtomically } from '../../base/node/private-file';
 
 /** The tokens of a ChatGPT sign-in. */
@@ -119,7 +119,7 @@ export class CodexOAuthStore {
       const credential = sanitizeCredential(record);
       return credential && { credential, generation: fence.generation };
     } catch (error) {
-      if (messageOf(error).includes(SYMLINK)) throw error;
+      if (getErrorMessage(error).includes(SYMLINK)) throw error;
       return null;
     }
   }

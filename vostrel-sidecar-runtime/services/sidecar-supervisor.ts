@@ -2,7 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { randomBytes } from 'node:crypto';
 import { EventEmitter, once } from 'node:events';
 import type { Writable } from 'node:stream';
-import { messageOf } from '../../base/common/message-of';
+import { getErrorMessage } from '../../base/common/message-of';
 import { CALL_SECRET_DESCRIPTOR } from './call-secret';
 import { SIDECAR_EXITED_PREFIX } from './sidecar-failure-messages';
 import { removeStaleUnixSocket } from './stale-socket';
@@ -139,7 +139,7 @@ export class SidecarSupervisor extends EventEmitter<SupervisorEvents> {
       if (isOvertaken()) throw createCancellationError();
       started = this.spawnChild();
     } catch (error) {
-      if (!isOvertaken()) this.setStatus('error', 'start_refused', messageOf(error));
+      if (!isOvertaken()) this.setStatus('error', 'start_refused', getErrorMessage(error));
       throw error;
     }
     const { child, ended } = started;

@@ -1,4 +1,4 @@
-import { messageOf } from '../../../base/common/message-of';
+import { getErrorMessage } from '../../../base/common/message-of';
 import { applicationChannels } from '../../shared/channels/application';
 import type { IpcResult } from '../../shared/ipc-result';
 import type { DesktopShell } from '../../shell';
@@ -34,7 +34,7 @@ export async function openExternalLink(
     await opener.openUrl(url.href);
     return { success: true };
   } catch (error) {
-    return { success: false, error: messageOf(error) };
+    return { success: false, error: getErrorMessage(error) };
   }
 }
 

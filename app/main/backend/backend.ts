@@ -19,7 +19,7 @@ import type {
   SidecarLogChunk,
 } from 'vostrel-sidecar-runtime/services/sidecar-supervisor';
 import { isRecord } from '../../../base/common/is-record';
-import { messageOf } from '../../../base/common/message-of';
+import { getErrorMessage } from '../../../base/common/message-of';
 import type { TaskEvent } from '../../shared/background-task';
 import type { PermissionDecision, PermissionPrompt } from '../../shared/permission-prompt';
 import type { PromptSubmissionReceipt } from '../../shared/prompt-submission';
@@ -139,7 +139,7 @@ export class Backend extends EventEmitter<BackendEvents> {
       getLocalProviderCredentialSnapshot,
       resolveCodingCredentials: (force) => this.credentialManager.resolveCodingCredentials(force),
       onRetryError: (error) =>
-        console.error('[Backend] credential refresh retry failed:', messageOf(error)),
+        console.error('[Backend] credential refresh retry failed:', getErrorMessage(error)),
     });
     this.desktopToolBridge = new DesktopToolBridge({
       getSidecarClient: this.getSidecarClient,
@@ -440,7 +440,7 @@ export class Backend extends EventEmitter<BackendEvents> {
       this.credentialSynchronizer.recoverAutomatically(observed).catch((error) => {
         console.error(
           '[Backend] failed to provide refreshed sidecar credentials',
-          messageOf(error),
+          getErrorMessage(error),
         );
         this.report(error);
       });
@@ -468,7 +468,10 @@ export class Backend extends EventEmitter<BackendEvents> {
       const definitions = (await this.config.additionalToolDefinitions?.()) ?? [];
       return definitions.map((definition) => ({ ...definition }));
     } catch (error) {
-      console.error('[Backend] Failed to load additional tool definitions:', messageOf(error));
+      console.error(
+        '[Backend] Failed to load additional tool definitions:',
+        getErrorMessage(error),
+      );
       return [];
     }
   }

@@ -1,5 +1,5 @@
 import { homedir } from 'node:os';
-import { githubAddresses } from '../../../base/common/github-addresses';
+import { getGitHubAddresses } from '../../../base/common/github-addresses';
 import { isRecord } from '../../../base/common/is-record';
 import { nonEmptyText } from '../../../base/common/non-empty-text';
 import type { GitHubCommands } from '../../features/project-source/main/custody/github/github-commands';
@@ -17,7 +17,7 @@ export async function findPrivatePullRequest(
   if (publicResult.available || publicResult.errorCode !== 'not_found') return publicResult;
   const { repositoryFullName, number } = publicResult;
   try {
-    const address = `https://${githubAddresses(process.env).host}/${repositoryFullName}`;
+    const address = `https://${getGitHubAddresses(process.env).host}/${repositoryFullName}`;
     const env = await githubCommands.githubCommandEnvironment([address], { purpose: 'read' });
     const path = `repos/${repositoryFullName}/pulls/${number}`;
     const pullRequest = await readGithubApi(path, homedir(), { env });

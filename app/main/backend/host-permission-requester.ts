@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { HostActionErrorCode } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import { askUntilParticipantLeaves } from '../../../base/common/ask-while-participating';
 import { isRecord } from '../../../base/common/is-record';
-import { nameOfParticipant } from '../../../base/common/name-of-participant';
+import { formatParticipantName } from '../../../base/common/name-of-participant';
 import { sendToCloud } from '../../../base/node/cloud-request';
 import type {
   AskHost,
@@ -84,7 +84,7 @@ export function createHostPermissionRequester({
         readFromCloud(`${chatPath}/participants`),
       ]);
       const isArchived = isRecord(record) && record.status === 'archived';
-      return { isArchived, name: nameOfParticipant(people, question.guestId) };
+      return { isArchived, name: formatParticipantName(people, question.guestId) };
     };
     const { isArchived, name } = await readChatState();
     if (isArchived) throw createArchivedError();

@@ -6,7 +6,7 @@ import {
   resolveSidecarSocketPath,
 } from 'vostrel-sidecar-runtime/services/sidecar-launch';
 import { resolveToolRuntimeEnv } from 'vostrel-sidecar-runtime/services/tool-runtime-env';
-import { messageOf } from '../../../base/common/message-of';
+import { getErrorMessage } from '../../../base/common/message-of';
 import type { Environment } from '../../../base/common/setting-names';
 import { resolvedGitPath } from '../../../base/node/git';
 import { decodeJwtExpiryMs, resolveAccountId } from '../../shared/access-token';
@@ -99,7 +99,7 @@ function forwardEvents(backend: Backend, options: InitializeBackendOptions): voi
   });
   backend.on('error', (error) => {
     console.error('Backend error:', error);
-    sendToRenderer(window(), backendChannels.onError, { message: messageOf(error) });
+    sendToRenderer(window(), backendChannels.onError, { message: getErrorMessage(error) });
   });
   backend.on('disconnect', () => {
     // Removes the runtime's permission prompts, because the process that was waiting for the answers has ended.
@@ -117,7 +117,9 @@ function forwardEvents(backend: Backend, options: InitializeBackendOptions): voi
   });
   backend.on('sidecarReadiness', () => {
     sendToRenderer(window(), backendChannels.onRuntimeAvailability, getStatus());
-    options.registerDesktopDevice().catch((error) => console.warn('[Device]', messageOf(error)));
+    options
+      .registerDesktopDevice()
+      .catch((error) => console.warn('[Device]', getErrorMessage(error)));
   });
   backend.on('hostActionAvailability', () => {
     sendToRenderer(window(), backendChannels.onRuntimeAvailability, getStatus());

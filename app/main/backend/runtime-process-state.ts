@@ -1,5 +1,5 @@
 import type { SidecarRuntimeStatus } from 'vostrel-sidecar-runtime/services/sidecar-runtime-status';
-import { messageOf } from '../../../base/common/message-of';
+import { getErrorMessage } from '../../../base/common/message-of';
 import { RetrySchedule } from '../../../base/node/retry-schedule';
 import type { MissingRequirement } from '../../shared/channels/backend';
 import { toIpcFailure } from '../../shared/ipc-failure';
@@ -89,7 +89,7 @@ export class RuntimeProcessState {
     const preparing = this.performSteps(epoch)
       .then(() => this.retry.reset())
       .catch((error) => {
-        console.error('[Backend] failed to prepare the agent runtime', messageOf(error));
+        console.error('[Backend] failed to prepare the agent runtime', getErrorMessage(error));
         if (this.epoch === epoch) {
           this.failure = toIpcFailure(
             error,

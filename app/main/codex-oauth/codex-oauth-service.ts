@@ -3,7 +3,7 @@ import type {
   CodexOAuthStore,
 } from 'vostrel-sidecar-runtime/services/codex-oauth-store';
 import { extractCodexPlanType } from 'vostrel-sidecar-runtime/services/codex-oauth-tokens';
-import { accountServiceUrl } from '../../../base/common/account-services';
+import { getAccountServiceUrl } from '../../../base/common/account-services';
 import { type Environment, SETTING } from '../../../base/common/setting-names';
 import type { CodexOAuthStatus } from '../../shared/channels/credentials';
 import { CODEX_PAID_PLAN_REQUIRED } from '../../shared/user-messages';
@@ -95,6 +95,6 @@ export class CodexOAuthService {
         `Signing in with ChatGPT is not available, because ${SETTING.codexOAuthClientId} is not set in this build.`,
       );
     }
-    return { issuer: accountServiceUrl('codexOAuthIssuer', this.env), clientId };
+    return { issuer: getAccountServiceUrl('codexOAuthIssuer', this.env), clientId };
   }
 }

@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
-import { messageOf } from '../../../base/common/message-of';
+import { getErrorMessage } from '../../../base/common/message-of';
 import {
   ensurePrivateDirectory,
   writePrivateFileAtomically,
@@ -52,7 +52,7 @@ export function createSignInDetectionStorage(accountPaths: AccountPaths): SignIn
         const meta = { account_id: accountId, checked_at, updated_at };
         await writeJson(await accountPaths.machineMetaPath(accountId), meta);
       } catch (error) {
-        console.warn('[credentials] Could not keep the machine detection:', messageOf(error));
+        console.warn('[credentials] Could not keep the machine detection:', getErrorMessage(error));
       }
     },
     async writeMachineCacheState(accountId, state) {

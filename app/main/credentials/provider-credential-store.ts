@@ -1,5 +1,5 @@
 import { KeyedQueue } from '../../../base/common/keyed-queue';
-import { messageOf } from '../../../base/common/message-of';
+import { getErrorMessage } from '../../../base/common/message-of';
 import { hasText, nonEmptyText } from '../../../base/common/non-empty-text';
 import { readFileIfPresent } from '../../../base/node/private-file';
 import { writeVerifiedFile } from '../../../base/node/verified-file';
@@ -72,7 +72,7 @@ export function createProviderCredentialStore(
       await write(accountId, file).catch((error) => {
         console.warn(
           '[credentials] failed to persist migrated provider credentials',
-          messageOf(error),
+          getErrorMessage(error),
         );
       });
     }

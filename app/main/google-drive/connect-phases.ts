@@ -1,4 +1,4 @@
-import { messageOf } from '../../../base/common/message-of';
+import { getErrorMessage } from '../../../base/common/message-of';
 import type { GoogleDriveConnectPhase } from '../../shared/channels/google-drive';
 
 const PHASE_ERROR_MESSAGES: Record<GoogleDriveConnectPhase, string> = {
@@ -56,7 +56,7 @@ export function logGoogleDriveConnectPhase(
 }
 
 export function formatGoogleDriveConnectError(error: unknown): string {
-  if (!(error instanceof GoogleDriveConnectPhaseError)) return messageOf(error);
+  if (!(error instanceof GoogleDriveConnectPhaseError)) return getErrorMessage(error);
   const { phase, statusCode, safeReason } = error;
   return [
     `${PHASE_LABELS[phase]} failed.`,

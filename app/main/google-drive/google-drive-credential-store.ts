@@ -9,7 +9,7 @@ import {
   removeFileIfPresent,
   writePrivateFileAtomically,
 } from '../../../base/node/private-file';
-import { discardUnfinishedWrites } from '../../../base/node/verified-file';
+import { removeLeftoverTemporaryFiles } from '../../../base/node/verified-file';
 import type { GoogleDriveConnectionMetadata } from '../../shared/channels/google-drive';
 import type { SealedSecrets } from '../credentials/sealed-secrets';
 
@@ -98,7 +98,7 @@ export class GoogleDriveCredentialStore {
       if (remainingConnections.length === connections.length) return false;
       if (remainingConnections.length > 0) await this.writeStore(path, remainingConnections);
       else await removeFileIfPresent(path);
-      await discardUnfinishedWrites(path);
+      await removeLeftoverTemporaryFiles(path);
       return true;
     });
   }

@@ -3,7 +3,7 @@ import type {
   GoogleDriveError,
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/tool_payloads/google_drive';
 import { isRecord } from '../../../base/common/is-record';
-import { messageOf } from '../../../base/common/message-of';
+import { getErrorMessage } from '../../../base/common/message-of';
 import { hasText, nonEmptyText } from '../../../base/common/non-empty-text';
 import type { Environment } from '../../../base/common/setting-names';
 import type { GoogleDriveStatus } from '../../shared/channels/google-drive';
@@ -198,7 +198,7 @@ export class GoogleDriveService {
         return { ...fields, success: true, error: undefined, connection };
       } catch (failure) {
         const code = failure instanceof DriveFailure ? failure.code : 'google_drive_error';
-        const error: GoogleDriveError = { code, message: messageOf(failure) };
+        const error: GoogleDriveError = { code, message: getErrorMessage(failure) };
         return { ...createEmptyFields(params), success: false, error, connection: NO_CONNECTION };
       }
     };

@@ -1,4 +1,4 @@
-import { accountServiceUrl } from '../../../base/common/account-services';
+import { getAccountServiceUrl } from '../../../base/common/account-services';
 import { type Environment, SETTING } from '../../../base/common/setting-names';
 
 /** The OAuth scope for reading and changing all files in the user's Google Drive. */
@@ -29,10 +29,10 @@ export function requireGoogleOAuthClient(env: Environment): GoogleOAuthClient {
 }
 
 export const getGoogleUrls = (env: Environment) => {
-  const tokens = accountServiceUrl('googleTokenUrl', env);
-  const api = accountServiceUrl('googleApiUrl', env);
+  const tokens = getAccountServiceUrl('googleTokenUrl', env);
+  const api = getAccountServiceUrl('googleApiUrl', env);
   return {
-    signIn: `${accountServiceUrl('googleSignInUrl', env)}/o/oauth2/v2/auth`,
+    signIn: `${getAccountServiceUrl('googleSignInUrl', env)}/o/oauth2/v2/auth`,
     token: `${tokens}/token`,
     revoke: `${tokens}/revoke`,
     drive: `${api}/drive/v3`,

@@ -1,5 +1,5 @@
 import { withAbortSignal } from '../../../base/common/deadline';
-import { messageOf } from '../../../base/common/message-of';
+import { getErrorMessage } from '../../../base/common/message-of';
 import type { Environment } from '../../../base/common/setting-names';
 import { authReturnPage } from '../sign-in/auth-return-page';
 import {
@@ -108,7 +108,7 @@ export async function runGoogleDriveOAuth({
       attempt.abort(error);
       return failurePage(
         isLate ? 504 : 500,
-        isPhaseError(error) ? messageOf(error) : UNKNOWN_FAILURE,
+        isPhaseError(error) ? getErrorMessage(error) : UNKNOWN_FAILURE,
       );
     }
   };

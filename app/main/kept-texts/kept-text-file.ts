@@ -1,11 +1,11 @@
 import { dirname } from 'node:path';
-import { messageOf } from '../../../base/common/message-of';
+import { getErrorMessage } from '../../../base/common/message-of';
 import {
   ensurePrivateDirectory,
   readFileIfPresent,
   writePrivateFileAtomically,
 } from '../../../base/node/private-file';
-import { discardUnfinishedWrites } from '../../../base/node/verified-file';
+import { removeLeftoverTemporaryFiles } from '../../../base/node/verified-file';
 import { isDraftName, type KeptTexts, type TextChanges } from '../../shared/channels/kept-texts';
 
 /**
@@ -92,7 +92,7 @@ export class KeptTextFile {
       this.onWritten(true);
       return true;
     } catch (error) {
-      console.warn('[kept-texts] could not write', messageOf(error));
+      console.warn('[kept-texts] could not write', getErrorMessage(error));
       this.isChanged = true;
       this.timer ??= setTimeout(this.save, RETRY_AFTER_MS).unref();
       this.onWritten(false);
@@ -112,7 +112,7 @@ export class KeptTextFile {
   }
 
   private async readFile(): Promise<Map<string, string>> {
-    await discardUnfinishedWrites(this.path);
+    await removeLeftoverTemporaryFiles(this.path);
     const content = await readFileIfPresent(this.path);
     this.isReadable = true;
     const lines = (content ?? '').split('\n').map(readLine);

@@ -1,4 +1,4 @@
-import { accountServiceUrl } from '../../../base/common/account-services';
+import { getAccountServiceUrl } from '../../../base/common/account-services';
 import type { Environment } from '../../../base/common/setting-names';
 import type { OpenRouterOAuthStatus, ProviderValidation } from '../../shared/channels/credentials';
 import {
@@ -76,7 +76,7 @@ export class OpenRouterOAuthService {
   }
 
   async connect(accountId: string): Promise<OpenRouterOAuthStatus> {
-    const site = accountServiceUrl('openRouterSite', this.options.env);
+    const site = getAccountServiceUrl('openRouterSite', this.options.env);
     return this.signIns.connect(accountId, () => {
       const verifier = createRandomToken();
       const callbackPathToken = createRandomToken();

@@ -1,4 +1,4 @@
-import { accountServiceUrl } from '../../../base/common/account-services';
+import { getAccountServiceUrl } from '../../../base/common/account-services';
 import { isRecord } from '../../../base/common/is-record';
 import type { Environment } from '../../../base/common/setting-names';
 
@@ -38,7 +38,7 @@ export async function discoverOpenRouterPaidAccess(
   env: Environment,
 ): Promise<boolean | null> {
   const read = async (name: string): Promise<unknown> => {
-    const response = await fetch(`${accountServiceUrl('openRouterSite', env)}/api/v1/${name}`, {
+    const response = await fetch(`${getAccountServiceUrl('openRouterSite', env)}/api/v1/${name}`, {
       headers: { Authorization: `Bearer ${apiKey}` },
       signal: AbortSignal.timeout(CREDIT_CHECK_TIMEOUT_MS),
     });

@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { CodexOAuthStore } from 'vostrel-sidecar-runtime/services/codex-oauth-store';
 import { CleanUps } from '../../../base/common/clean-ups';
 import { withDeadline } from '../../../base/common/deadline';
-import { messageOf } from '../../../base/common/message-of';
+import { getErrorMessage } from '../../../base/common/message-of';
 import { type Environment, SETTING } from '../../../base/common/setting-names';
 import { resolveAccountId } from '../../shared/access-token';
 import {
@@ -107,7 +107,7 @@ export const accountCredentials: Service<AccountCredentials, AccountCredentialNe
       await backend.refreshCredentials({ ...options, retryOnFailure: true }).catch((error) => {
         console.warn(
           '[credentials] Could not send the changed credentials to the agents yet:',
-          messageOf(error),
+          getErrorMessage(error),
         );
       });
     };

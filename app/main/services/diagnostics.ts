@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { messageOf } from '../../../base/common/message-of';
+import { getErrorMessage } from '../../../base/common/message-of';
 import { resolveAccountId } from '../../shared/access-token';
 import { DiagnosticsApiClient } from '../diagnostics/diagnostics-api-client';
 import { DiagnosticsConsentController } from '../diagnostics/diagnostics-consent-controller';
@@ -84,7 +84,10 @@ export const diagnosticsConsent: Service<
       tokenChanged() {
         controller.cancelRequests();
         controller.getConsent().catch((error) => {
-          console.warn('[diagnostics] consent refresh after token change failed', messageOf(error));
+          console.warn(
+            '[diagnostics] consent refresh after token change failed',
+            getErrorMessage(error),
+          );
         });
       },
       close() {

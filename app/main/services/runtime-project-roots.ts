@@ -1,4 +1,4 @@
-import { messageOf } from '../../../base/common/message-of';
+import { getErrorMessage } from '../../../base/common/message-of';
 import { canonicalPathKey } from '../../../base/node/canonical-path';
 import { registerDesktopProjectPath } from '../../features/project-source/main/roots/project-root-authorization';
 import type { ProjectRootRegistry } from '../../features/project-source/main/roots/project-root-registry';
@@ -47,7 +47,7 @@ export function createAgentFolderAccess({
           const backend = getBackend();
           return backend?.isReady() ? backend : null;
         },
-        warn: (message, error) => console.warn(message, messageOf(error)),
+        warn: (message, error) => console.warn(message, getErrorMessage(error)),
       });
     },
 

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { CleanUps } from '../../../base/common/clean-ups';
-import { messageOf } from '../../../base/common/message-of';
+import { getErrorMessage } from '../../../base/common/message-of';
 import { isDevelopmentRun } from '../../../base/common/setting-names';
 import { runProgram } from '../../../base/node/run-program';
 import type { RuntimeHandoff } from '../../features/runtime-handoff/main/runtime-handoff-channels';
@@ -100,14 +100,14 @@ export const updates: Service<
       channels.handle(updateChannels.restartToUpdate, () => updater.restartToUpdate()),
     );
     updater.startupCheck().catch((error) => {
-      console.warn('[updater] the first check for updates failed', messageOf(error));
+      console.warn('[updater] the first check for updates failed', getErrorMessage(error));
     });
     return {
       updater,
       tokenChanged() {
         if (!services.sessionSupervisor.getAccessToken()) return;
         updater.resumeAfterAuthentication().catch((error) => {
-          console.warn('[updater] authenticated resume failed', messageOf(error));
+          console.warn('[updater] authenticated resume failed', getErrorMessage(error));
         });
       },
       close() {

@@ -1,5 +1,5 @@
 import { createFence } from '../../../base/common/fence';
-import { messageOf } from '../../../base/common/message-of';
+import { getErrorMessage } from '../../../base/common/message-of';
 import { getRetryDelayMs, jitteredRetryDelayMs } from '../../../base/common/retry-delay';
 import { ForcedSingleFlight } from '../../../base/common/single-flight';
 import type { SessionRefreshStatus } from '../../shared/channels/auth';
@@ -92,7 +92,7 @@ export function createAccessTokenManager(options: AccessTokenManagerOptions): Ac
         .catch((error) => {
           console.error('[auth] desktop access-token scheduled refresh failed', {
             apiBase: loggedBase,
-            error: messageOf(error),
+            error: getErrorMessage(error),
           });
         });
     },
@@ -161,7 +161,7 @@ export function createAccessTokenManager(options: AccessTokenManagerOptions): Ac
     } catch (error) {
       if (!isSameSession()) return outcome('no_session');
       isKeyStoreAway = true;
-      console.error('[auth] failed to read stored desktop refresh token', messageOf(error));
+      console.error('[auth] failed to read stored desktop refresh token', getErrorMessage(error));
       return deferRefresh(force, KEY_STORE_AWAY);
     }
     if (!isSameSession()) return outcome('no_session');

@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import { createFence } from '../../../base/common/fence';
-import { messageOf } from '../../../base/common/message-of';
+import { getErrorMessage } from '../../../base/common/message-of';
 import { sendToCloud } from '../../../base/node/cloud-request';
 import { decodeJwtExpiryMs, tokenIdentity } from '../../shared/access-token';
 import type {
@@ -223,13 +223,13 @@ export class DesktopSessionSupervisor {
         if (!isCurrent()) return this.getSnapshot();
         if (refreshToken) this.restoreProfile(this.options.readProfile());
       } catch (error) {
-        console.warn('[auth] saved desktop profile unavailable', messageOf(error));
+        console.warn('[auth] saved desktop profile unavailable', getErrorMessage(error));
       }
     }
     if (!this.user) return this.acquireAccessToken();
     // Renews the access token in the background, so that the window can display the user's profile immediately.
     this.acquireAccessToken().catch((error) => {
-      console.warn('[auth] background session recovery unavailable', messageOf(error));
+      console.warn('[auth] background session recovery unavailable', getErrorMessage(error));
     });
     return this.getSnapshot();
   }
@@ -242,7 +242,7 @@ export class DesktopSessionSupervisor {
       await this.establishSession(await devLogin(), 'desktop-dev-login', isCurrent);
     } catch (error) {
       if (!isCurrent()) return this.getSnapshot();
-      console.error('[auth] desktop dev login failed', messageOf(error));
+      console.error('[auth] desktop dev login failed', getErrorMessage(error));
       await this.invalidate('unauthenticated', null, 'desktop-dev-login-failed');
     }
     return this.getSnapshot();
@@ -429,7 +429,7 @@ export class DesktopSessionSupervisor {
       this.storeProfile();
       return this.user;
     } catch (error) {
-      console.warn('[auth] desktop profile recovery unavailable', messageOf(error));
+      console.warn('[auth] desktop profile recovery unavailable', getErrorMessage(error));
       return null;
     }
   }
@@ -454,7 +454,10 @@ export class DesktopSessionSupervisor {
     try {
       await this.persistRefreshToken(null);
     } catch (error) {
-      console.error('[auth] failed to clear desktop refresh token during logout', messageOf(error));
+      console.error(
+        '[auth] failed to clear desktop refresh token during logout',
+        getErrorMessage(error),
+      );
     }
     return this.getSnapshot();
   }
@@ -476,7 +479,7 @@ export class DesktopSessionSupervisor {
     try {
       this.options.writeProfile(profile);
     } catch (error) {
-      console.error('[auth] could not persist desktop profile', messageOf(error));
+      console.error('[auth] could not persist desktop profile', getErrorMessage(error));
     }
   }
 }

@@ -1,10 +1,10 @@
 import { readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { messageOf } from '../../../base/common/message-of';
+import { getErrorMessage } from '../../../base/common/message-of';
 import { readFileIfPresent } from '../../../base/node/private-file';
 import {
   BACKUP_SUFFIX,
-  discardUnfinishedWrites,
+  removeLeftoverTemporaryFiles,
   writeVerifiedFile,
 } from '../../../base/node/verified-file';
 import type { KeyStoreUnavailableError, ShellSecrets } from '../../shell';
@@ -57,7 +57,7 @@ export function createRefreshTokenStorage(
             '[auth] failed to roll back desktop refresh token after persistence error',
             {
               storage: 'sealed',
-              error: messageOf(error),
+              error: getErrorMessage(error),
             },
           ),
       });
@@ -65,7 +65,7 @@ export function createRefreshTokenStorage(
       console.error('[auth] failed to persist desktop refresh token', {
         storage: 'sealed',
         verified: false,
-        error: messageOf(error),
+        error: getErrorMessage(error),
       });
       throw error;
     }
@@ -100,7 +100,7 @@ export function createRefreshTokenStorage(
       if (token !== null) return persist(token);
       await discard(finalPath + BACKUP_SUFFIX);
       await discardEarlierFiles();
-      await discardUnfinishedWrites(finalPath);
+      await removeLeftoverTemporaryFiles(finalPath);
       // Doesn't ignore errors here: as long as this file exists, the token isn't deleted.
       await rm(finalPath, { force: true });
       console.info('[auth] cleared stored desktop refresh token');

@@ -3,7 +3,7 @@ import { mkdirSync, readFileSync } from 'node:fs';
 import { hostname } from 'node:os';
 import { dirname, join } from 'node:path';
 import { z } from 'zod';
-import { messageOf } from '../../../base/common/message-of';
+import { getErrorMessage } from '../../../base/common/message-of';
 import { writeFileAtomicallySync } from '../../../base/node/atomic-file';
 
 const LONGEST_DEVICE_NAME = 128;
@@ -78,7 +78,7 @@ export class SessionStorage {
       this.setMetadataKey('deviceName', name);
     } catch (error) {
       // Returns the name even if it can't be stored, because the cloud service can use it anyway.
-      console.warn('[session] could not store the device name', messageOf(error));
+      console.warn('[session] could not store the device name', getErrorMessage(error));
     }
     return name;
   }
@@ -91,7 +91,7 @@ export class SessionStorage {
       // Throws an error unless the file is missing. With a new ID, this computer would lose its connection to its
       // chats.
       if ((error as NodeJS.ErrnoException).code !== 'ENOENT') {
-        throw new Error(`${this.path} cannot be read: ${messageOf(error)}`);
+        throw new Error(`${this.path} cannot be read: ${getErrorMessage(error)}`);
       }
     }
     try {
@@ -121,7 +121,7 @@ export class SessionStorage {
       mkdirSync(dirname(this.idPath), { recursive: true, mode: 0o700 });
       writeFileAtomicallySync(this.idPath, this.values.machineId, 0o600);
     } catch (error) {
-      console.warn('[session] could not back up the device’s ID', messageOf(error));
+      console.warn('[session] could not back up the device’s ID', getErrorMessage(error));
     }
   }
 
@@ -131,7 +131,7 @@ export class SessionStorage {
       mkdirSync(dirname(this.path), { recursive: true });
       writeFileAtomicallySync(this.path, JSON.stringify(values, null, 2), 0o600);
     } catch (error) {
-      throw new Error(`${this.path} cannot be written: ${messageOf(error)}`);
+      throw new Error(`${this.path} cannot be written: ${getErrorMessage(error)}`);
     }
     this.values = values;
   }

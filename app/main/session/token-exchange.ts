@@ -1,4 +1,4 @@
-import { messageOf } from '../../../base/common/message-of';
+import { getErrorMessage } from '../../../base/common/message-of';
 import { nonEmptyText } from '../../../base/common/non-empty-text';
 import { sendToCloud } from '../../../base/node/cloud-request';
 import { type RefreshFailure, readRefreshFailure } from '../../shared/token-refresh-failure';
@@ -50,7 +50,7 @@ export async function exchangeRefreshToken(
     try {
       await options.writeRefreshToken(token);
     } catch (error) {
-      if (isSameSession()) console.error(failure, messageOf(error));
+      if (isSameSession()) console.error(failure, getErrorMessage(error));
     }
   };
 
@@ -105,7 +105,7 @@ export async function exchangeRefreshToken(
     if (!isSameSession()) return ENDED;
     console.warn('[auth] desktop access-token refresh request failed', {
       apiBase: loggedBase,
-      error: messageOf(error),
+      error: getErrorMessage(error),
     });
     return deferred('transport_failure', 'Authentication refresh is temporarily unavailable.');
   }

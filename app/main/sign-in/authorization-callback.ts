@@ -1,4 +1,4 @@
-import { messageOf } from '../../../base/common/message-of';
+import { getErrorMessage } from '../../../base/common/message-of';
 import { authReturnPage } from './auth-return-page';
 import { CALLBACK_HOST, type LoopbackReply, startLoopbackListener } from './loopback-listener';
 
@@ -90,7 +90,7 @@ export async function startAuthorizationCallbackServer(
       return { status: 200, body: authReturnPage({ title, message, autoOpen: true }) };
     },
   }).catch((error: NodeJS.ErrnoException) => {
-    console.warn(`[sign-in] ${signIn} cannot listen for its callback:`, messageOf(error));
+    console.warn(`[sign-in] ${signIn} cannot listen for its callback:`, getErrorMessage(error));
     throw startError(options, error.code);
   });
 

@@ -1,6 +1,6 @@
-import { messageOf } from '../../../base/common/message-of';
+import { getErrorMessage } from '../../../base/common/message-of';
 import { sendToCloud } from '../../../base/node/cloud-request';
-import { signAsOwner } from '../../../base/node/sign-as-owner';
+import { signWithLocalCloudKey } from '../../../base/node/sign-as-owner';
 import type { AuthErrorProvider } from '../../shared/auth-error';
 import { redactUrl } from '../release-configuration';
 import { throwServiceUnavailable } from '../session/service-unavailable';
@@ -51,7 +51,7 @@ async function fetchAuthorizationUrl(
     electron_callback_url: callbackUrl,
   };
   const headers = keyFile && {
-    'X-Vostrel-Owner': await signAsOwner(keyFile, body.ticket_code_challenge),
+    'X-Vostrel-Owner': await signWithLocalCloudKey(keyFile, body.ticket_code_challenge),
   };
   const response = await sendToCloud(
     apiBaseUrl,
@@ -96,7 +96,7 @@ export async function requestAuthorizationUrl(
     console.info('[auth] begin-login success', { provider, apiBase, host });
     return address;
   } catch (error) {
-    console.error('[auth] begin-login error', { apiBase, error: messageOf(error) });
+    console.error('[auth] begin-login error', { apiBase, error: getErrorMessage(error) });
     throw error;
   }
 }

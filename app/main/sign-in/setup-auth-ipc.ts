@@ -1,5 +1,5 @@
 import { CleanUps } from '../../../base/common/clean-ups';
-import { messageOf } from '../../../base/common/message-of';
+import { getErrorMessage } from '../../../base/common/message-of';
 import type { AuthErrorCode, AuthErrorProvider } from '../../shared/auth-error';
 import { authChannels, loginErrorChannels } from '../../shared/channels/auth';
 import type { DesktopShell, Unsubscribe } from '../../shell';
@@ -67,7 +67,7 @@ export function setupAuthIpc({
     onTicket(payload) {
       console.info('[auth-deeplink] delivering ticket to desktop session supervisor');
       onOAuthTicket(payload).catch((error) => {
-        console.error('[auth-deeplink] desktop session exchange failed', messageOf(error));
+        console.error('[auth-deeplink] desktop session exchange failed', getErrorMessage(error));
         loginError.publish({ code: LOCAL_ERROR_CODES.get(error?.code) ?? 'auth_failed' });
       });
     },
@@ -101,7 +101,7 @@ export function setupAuthIpc({
       url = new URL(address);
     } catch (error) {
       // Logs only the message, because the error itself contains the link, which may include a ticket.
-      console.warn('[auth-deeplink] URL parse failed:', messageOf(error));
+      console.warn('[auth-deeplink] URL parse failed:', getErrorMessage(error));
       return;
     }
     if (url.protocol !== `${scheme}:`) {
@@ -123,7 +123,7 @@ export function setupAuthIpc({
   };
 
   registerLinkScheme(application, scheme, commandLine).catch((error) => {
-    console.warn('[auth-deeplink] could not register the link scheme', messageOf(error));
+    console.warn('[auth-deeplink] could not register the link scheme', getErrorMessage(error));
   });
 
   cleanUps.add(

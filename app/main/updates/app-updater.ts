@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { rename, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { withDeadline } from '../../../base/common/deadline';
-import { messageOf } from '../../../base/common/message-of';
+import { getErrorMessage } from '../../../base/common/message-of';
 import type {
   AppUpdateActionResult,
   AppUpdateRestartResult,
@@ -223,7 +223,7 @@ export class AppUpdater {
   }
 
   private checkFailed(failure: unknown): AppUpdateActionResult {
-    const hasTimedOut = messageOf(failure) === CHECK_TIMED_OUT;
+    const hasTimedOut = getErrorMessage(failure) === CHECK_TIMED_OUT;
     const error = classifyUpdateError(failure, hasTimedOut ? 'update_check_timeout' : undefined);
     // Doesn't show the error if an update is already waiting to be installed.
     const isReady = this.getState().status === 'downloaded';

@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { mkdir, readdir, rm, writeFile } from 'node:fs/promises';
 import { basename, dirname, join, sep } from 'node:path';
-import { messageOf } from '../../../base/common/message-of';
+import { getErrorMessage } from '../../../base/common/message-of';
 import { createInstallScript } from './install-script';
 import {
   createMacUpdateJournal,
@@ -124,6 +124,6 @@ export async function startMacUpdateInstall(
     // Resets the journal, because no installation is running. Otherwise, the next start would exit to make room for it.
     const journal = createMacUpdateJournal({ ...record, phase: 'downloaded' });
     await journalStore.write(journal).catch(() => {});
-    return { success: false, error: messageOf(error) };
+    return { success: false, error: getErrorMessage(error) };
   }
 }

@@ -1,6 +1,6 @@
 import { createHash, randomUUID } from 'node:crypto';
 import { CleanUps } from '../../../base/common/clean-ups';
-import { messageOf } from '../../../base/common/message-of';
+import { getErrorMessage } from '../../../base/common/message-of';
 import type {
   WireframePreviewBounds,
   WireframePreviewDescription,
@@ -80,7 +80,10 @@ export class WireframePreviewManager {
       const hash = contentHash || createHash('sha256').update(html).digest('hex');
       return { success: true, title, revision, contentHash: hash };
     } catch (error) {
-      return { success: false, error: messageOf(error) || 'Failed to open wireframe preview.' };
+      return {
+        success: false,
+        error: getErrorMessage(error) || 'Failed to open wireframe preview.',
+      };
     } finally {
       if (this.openings.get(previewId) === opening) this.openings.delete(previewId);
     }

@@ -1,4 +1,4 @@
-import { messageOf } from '../../../base/common/message-of';
+import { getErrorMessage } from '../../../base/common/message-of';
 import type { EventChannel } from '../../shared/channels/channel';
 import { toIpcFailure } from '../../shared/ipc-failure';
 import type { Sender } from '../channel-registry';
@@ -65,7 +65,7 @@ export class ChannelLink {
     try {
       this.post({ kind: 'answer', id, value: this.pack(await answer) });
     } catch (error) {
-      const message = toIpcFailure(error, messageOf(error)).error;
+      const message = toIpcFailure(error, getErrorMessage(error)).error;
       this.post({ kind: 'failure', id, message });
     }
   }

@@ -1,5 +1,5 @@
 import {
-  getLocaleVariablesForReadingFolder,
+  getLocaleEnvironmentForFolderName,
   SANDBOX_SWITCHES,
 } from '../../../base/node/browser-process';
 import { openWithProgram } from '../system/open-with-program';
@@ -27,6 +27,6 @@ export async function openInApplicationBrowser(
     browserPath,
     [...switches, url],
     'your browser',
-    getLocaleVariablesForReadingFolder(profileFolder),
+    getLocaleEnvironmentForFolderName(profileFolder),
   );
 }

@@ -1,7 +1,7 @@
 import { access } from 'node:fs/promises';
 import { dirname, resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import { messageOf } from '../../../base/common/message-of';
+import { getErrorMessage } from '../../../base/common/message-of';
 import type { ShellOpener } from '../system';
 import { connectToMessageBus } from './dbus';
 import { openWithProgram } from './open-with-program';
@@ -53,7 +53,9 @@ export function createSystemOpener(openInBrowser: (url: string) => Promise<void>
       } catch (error) {
         if (!isWebAddress(href)) throw error;
         await openInBrowser(href).catch(() => {
-          throw new Error(`${messageOf(error)} Open this address in a browser yourself: ${href}`);
+          throw new Error(
+            `${getErrorMessage(error)} Open this address in a browser yourself: ${href}`,
+          );
         });
       }
     },

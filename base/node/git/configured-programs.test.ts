@@ -60,7 +60,7 @@ it('findProgramsRunByGitSettings lists all programs that git would run to read f
     'core.gitProxy': 'exit 1',
     'core.alternateRefsCommand': 'exit 0',
     'remote.origin.uploadpack': 'git-upload-pack "$@"',
-    // The programs below must not be reported, because git doesn't run them when it reads files or fetches.
+    // Git doesn't run the programs below when it reads files or fetches, so they must not be reported.
     'core.fsmonitor': 'exit 1',
     'core.pager': 'cat',
     'core.editor': 'exit 1',
@@ -167,11 +167,12 @@ it.each(PLACES)(
 );
 
 it.each([
-  // These programs are common, but are reported too, because the command alone doesn't show what they do.
+  // These programs are common, but must be reported too, because their command line alone doesn't show what they do.
   ['core.sshCommand', 'ssh -i ~/.ssh/id_work -o IdentitiesOnly=yes'],
   ['credential.https://github.com.helper', '!/usr/bin/gh auth git-credential'],
   ['filter.git-crypt.clean', '"git-crypt" clean'],
-  // These settings include files that the next pull could create or change, with any program in them.
+  // These settings include files from the project. The next pull could create or change these files, and add any
+  // program to them.
   ['include.path', '../.gitconfig'],
   ['includeIf.onbranch:main.path', '../new/settings'],
   ['filter.lfs.clean', 'git-lfs clean -- %f\n./run'],

@@ -4,7 +4,7 @@ import { dirname, isAbsolute, join, parse, relative, sep } from 'node:path';
 import { mapWithConcurrency } from '../../common/map-with-concurrency';
 import { returnOnGitError } from './git-failures';
 import { findGitFolder, resolveCommonGitFolder } from './git-folder';
-import { type GitSetting, offlineGitEnvironment } from './git-settings';
+import { createOfflineGitEnvironment, type GitSetting } from './git-settings';
 import { parseGitSettings, parseWorktrees } from './parse-git-output';
 import { runGit } from './run-git';
 
@@ -20,7 +20,7 @@ const STARTS_PROGRAM = new RegExp(
     'core\\.(?:sshcommand|askpass|gitproxy|alternaterefscommand)',
     'credential\\.(?:.*\\.)?helper',
     'remote\\..*\\.(?:uploadpack|vcs)',
-    // Includes these settings, because they allow URLs that contain a command, such as "ext::sh -c …".
+    // These settings are matched too, because they can allow URLs that contain a command, such as "ext::sh -c …".
     'protocol\\.(?:ext\\.)?allow',
     'gc\\.recentobjectshook',
     'lfs\\.extension\\..*\\.(?:clean|smudge)',
@@ -83,10 +83,13 @@ interface CheckState {
 }
 
 /**
- * Finds programs in a settings file and in all files that it may include. Which included files apply can depend on the
- * branch.
+ * Finds the programs that git would run because of a settings file or any file that it includes. This also covers files
+ * that git includes only under a condition, such as on a certain branch.
  */
-async function readSettings(path: string, state: CheckState): Promise<ConfiguredProgram[]> {
+async function findProgramsInSettingsFile(
+  path: string,
+  state: CheckState,
+): Promise<ConfiguredProgram[]> {
   const { folder, seen } = state;
   assertText(path);
   const file = await realpath(path).catch(() => null);
@@ -107,7 +110,7 @@ async function readSettings(path: string, state: CheckState): Promise<Configured
     const includedPath = joinPaths(dirname(file), setting.value);
     // A pull could add programs to an included file that is part of the folder, so the setting itself is reported too.
     if (await isPartOfFolder(folder, includedPath)) programs.push({ ...setting, file });
-    programs.push(...(await readSettings(includedPath, state)));
+    programs.push(...(await findProgramsInSettingsFile(includedPath, state)));
   }
   return programs;
 }
@@ -120,13 +123,13 @@ const SUBMODULES = /(?<![^\0])160000 [^\t]+\t([^\0]+)/g;
 async function listSubmodules(checkout: string): Promise<string[]> {
   const list = (...args: string[]) =>
     runGit(['ls-files', ...args], checkout, {
-      env: offlineGitEnvironment(),
+      env: createOfflineGitEnvironment(),
       preserveOutput: true,
       maxOutputBytes: MAX_INDEX_BYTES,
       encoding: 'latin1',
     });
-  // First lists only the types of all files. Reading half a million names takes long, and is unnecessary without
-  // submodules. Old versions of git can't list types, so the names are always read there.
+  // First checks whether there are submodules at all, by listing only the types of the files: reading half a million
+  // names takes long. Old versions of git can't list the types, so the names are always read there.
   const kinds = await list('--format=%(objectmode)').catch(returnOnGitError(SUBMODULE));
   if (!kinds.includes(SUBMODULE)) return [];
   const index = await list('--stage', '-z').catch(returnOnGitError(''));
@@ -137,7 +140,7 @@ async function listSubmodules(checkout: string): Promise<string[]> {
 
 /** Lists the paths of all worktrees of a repository, including the main one. */
 async function listWorktreesOf(checkout: string): Promise<string[]> {
-  const run = { env: offlineGitEnvironment(), preserveOutput: true };
+  const run = { env: createOfflineGitEnvironment(), preserveOutput: true };
   const list = ['worktree', 'list', '--porcelain', '-z'];
   const listing = await runGit(list, checkout, run).catch(returnOnGitError(''));
   return parseWorktrees(listing).map(({ path }) => path);
@@ -155,12 +158,12 @@ function hasRepository(checkout: string): boolean {
   assertText(checkout);
   const entry = join(checkout, '.git');
   if (statSync(entry, { throwIfNoEntry: false })?.isFile()) return true;
-  // Checks for the link itself, because in an old repository, `HEAD` may be a symbolic link to a branch that doesn't
-  // exist yet.
+  // In an old repository, `HEAD` may be a symbolic link to a branch that doesn't exist yet. Only `lstatSync` finds such
+  // a link.
   return lstatSync(join(entry, 'HEAD'), { throwIfNoEntry: false }) !== undefined;
 }
 
-/** Lists the settings files that git reads in a checkout now, and those that it could read later. */
+/** Lists the settings files of a checkout, including those that don't exist or that git doesn't read yet. */
 async function listSettingFiles(checkout: string): Promise<string[]> {
   const list = ['config', '--list', '--show-scope', '--show-origin', '--null'];
   const read = runGit(list, checkout, { preserveOutput: true });
@@ -194,7 +197,7 @@ export async function findProgramsRunByGitSettings(folder: string): Promise<Conf
     );
     // Reads the files in a fixed order, so that the same folder always gives the same result.
     for (const file of results.flatMap(([files]) => files)) {
-      programs.push(...(await readSettings(file, state)));
+      programs.push(...(await findProgramsInSettingsFile(file, state)));
     }
     const foundSubmodules = new Set(results.flatMap(([, submodules]) => submodules));
     nextCheckouts = [...foundSubmodules].filter((checkout) => !checked.has(checkout));

@@ -3,8 +3,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
 import {
+  describeFilesNewlyExcludedFromCommits,
   excludeNewEnvFilesFromCommit,
-  getAndClearExcludedFilesMessage,
   ignoreEnvFilesNamedInText,
 } from './exclude-env-files';
 import { runGit } from './run-git-fixture';
@@ -45,7 +45,7 @@ it.each([
   },
 );
 
-it('environment files that a command names are added to git’s ignore rules, and reported as left out unless git already tracks them', async () => {
+it('environment files that a command mentions are ignored by git, and reported as left out of commits unless git already tracks them', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'secrets-'));
   onTestFinished(() => rm(folder, { recursive: true, force: true }));
   await runGit(['init', '-q'], folder);
@@ -53,6 +53,6 @@ it('environment files that a command names are added to git’s ignore rules, an
   await runGit(['add', '.env'], folder);
   const command = `cp a/.env.local "$HOME"; git add .env; git commit -m 'Read process.env.PORT'`;
   await ignoreEnvFilesNamedInText(folder, command);
-  expect(getAndClearExcludedFilesMessage(folder, '')).toMatch(/^“\.env\.local” was left out/);
+  expect(describeFilesNewlyExcludedFromCommits(folder, '')).toMatch(/^“\.env\.local” was left out/);
   expect(await readFile(join(folder, '.git/info/exclude'), 'utf8')).not.toContain('PORT');
 });

@@ -4,7 +4,7 @@ import { addLocalIgnoreRules } from './exclude-from-git';
 import { returnOnGitError } from './git-failures';
 import { getCheckoutRoot } from './git-folder';
 import { createIgnoreRule, splitAtNul } from './parse-git-output';
-import { saveStagedFilesForRestaging } from './restage-files';
+import { saveStagedFilesToRestoreLater } from './restage-files';
 import { type GitRunOptions, runGit, runGitListCommand } from './run-git';
 
 const ENVIRONMENT_FILE = /(^|\/)\.env(?:\.(?!example$|sample$|template$)[^/]*)?$/i;
@@ -68,7 +68,7 @@ export async function listNewEnvFiles(
   return new Set([...staged, ...untrackedEnvFiles, ...excludedFolders]);
 }
 
-/** The files that were left out of commits and that `getAndClearExcludedFilesMessage` hasn't reported yet, by checkout. */
+/** The files that were left out of commits and that `describeFilesNewlyExcludedFromCommits` hasn't reported yet, by checkout. */
 const unreported = new Map<string, string[]>();
 
 function addUnreported(root: string, secrets: readonly string[]): void {
@@ -112,7 +112,7 @@ export async function excludeNewEnvFilesFromCommit(
   await addLocalIgnoreRules(root, secrets.map(createIgnoreRule), gitOptions);
   addUnreported(root, secrets);
   if (staged.length === 0) return async () => {};
-  const stageAgain = await saveStagedFilesForRestaging(root, staged, gitOptions);
+  const stageAgain = await saveStagedFilesToRestoreLater(root, staged, gitOptions);
   const fromInput = ['--pathspec-from-file=-', '--pathspec-file-nul'];
   const unstage = ['--literal-pathspecs', 'rm', '--cached', '--force', '--quiet', ...fromInput];
   await runGit(unstage, root, { ...gitOptions, input: staged.join('\0') });
@@ -141,10 +141,13 @@ export async function commitWithoutNewEnvFiles<Result>(
 const HOW_TO_COMMIT = 'To commit such a file yourself, use git add -f.';
 
 /**
- * Returns a message about the files that were left out since the last call, and how to commit them. Returns an empty
- * string if there are none.
+ * Returns a message about the files that were left out of commits since the last call, and how to commit them. Returns
+ * an empty string if there are none.
  */
-export function getAndClearExcludedFilesMessage(folder: string, advice = HOW_TO_COMMIT): string {
+export function describeFilesNewlyExcludedFromCommits(
+  folder: string,
+  advice = HOW_TO_COMMIT,
+): string {
   const key = canonicalPathKey(getCheckoutRoot(folder));
   const paths = unreported.get(key) ?? [];
   unreported.delete(key);
@@ -152,10 +155,10 @@ export function getAndClearExcludedFilesMessage(folder: string, advice = HOW_TO_
 }
 
 /**
- * Returns a message about all environment files that are left out, for a user who finds nothing to commit. Files that
- * the project's own rules ignore aren't mentioned.
+ * Returns a message about all environment files that are left out of commits, for a user who finds nothing to commit.
+ * Files that the project's own rules ignore aren't mentioned.
  */
-export async function describeExcludedFiles(folder: string): Promise<string> {
+export async function describeFilesExcludedFromCommits(folder: string): Promise<string> {
   const root = getCheckoutRoot(folder);
   const ignored = ['ls-files', '--others', '--ignored', '--exclude-standard', '--directory'];
   const secrets = await secretsIn(root, {}, ...ignored);

@@ -9,14 +9,17 @@ import { type GitSetting, getFsyncSettings, gitSettingsFromEnvironment } from '.
 
 const CACHE_MS = 60_000;
 const TIMEOUT_MS = 10_000;
-/** The tolerance for comparing file times with the current time. File systems use a clock that is slightly slow. */
+/**
+ * The tolerance for comparing file times with the current time, because the clock that file systems use is slightly
+ * slow.
+ */
 const TOLERANCE_MS = 20;
 /** The time limit for `sync`, which also waits for the files of all other programs, possibly for minutes. */
 const FLUSH_TIMEOUT_MS = 5000;
 
 const settingsCache = new Map<string, { since: number; settings: Promise<GitSetting[]> }>();
 
-async function readSettings(folder: string, gitPath: string, env: NodeJS.ProcessEnv) {
+async function findMissingSettings(folder: string, gitPath: string, env: NodeJS.ProcessEnv) {
   const list = ['config', '--name-only', '--get-regexp', '^core\\.fsync'];
   const run = { cwd: folder, env, timeoutMs: TIMEOUT_MS };
   const { code, stdout } = await runProgram(gitPath, list, run);
@@ -35,19 +38,20 @@ export function getMissingFsyncSettings(
   gitPath: string,
   env: NodeJS.ProcessEnv = process.env,
 ): Promise<GitSetting[]> {
-  if (gitSettingsFromEnvironment(env).some(({ key }) => /^core\.fsync/i.test(key)))
-    return Promise.resolve([]);
+  // If the environment already contains such settings, they are used instead.
+  const isAlreadySet = gitSettingsFromEnvironment(env).some(({ key }) => /^core\.fsync/i.test(key));
+  if (isAlreadySet) return Promise.resolve([]);
   const cacheKey = `${folder}\0${env.GIT_CONFIG_GLOBAL}`;
   const cached = settingsCache.get(cacheKey);
   if (cached && Date.now() - cached.since < CACHE_MS) return cached.settings;
-  const settings = readSettings(folder, gitPath, env);
+  const settings = findMissingSettings(folder, gitPath, env);
   settingsCache.set(cacheKey, { since: Date.now(), settings });
   return settings;
 }
 
 /**
- * Waits until all branches that git has moved since the given time are on the disk. Git waits only for the new commits.
- * After a power cut, a branch could point to its previous commit again, and the new ones would be lost.
+ * Waits until all branches that git has moved since the given time are on the disk. Git itself waits only for the new
+ * commits. So after a power cut, a branch could point to its previous commit again, and the new commits would be lost.
  */
 export async function flushBranches(gitFolder: string, changedSinceMs: number): Promise<void> {
   const commonGitFolder = await resolveCommonGitFolder(gitFolder);
@@ -56,8 +60,8 @@ export async function flushBranches(gitFolder: string, changedSinceMs: number): 
   const branchFolders = refsEntries
     .filter((entry) => entry.isDirectory())
     .map((entry) => join(entry.parentPath, entry.name));
-  // Flushes `HEAD` and `config`, because the repository can't be used without them. The index is needed to find the
-  // files that a power cut has emptied.
+  // Flushes `HEAD` and `config`, because the repository can't be used without them. Also flushes the index, because the
+  // repair after a power cut needs it to find damaged files.
   const files = ['HEAD', 'config', 'index'].map((name) => join(gitFolder, name));
   const paths = new Set([...files, gitFolder, commonGitFolder, refsFolder, ...branchFolders]);
 
@@ -104,11 +108,12 @@ export async function flushWorktreeLinks(worktree: string): Promise<void> {
 
 /**
  * Waits until all files of a new folder, such as a checkout, are on the disk. Git doesn't wait for them, so they could
- * be empty after a power cut. Other systems than Linux take care of this themselves, or offer no way to request it.
+ * be empty after a power cut. Does nothing on other systems than Linux, which take care of this themselves, or offer no
+ * way to request it.
  */
-export async function flushNewFolder(folder: string): Promise<void> {
+export async function flushNewFolderToDisk(folder: string): Promise<void> {
   if (process.platform !== 'linux') return;
-  // After the time limit, only stops waiting. `sync` can't be killed while it waits for the disk.
+  // At the time limit, stops waiting without ending `sync`, because it can't be killed while it waits for the disk.
   const timeout = new AbortController();
   await Promise.race([
     runProgram('sync', ['-f', folder]),

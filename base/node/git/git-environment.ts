@@ -78,6 +78,7 @@ export function verifyGitBinary(path: string): boolean {
   return !usage.error && `${usage.stdout}\n${usage.stderr}`.includes('--orphan');
 }
 
+/** Returns the path in the environment variable `VOSTREL_GIT_BIN`, or null if it isn't set or can't be used. */
 export function resolveConfiguredGitPath(
   env: Environment,
   fileExists: FileTest = existsSync,
@@ -110,6 +111,7 @@ const NATIVE_CANDIDATES = [
  */
 const SYSTEM_FOLDERS = ['/usr/bin', '/usr/sbin', '/bin', '/sbin'];
 
+/** Returns the path of the first suitable git executable that the user has installed, or null if there is none. */
 export function resolveNativeGitPath(
   env: Environment,
   fileExists: FileTest = existsSync,
@@ -128,6 +130,7 @@ export function resolveNativeGitPath(
   return path;
 }
 
+/** Returns the path of the git executable that comes with the application, or null if it is missing. */
 export function resolvePackagedGitPath(
   applicationFolder: string,
   resourcesFolder: string,
@@ -146,6 +149,10 @@ export function resolvePackagedGitPath(
   return null;
 }
 
+/**
+ * Returns the path of the git executable to use: the configured one, or else one that the user has installed, or else
+ * the one that comes with the application. Returns "git" if there is none.
+ */
 export function resolveGitBinaryPath(
   env: Environment,
   applicationFolder: string,

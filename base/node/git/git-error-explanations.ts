@@ -25,8 +25,8 @@ const KNOWN_ERRORS: [
   explain: (found: string, checkout: string) => string | Promise<string>,
 ][] = [
   [
-    // Matches the first message about a missing program, which comes from a shell or from git. Further ones aren't
-    // examined, because a hook may print thousands.
+    // Matches the first message about a missing program, which comes from a shell or from git. Later messages aren't
+    // examined, because a hook may print thousands of them.
     /^(?=([\s\S]*?: (?:cannot run )?([^:\n]+): (?:(?:command )?not found|No such file or directory)\n))\1[\s\S]*(?:remote end hung up|filter '.+' failed)/,
     (program) =>
       `${BEGINNINGS.lacks} “${program}” for some files of this project, but can't find it. Install it, then try again.`,

@@ -14,6 +14,6 @@ export const returnOnGitError =
     return value;
   };
 
-/** Returns whether a git command succeeds. Some commands answer a question only by their exit code. */
+/** Returns whether a git command succeeds. Use this for commands that answer a question by their exit code. */
 export const hasGitCommandSucceeded = (command: Promise<unknown>): Promise<boolean> =>
   command.then(() => true, returnOnGitError(false));

@@ -25,9 +25,9 @@ const TOLERANCE_MS = 50;
 const calculateBootTime = () => Date.now() - uptime() * 1000;
 
 /**
- * The start time of the computer, as the earliest value that was ever calculated. If the clock jumps forward, for
- * example after a virtual machine was paused, newly calculated values are too high. Running git processes would then
- * seem newer than their own lock files, and these files would be deleted as stale.
+ * The start time of the computer. This is the earliest value that was ever calculated, because later values are too
+ * high if the clock has jumped forward, for example after a virtual machine was paused. With such a value, running git
+ * processes would seem newer than their own lock files, and these files would be deleted as stale.
  */
 let bootedAt = calculateBootTime();
 
@@ -63,14 +63,14 @@ function findGitFolderOfProcess(
   workingDirectory: string | undefined,
 ): string | undefined {
   if (!workingDirectory) return undefined;
-  // Backups run git with `--git-dir` as its first argument. Recognizing them matters, because the first backup may take
-  // minutes.
+  // Backups pass `--git-dir` as the first argument, so their repository is certain. The first backup may take minutes,
+  // and must not count as a process of other repositories during that time.
   const namedGitFolder = /^[^\0]+\0--git-dir[=\0](\/[^\0]+)/.exec(commandLine)?.[1];
   const mayUseOtherFolder = /\0(?:--git-dir|--work-tree|clone|init)\b/.test(commandLine);
   if (!namedGitFolder && mayUseOtherFolder) return undefined;
 
   const environment = readFileSync(`/proc/${pid}/environ`, 'utf8');
-  // With these variables, git locks files outside of its working directory, so the folder is uncertain.
+  // If one of these variables is set, git may lock files outside of its working directory, so the folder is uncertain.
   if (/(?:^|\0)GIT_(?:WORK_TREE|INDEX_FILE|COMMON_DIR)=/.test(environment)) return undefined;
   const gitFolder = namedGitFolder ?? /(?:^|\0)GIT_DIR=([^\0]+)/.exec(environment)?.[1];
   if (gitFolder) return resolve(workingDirectory, gitFolder);

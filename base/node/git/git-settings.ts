@@ -8,7 +8,7 @@ export interface GitSetting {
   value: string;
 }
 
-/** Returns the environment with additional git settings, which don't have to be written to a file. */
+/** Returns the environment with additional git settings, so that they don't have to be written to a file. */
 export function withGitSettings(
   env: NodeJS.ProcessEnv,
   settings: readonly GitSetting[],
@@ -91,8 +91,8 @@ function preservesWriteOrder(folder: string): boolean {
 }
 
 /**
- * Returns settings that make git wait until commits are on the disk before it moves a branch to them. Otherwise, a
- * power cut could leave empty files.
+ * Returns settings that make git wait until commits are on the disk before it moves a branch to them. Otherwise, after
+ * a power cut, the branch could point to a commit whose files are empty.
  */
 export const getFsyncSettings = (folder: string): GitSetting[] => [
   { key: 'core.fsync', value: 'committed' },
@@ -104,7 +104,9 @@ export const getFsyncSettings = (folder: string): GitSetting[] => [
  * even to list files, with any program that the repository's settings name. With this environment, the command fails
  * instead.
  */
-export const offlineGitEnvironment = (env: NodeJS.ProcessEnv = process.env): NodeJS.ProcessEnv => ({
+export const createOfflineGitEnvironment = (
+  env: NodeJS.ProcessEnv = process.env,
+): NodeJS.ProcessEnv => ({
   ...env,
   GIT_ALLOW_PROTOCOL: '',
 });
@@ -115,7 +117,7 @@ const NO_HOOKS: GitSetting = { key: 'core.hooksPath', value: devNull };
 const hooksOff = new AsyncLocalStorage<true>();
 
 /** Runs an operation during which the application's git commands run no hooks. */
-export const withoutGitHooks = <Result>(operation: () => Result): Result =>
+export const runWithoutGitHooks = <Result>(operation: () => Result): Result =>
   hooksOff.run(true, operation);
 
 export const areGitHooksDisabled = (): boolean => hooksOff.getStore() === true;
@@ -132,7 +134,7 @@ export const getGitSettingsForAgents = (): GitSetting[] => [
   ...(areGitHooksDisabled() ? [NO_HOOKS] : []),
 ];
 
-/** Returns the settings for git on the server side of Vostrel Git. No other settings apply there. */
+/** Returns all settings for git on the server side of Vostrel Git, which reads no global settings. */
 export const getVostrelGitServerSettings = (hooksFolder: string): GitSetting[] => [
   { key: 'core.hooksPath', value: hooksFolder },
   ...getFsyncSettings(dirname(hooksFolder)),

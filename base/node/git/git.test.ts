@@ -18,7 +18,7 @@ import {
   runCommand,
   runGit,
   runGitCommand,
-  withoutGitHooks,
+  runWithoutGitHooks,
   withProjectGitLock,
 } from './index';
 import { runGit as runPatientGit } from './run-git-fixture';
@@ -364,12 +364,12 @@ describe('a folder from an untrusted source', () => {
     await expect(runGit(['rev-parse', '--git-dir'], inner)).rejects.toThrow('bare repository');
   });
 
-  it("can't run its hooks during withoutGitHooks", async () => {
+  it("can't run its hooks while git hooks are disabled", async () => {
     await git('init', '-q', '-b', 'main');
     await commit('a.txt', 'a');
     const hook = await trap('.husky/post-checkout');
     await git('config', 'core.hooksPath', '.husky');
-    await withoutGitHooks(() => git('switch', '-q', '-c', 'guest'));
+    await runWithoutGitHooks(() => git('switch', '-q', '-c', 'guest'));
     expect(existsSync(hook.trace)).toBe(false);
     await git('switch', '-q', 'main');
     expect(existsSync(hook.trace)).toBe(true);

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { messageOf } from '../../common/message-of';
+import { getErrorMessage } from '../../common/message-of';
 import { readFileIfPresent } from '../private-file';
 import { findGitFolder, getCheckoutRoot, resolveCommonGitFolder } from './git-folder';
 import { type GitRunOptions, runGit } from './run-git';
@@ -21,6 +21,6 @@ export async function correctIgnoreCaseSetting(
   const correct = ['config', '--replace-all', 'core.ignorecase', 'false'];
   // Ignores the error, because another chat may be changing the same setting at this moment.
   await runGit(correct, checkout, gitOptions).catch((error) =>
-    console.warn('[git]', messageOf(error)),
+    console.warn('[git]', getErrorMessage(error)),
   );
 }

@@ -11,9 +11,9 @@ export {
 export { type ConfiguredProgram, findProgramsRunByGitSettings } from './configured-programs';
 export {
   commitWithoutNewEnvFiles,
-  describeExcludedFiles,
+  describeFilesExcludedFromCommits,
+  describeFilesNewlyExcludedFromCommits,
   excludeNewEnvFilesFromCommit,
-  getAndClearExcludedFilesMessage,
   ignoreEnvFilesNamedInText,
   isPrivateEnvFile,
   listNewEnvFiles,
@@ -21,7 +21,7 @@ export {
 export { addLocalIgnoreRules } from './exclude-from-git';
 export {
   flushAfterGitCommand,
-  flushNewFolder,
+  flushNewFolderToDisk,
   flushWorktreeLinks,
   getMissingFsyncSettings,
 } from './flush-to-disk';
@@ -41,14 +41,14 @@ export {
 export {
   areGitHooksDisabled,
   createGitEnvironment,
+  createOfflineGitEnvironment,
   type GitSetting,
   getGitSettingsForAgents,
   getVostrelGitServerSettings,
   gitSettingsFromEnvironment,
   isolatedFromInheritedRepository,
-  offlineGitEnvironment,
+  runWithoutGitHooks,
   withGitSettings,
-  withoutGitHooks,
 } from './git-settings';
 export { type CommitExtent, listHiddenFilesInCommit } from './hidden-files-in-commit';
 export { correctIgnoreCaseSetting } from './ignore-case-setting';
@@ -73,10 +73,10 @@ export {
   trimGitOutput,
 } from './parse-git-output';
 export {
+  describeCheckoutRepairToAgent,
+  describeCheckoutRepairToUser,
   findEmptyFiles,
-  getAndClearRepairNoteForAgent,
-  getAndClearRepairNoteForUser,
-  repairAfterPowerCut,
+  repairCheckoutAfterPowerCut,
 } from './power-cut-repair';
 export { withProjectGitLock } from './project-git-lock';
 export {
@@ -87,7 +87,7 @@ export {
   hasImportableGitRepository,
   initializeGitRepository,
 } from './repository';
-export { restageFilesAfterKilledProcess, saveStagedFilesForRestaging } from './restage-files';
+export { restageFilesAfterKilledProcess, saveStagedFilesToRestoreLater } from './restage-files';
 export {
   type CommandOptions,
   type CommandResult,
@@ -106,12 +106,12 @@ export {
 export { runProgramThatUsesGit } from './run-git-process';
 export {
   getRepositoryForMerge,
-  isLastSquashMergeNewerThanMergeBase,
   type MergedCommits,
   mergeTrees,
   type RepositoryForMerge,
   squashMerge,
   VOSTREL_AUTHOR_OPTIONS,
+  wasSquashMergedSinceMergeBase,
 } from './squash-merge';
 export { removeStaleLock, removeStaleLocks, removeStaleLocksInGitFolder } from './stale-locks';
 export {
@@ -121,4 +121,4 @@ export {
   getParentFolders,
   listRemovedSubmodules,
 } from './uncommitted-work';
-export { getHookSettings } from './worktree-hooks';
+export { getHookPathSettings } from './worktree-hooks';

@@ -1,13 +1,13 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { messageOf } from '../../common/message-of';
+import { getErrorMessage } from '../../common/message-of';
 import { quoteForShell } from '../../common/quote-for-shell';
 import { hasGitCommandSucceeded, returnOnGitError } from './git-failures';
 import { findGitFolder, hasGitEntry } from './git-folder';
 import { type GitRunOptions, runGit, runGitListCommand } from './run-git';
 import { assertNoUncommittedWorkWouldBeLost } from './uncommitted-work';
 
-/** The time limit for a fetch. The first change of a chat waits for it. */
+/** The time limit for a fetch. It is short, because the first change of a chat may have to wait for the fetch. */
 const FETCH_TIMEOUT_MS = 30_000;
 
 /** Fetches a commit of a submodule if it is missing. Returns whether the submodule has the commit now. */
@@ -19,17 +19,18 @@ export async function fetchSubmoduleCommitIfMissing(
     hasGitCommandSucceeded(runGit(['cat-file', '-e', `${commit}^{commit}`], submoduleFolder));
   if (await hasCommit()) return true;
   const fetch = ['fetch', '--quiet', '--no-tags', '--recurse-submodules=no', 'origin'];
-  // Fetches all branches first, and then only the commit. Some hosts refuse to send single commits, and some commits
-  // are on no branch.
+  // Fetches all branches first, because some hosts refuse to send single commits. If the commit is on no branch, then
+  // fetches only the commit.
   for (const refSpecs of [[], [commit]]) {
     let failure: string | null = null;
     try {
       await runGit([...fetch, ...refSpecs], submoduleFolder, { timeoutMs: FETCH_TIMEOUT_MS });
     } catch (error) {
-      failure = messageOf(error);
+      failure = getErrorMessage(error);
     }
     // A failed fetch may still have fetched the commit.
     if (await hasCommit()) return true;
+    // A second fetch would probably fail for the same reason.
     if (failure !== null) {
       console.warn(`${submoduleFolder} could not be fetched:`, failure);
       break;
@@ -53,7 +54,7 @@ export async function checkOutSubmodule(
   }
   await runGit(['checkout', '--quiet', '--detach', commit], folder).catch((error) => {
     throw new Error(
-      `The submodule ${submodulePath} can't be restored: ${messageOf(error)} To restore it yourself, run git -C ${quotedFolder} checkout ${commit}`,
+      `The submodule ${submodulePath} can't be restored: ${getErrorMessage(error)} To restore it yourself, run git -C ${quotedFolder} checkout ${commit}`,
     );
   });
 }
@@ -74,7 +75,7 @@ export async function hasEverUsedSubmoduleCommit(
 /**
  * Returns when a checkout was moved to its current commit, in seconds since 1970, or null if the reflog doesn't say.
  */
-async function readArrival(folder: string, commit: string): Promise<string | null> {
+async function readCheckoutTime(folder: string, commit: string): Promise<string | null> {
   const log = ['log', '--walk-reflogs', '--date=unix', '--format=%H %gd', 'HEAD', '--'];
   const moves = (await runGit(log, folder)).split('\n');
   const before = moves.findIndex((move) => !move.startsWith(commit));
@@ -90,11 +91,11 @@ async function isOutdated(root: string, name: string, expectedCommit: string): P
   const folder = join(root, name);
   const current = await runGit(['rev-parse', 'HEAD'], folder);
   const isMerging = existsSync(join(findGitFolder(root) ?? '', 'MERGE_HEAD'));
-  // The submodule isn't outdated if the index and `HEAD` contain different commits of it and no merge is in progress.
-  // In this case, the user has staged the change.
+  // If the index and `HEAD` contain different commits of the submodule and no merge is in progress, the user has staged
+  // the change, so the submodule isn't outdated.
   if (!isMerging && (await runGit(['rev-parse', `HEAD:${name}`], root)) !== expectedCommit)
     return false;
-  const arrival = await readArrival(folder, current);
+  const arrival = await readCheckoutTime(folder, current);
   if (!arrival) return false;
   const previousCommit = await runGit(['rev-parse', '--verify', `HEAD@{${arrival}}:${name}`], root);
   return previousCommit !== expectedCommit && hasEverUsedSubmoduleCommit(root, name, current);

@@ -15,13 +15,13 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { removeFolderWithRetries } from '../remove-folder-fixture';
 import { getWorktreesFolder } from './chat-worktree';
 import {
-  getAndClearRepairNoteForAgent,
-  getAndClearRepairNoteForUser,
-  repairAfterPowerCut,
+  describeCheckoutRepairToAgent,
+  describeCheckoutRepairToUser,
+  repairCheckoutAfterPowerCut,
 } from './power-cut-repair';
 import { runGit } from './run-git-fixture';
 
-/** For how many seconds the computer has been running. */
+/** For how many seconds the simulated computer has been running. */
 const computer = vi.hoisted(() => ({ age: 1_000_000 }));
 vi.mock('node:os', async (original) => ({
   ...(await original<typeof import('node:os')>()),
@@ -43,7 +43,7 @@ async function commit(name: string): Promise<string> {
 
 const mendInNewProcess = async (folder: string) => {
   vi.resetModules();
-  await (await import('./power-cut-repair')).repairAfterPowerCut(folder);
+  await (await import('./power-cut-repair')).repairCheckoutAfterPowerCut(folder);
 };
 
 /** Empties all git objects that aren't in `before`, as a power cut does to files that were written just before it. */
@@ -77,12 +77,12 @@ it("after a power cut, a chat's branch is reset to its last undamaged commit, an
   emptyObjectsSince(before);
   await expect(git('status')).rejects.toThrow();
 
-  await repairAfterPowerCut(chat);
+  await repairCheckoutAfterPowerCut(chat);
   expect(await git('rev-parse', 'HEAD')).toBe(whole);
   expect(await git('status', '--porcelain')).toBe('?? b.txt');
-  expect(getAndClearRepairNoteForUser(chat)).toContain(whole.slice(0, 10));
-  expect(await getAndClearRepairNoteForAgent(chat)).toContain(whole.slice(0, 10));
-  expect(await getAndClearRepairNoteForAgent(chat)).toBe('');
+  expect(describeCheckoutRepairToUser(chat)).toContain(whole.slice(0, 10));
+  expect(await describeCheckoutRepairToAgent(chat)).toContain(whole.slice(0, 10));
+  expect(await describeCheckoutRepairToAgent(chat)).toBe('');
   // Checks that the next commit writes the lost objects again, instead of assuming that they still exist.
   await commit('c.txt');
   expect(await git('show', 'HEAD:b.txt')).toBe('b.txt');
@@ -95,7 +95,7 @@ it.each([
 ])('restores a branch whose file %s', async (_what, text) => {
   const whole = await commit('a.txt');
   writeFileSync(join(project, '.git/refs/heads/vostrel/red-cup'), text);
-  await repairAfterPowerCut(chat);
+  await repairCheckoutAfterPowerCut(chat);
   expect(await git('rev-parse', 'HEAD')).toBe(whole);
   expect(await git('status', '--porcelain')).toBe('');
 });
@@ -113,7 +113,7 @@ it('a repository that uses SHA-256 is repaired after a power cut', async () => {
   await commit('b.txt');
   emptyObjectsSince(before);
 
-  await repairAfterPowerCut(chat);
+  await repairCheckoutAfterPowerCut(chat);
   expect(await git('rev-parse', 'HEAD')).toBe(whole);
   expect(await git('status', '--porcelain')).toBe('?? b.txt');
   await commit('c.txt');
@@ -126,7 +126,7 @@ it("repairing the index of a sparse checkout doesn't restore the excluded files"
   await commit('b.txt');
   await git('sparse-checkout', 'set', '--no-cone', '/*', '!/docs/');
   truncateSync(await git('rev-parse', '--path-format=absolute', '--git-path', 'index'));
-  await repairAfterPowerCut(chat);
+  await repairCheckoutAfterPowerCut(chat);
   expect(await git('status', '--porcelain')).toBe('');
   expect(existsSync(join(chat, 'docs/a.txt'))).toBe(false);
 });
@@ -134,9 +134,9 @@ it("repairing the index of a sparse checkout doesn't restore the excluded files"
 it('an index that is unreadable or refers to lost objects is created again after a power cut', async () => {
   await commit('a.txt');
   truncateSync(await git('rev-parse', '--path-format=absolute', '--git-path', 'index'));
-  await repairAfterPowerCut(chat);
+  await repairCheckoutAfterPowerCut(chat);
   expect(await git('status', '--porcelain')).toBe('');
-  expect(await getAndClearRepairNoteForAgent(chat)).toContain('staged');
+  expect(await describeCheckoutRepairToAgent(chat)).toContain('staged');
 
   // Checks that the repair also works in the project folder.
   writeFileSync(join(project, 'mine.txt'), 'mine');
@@ -159,9 +159,9 @@ it('files that a power cut has damaged are restored, and other changes are kept'
     writeFileSync(file, text);
     await utimes(file, earlier, earlier);
     const { ctimeNs, mtimeNs } = statSync(file, { bigint: true });
-    // Writes the current times of the damaged files into the index, because a power cut doesn't change them. For the
-    // other file, writes a different ctime: a program that changes a file can restore its modification time, but not
-    // its ctime.
+    // Makes the index contain the current times of the damaged files, because a power cut doesn't change a file's
+    // times. For the other file, only the modification time is the same, as if a program had changed the file and then
+    // restored that time.
     const times = [name in damage ? ctimeNs : 0n, mtimeNs];
     const entry = known.indexOf(`${name}\0`) - 62;
     times.forEach((time, place) => {
@@ -176,12 +176,12 @@ it('files that a power cut has damaged are restored, and other changes are kept'
   writeFileSync(index, known);
   truncateSync(join(chat, 'mine.txt'));
 
-  await repairAfterPowerCut(chat);
+  await repairCheckoutAfterPowerCut(chat);
   for (const name of Object.keys(damage)) {
     expect(readFileSync(join(chat, name), 'utf8')).toBe(name);
   }
   expect(await git('status', '--porcelain')).toBe('M mine.txt\n M other.txt');
-  expect(getAndClearRepairNoteForUser(chat)).toContain('(3)');
+  expect(describeCheckoutRepairToUser(chat)).toContain('(3)');
 });
 
 it('damaged remote-tracking branches are removed after a power cut, so that they can be fetched again', async () => {
@@ -200,7 +200,7 @@ it('damaged remote-tracking branches are removed after a power cut, so that they
   writeFileSync(join(project, '.git/refs/remotes/origin/first'), '');
   await expect(runGit(['fetch', '-q'], project)).rejects.toThrow();
 
-  await Promise.all([chat, project].map(repairAfterPowerCut));
+  await Promise.all([chat, project].map(repairCheckoutAfterPowerCut));
   expect(existsSync(join(project, '.git/vostrel-whole'))).toBe(true);
   await runGit(['fetch', '-q'], project);
   expect(await git('log', '-1', '--format=%s', 'origin/second')).toBe('second');
@@ -222,9 +222,9 @@ it('a checkout is checked for damage by a power cut only once after each start o
 it("the repair after a power cut changes nothing in an undamaged checkout, and never resets the user's own branch", async () => {
   writeFileSync(join(chat, 'staged.txt'), '');
   await git('add', '.');
-  await repairAfterPowerCut(chat);
+  await repairCheckoutAfterPowerCut(chat);
   expect(await git('status', '--porcelain')).toBe('A  staged.txt');
-  expect(await getAndClearRepairNoteForAgent(chat)).toBe('');
+  expect(await describeCheckoutRepairToAgent(chat)).toBe('');
 
   // Checks that a new branch without a commit doesn't count as damaged.
   await git('switch', '-q', '--orphan', 'fresh');

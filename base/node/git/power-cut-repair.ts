@@ -7,7 +7,7 @@ import { readFileStatusSync } from '../file-status';
 import { readFileIfPresent, writePrivateFileAtomically } from '../private-file';
 import { runProgram } from '../run-program';
 import { isChatWorktree } from './chat-worktree';
-import { flushNewFolder } from './flush-to-disk';
+import { flushNewFolderToDisk } from './flush-to-disk';
 import { findGitFolder, getCheckoutRoot, readRefFile, resolveCommonGitFolder } from './git-folder';
 import { type CommandResult, runGitCommand } from './run-command';
 import { removeStaleLocks, removeStaleLocksInGitFolder } from './stale-locks';
@@ -60,8 +60,8 @@ async function readReflogCommits(log: string): Promise<string[]> {
 }
 
 /**
- * Returns the project folder's current commit, and a function that checks whether all objects of another commit exist.
- * The function also checks the commit's ancestors, except for those that the project folder's commit has too.
+ * Returns the project folder's current commit, and a function that checks whether a commit is complete: all objects of
+ * the commit and of its ancestors must exist. It doesn't check what the project folder's commit contains too.
  */
 async function createCompletenessCheck(git: Git, common: string) {
   const { stdout } = await git('--git-dir', common, 'rev-parse', '--verify', 'HEAD');
@@ -127,7 +127,7 @@ async function resetBranch(git: Git, gitFolder: string): Promise<string | null> 
  * Removes remote-tracking branches that a power cut has damaged, because every fetch and push would fail on them. The
  * next fetch creates them again. Checks only loose refs, because these include all recently updated branches.
  */
-async function forgetBrokenRemoteBranches(git: Git, common: string, lacksObjects: boolean) {
+async function removeDamagedRemoteBranches(git: Git, common: string, lacksObjects: boolean) {
   const remotes = join(common, 'refs/remotes');
   const entries = await readdir(remotes, { recursive: true, withFileTypes: true }).catch(() => []);
   const { isComplete } = await createCompletenessCheck(git, common);
@@ -155,14 +155,14 @@ function repairRepository(git: Git, common: string): Promise<boolean> {
   const repair =
     repositoryRepairs.get(common) ??
     removeEmptyObjects(common).then(async (lacksObjects) => {
-      await forgetBrokenRemoteBranches(git, common, lacksObjects);
+      await removeDamagedRemoteBranches(git, common, lacksObjects);
       return lacksObjects;
     });
   repositoryRepairs.set(common, repair);
   return repair;
 }
 
-/** The time after which a written file is certainly on the disk, even if the computer is busy. */
+/** The time after which the operating system has certainly written a file to the disk, even if the computer is busy. */
 const MAX_WRITE_DELAY_MS = 60_000;
 
 /** Matches an entry of git's index in the output of `git ls-files --debug`. */
@@ -189,11 +189,11 @@ interface StartTimes {
 }
 
 /**
- * Makes git compare the content of recently written files while `check` runs, instead of only their times and size.
- * After a power cut, a file may have the right times and size, but contain only zeros. Git compares the content of
- * files that are newer than its index, so the index gets an earlier time while `check` runs.
+ * Makes git compare the content of recently written files while `check` runs, because after a power cut, a file may
+ * have the right size and times, but contain only zeros. Git compares only sizes and times, unless a file is newer than
+ * the index. So the index gets an earlier time while `check` runs.
  */
-async function withDistrustedIndex<Result>(
+async function withContentComparison<Result>(
   index: string,
   writtenAt: number,
   { startedAt, foundWhole }: StartTimes,
@@ -265,7 +265,7 @@ async function restoreDamagedFiles(folder: string, indexedAt: bigint): Promise<n
   const stdin = damaged.map((name) => `${name}\0`).join('');
   const { code } = await runGitCommand(checkout, folder, { stdin });
   // Waits until the restored files are on the disk, in case the power fails again.
-  await flushNewFolder(folder);
+  await flushNewFolderToDisk(folder);
   return code === 0 ? damaged.length : null;
 }
 
@@ -306,7 +306,7 @@ async function repairCheckout(
   // In a chat's worktree, makes git compare the content of recently written files. In a large project folder, this
   // would take too long, and it isn't needed, because Vostrel flushes the files that it writes there.
   const restoredCount = await (isChatWorktree(folder)
-    ? withDistrustedIndex(file, Number(mtimeMs), startTimes, restore)
+    ? withContentComparison(file, Number(mtimeMs), startTimes, restore)
     : restore());
   if (restoredCount) {
     note ||= `A power failure damaged files in ${basename(folder)} (${restoredCount}). Vostrel restored their last version from git.`;
@@ -350,7 +350,7 @@ const checks = new Map<string, Promise<void>>();
  * Repairs a checkout that a power cut has damaged. Call this before any other work in the checkout. Undamaged files
  * stay as they are. Never throws.
  */
-export async function repairAfterPowerCut(folder: string): Promise<void> {
+export async function repairCheckoutAfterPowerCut(folder: string): Promise<void> {
   const gitFolder = findGitFolder(folder);
   if (!gitFolder) return;
   const repair =
@@ -366,7 +366,7 @@ export async function repairAfterPowerCut(folder: string): Promise<void> {
 /**
  * Returns the message about a repair for the user, or an empty string if there is none. Each message is returned once.
  */
-export function getAndClearRepairNoteForUser(folder: string): string {
+export function describeCheckoutRepairToUser(folder: string): string {
   const gitFolder = findGitFolder(folder) ?? '';
   const note = notesForUser.get(gitFolder) ?? '';
   notesForUser.delete(gitFolder);
@@ -377,7 +377,7 @@ export function getAndClearRepairNoteForUser(folder: string): string {
  * Returns the message about a repair for the chat's agent, or an empty string if there is none. Each message is
  * returned once.
  */
-export async function getAndClearRepairNoteForAgent(folder: string): Promise<string> {
+export async function describeCheckoutRepairToAgent(folder: string): Promise<string> {
   const gitFolder = findGitFolder(folder);
   if (!gitFolder) return '';
   const note = await readFileIfPresent(join(gitFolder, NOTE_FILE));

@@ -1,7 +1,7 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 import { KeyedQueue } from '../../common/keyed-queue';
 import { canonicalPathKey } from '../canonical-path';
-import { repairAfterPowerCut } from './power-cut-repair';
+import { repairCheckoutAfterPowerCut } from './power-cut-repair';
 import { restageFilesAfterKilledProcess } from './restage-files';
 import { removeStaleLocks } from './stale-locks';
 
@@ -37,7 +37,7 @@ export async function withProjectGitLock<Result>(
   const hold: Hold = { key, isOver: false };
   try {
     return await checkouts.run(key, async () => {
-      await repairAfterPowerCut(projectPath);
+      await repairCheckoutAfterPowerCut(projectPath);
       await removeStaleLocks(projectPath);
       await restageFilesAfterKilledProcess(projectPath);
       return currentLocks.run([...heldLocks, hold], operation);

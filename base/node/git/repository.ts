@@ -20,19 +20,21 @@ function describeLostWorktree(folder: string): string {
 }
 
 /**
- * Returns why a checkout can no longer be used, or null if it can. The worktree of a chat can't be used if the project
- * folder was deleted, even if there is a new folder with the same name. The same applies if the worktree was deleted,
- * and a program that was still running there has created its folder again.
+ * Returns why a checkout can't be used anymore, or null if it can. A chat's worktree can't be used if the project
+ * folder was deleted, even if there is a new folder with the same name. It can't be used either if it was deleted
+ * itself, even if a program that was still running there has created the folder again.
  */
 export function findCheckoutProblem(folder: string, isWorktree = false): string | null {
   if (!isFolder(folder)) return `Directory does not exist: ${folder}`;
   const gitEntry = join(folder, '.git');
   const status = lstatSync(gitEntry, { throwIfNoEntry: false });
   if (!status) return isWorktree || isChatWorktree(folder) ? describeLostWorktree(folder) : null;
-  // Only worktrees and submodules have a file with this name, which contains the path of their git folder.
+  // In worktrees and submodules, `.git` is a file with the path of their git folder. Other checkouts need no further
+  // check.
   if (!status.isFile()) return null;
 
-  // The worktree is useless if this file or `HEAD` is empty, as after a power cut that followed its creation.
+  // This file or `HEAD` may be empty if the power failed soon after the worktree was created. Such a worktree can't be
+  // used.
   const link = readFileSync(gitEntry, 'utf8');
   if (!link) return describeLostWorktree(folder);
   const gitFolder = parseLinkedGitFolder(folder, link);

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { readdir, readFile, stat } from 'node:fs/promises';
 import { uptime } from 'node:os';
 import { join } from 'node:path';
-import { isAlive } from '../is-alive';
+import { isProcessAlive } from '../is-alive';
 import {
   readFileIfPresent,
   removeFileIfPresent,
@@ -21,8 +21,8 @@ interface StagedFilesNote {
 }
 
 /**
- * Matches the name of a note: a file in the checkout's git folder that lists the files that a process has to stage
- * again. The name contains the ID of that process.
+ * Matches the name of a note. This is a file in the checkout's git folder with a list of the files that a process has
+ * unstaged temporarily. Its name contains the ID of that process.
  */
 const NOTE = /^vostrel-staged-(\d+)-[\da-f-]{36}$/;
 /** The notes of operations that this process hasn't finished yet. */
@@ -30,27 +30,30 @@ const pendingNotes = new Set<string>();
 
 const pathOf = (entry: string) => entry.slice(entry.indexOf('\t') + 1);
 
-async function stageMissing(
+/** Stages the versions of files in `entries`, except for files that the index already contains. */
+async function stageMissingFiles(
   folder: string,
   entries: readonly string[],
-  run: GitRunOptions,
-  ...gitDirOptions: string[]
+  { gitDirOptions = [], ...gitOptions }: GitRunOptions & { gitDirOptions?: string[] },
 ): Promise<void> {
   const present = new Set(
-    await runGitListCommand([...gitDirOptions, 'ls-files', '-z'], folder, run),
+    await runGitListCommand([...gitDirOptions, 'ls-files', '-z'], folder, gitOptions),
   );
   const missing = entries.filter((entry) => !present.has(pathOf(entry)));
   if (missing.length === 0) return;
   const input = missing.map((entry) => `${entry}\0`).join('');
-  await runGit([...gitDirOptions, 'update-index', '-z', '--index-info'], folder, { ...run, input });
+  await runGit([...gitDirOptions, 'update-index', '-z', '--index-info'], folder, {
+    ...gitOptions,
+    input,
+  });
 }
 
 /**
- * Saves the staged versions of the files in `paths`, or of all files if `paths` is empty. Call this before you unstage
- * files temporarily. The returned function stages the missing files again. If this process is killed before that,
+ * Saves the staged versions of the files in `paths`, or of all files if `paths` is empty, so that they can be unstaged
+ * temporarily. The returned function stages the missing files again. If this process is killed before that,
  * `restageFilesAfterKilledProcess` does it.
  */
-export async function saveStagedFilesForRestaging(
+export async function saveStagedFilesToRestoreLater(
   root: string,
   paths: readonly string[],
   { env, gitPath }: GitRunOptions = {},
@@ -68,7 +71,7 @@ export async function saveStagedFilesForRestaging(
   );
   return async () => {
     try {
-      await stageMissing(root, entries, gitOptions);
+      await stageMissingFiles(root, entries, gitOptions);
       await removeFileIfPresent(note);
     } finally {
       pendingNotes.delete(note);
@@ -83,7 +86,7 @@ export async function saveStagedFilesForRestaging(
 async function isStillPending(note: string, processId: number): Promise<boolean> {
   if (processId === process.pid) return pendingNotes.has(note);
   const { mtimeMs } = await stat(note);
-  return isAlive(processId) && Date.now() - mtimeMs < uptime() * 1000;
+  return isProcessAlive(processId) && Date.now() - mtimeMs < uptime() * 1000;
 }
 
 /** Returns whether the user has run `git reset` since the note was written. */
@@ -100,7 +103,10 @@ async function wasReset(gitFolder: string, note: string): Promise<boolean> {
  */
 const MAKES_COMMITS = / (?:am|cherry-pick|commit|merge|pull|rebase|revert)(?: |$)/;
 
-/** Stages the files in a note again, except for those that have been committed in the meantime. */
+/**
+ * Stages the files again that an ended process had unstaged temporarily, as listed in its note. Leaves out those that
+ * have been committed in the meantime.
+ */
 async function stageUncommittedFiles(gitFolder: string, note: string): Promise<void> {
   const { head, entries } = JSON.parse(await readFile(note, 'utf8')) as StagedFilesNote;
   const gitDirOptions = ['--git-dir', gitFolder];
@@ -113,7 +119,7 @@ async function stageUncommittedFiles(gitFolder: string, note: string): Promise<v
     await runGitListCommand(listCommitted, gitFolder).catch(returnOnGitError([])),
   );
   const uncommittedEntries = entries.filter((entry) => !committedFiles.has(pathOf(entry)));
-  await stageMissing(gitFolder, uncommittedEntries, {}, ...gitDirOptions);
+  await stageMissingFiles(gitFolder, uncommittedEntries, { gitDirOptions });
 }
 
 async function stageFromNote(gitFolder: string, note: string): Promise<void> {
@@ -126,8 +132,8 @@ async function stageFromNote(gitFolder: string, note: string): Promise<void> {
 }
 
 /**
- * Stages files again if the process that had unstaged them for a while was killed. Also does this in the project folder
- * if `folder` is a worktree. Keeps what the user has changed since then. Never throws.
+ * Stages files again that a process had unstaged temporarily before it was killed. If `folder` is a worktree, also does
+ * this in the project folder. Keeps what the user has changed since then. Never throws.
  */
 export async function restageFilesAfterKilledProcess(folder: string): Promise<void> {
   try {

@@ -31,12 +31,13 @@ export interface CommandOptions {
  */
 export const GIT_TIMEOUT_MS = 60_000;
 /**
- * How long git may wait for the user, who may have to find a security key or to sign in on a web page. This is checked
- * at intervals of the same length, so the actual limit is up to twice as long.
+ * How long git may wait for the user, who may have to find a security key or to sign in on a web page. Git is checked
+ * only once in each interval of this length, so it may wait up to twice as long.
  */
 export const USER_RESPONSE_TIMEOUT_MS = 60_000;
 const DEFAULT_OUTPUT_BYTES = 1024 * 1024;
 
+/** Returns a sentence for the user that says why a program has failed. */
 export function describeRunFailure(program: string, { code, failure, reason }: RunResult): string {
   switch (failure) {
     case 'not-started':

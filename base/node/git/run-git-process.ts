@@ -1,7 +1,7 @@
 import { type RunOptions, type RunResult, runProgram } from '../run-program';
 import { flushAfterGitCommand, getMissingFsyncSettings } from './flush-to-disk';
 import { createGitEnvironment, withGitSettings } from './git-settings';
-import { canGitCommandRunHooks, getEnvironmentWithHookSettings } from './worktree-hooks';
+import { canGitCommandRunHooks, getEnvironmentWithHookPath } from './worktree-hooks';
 
 /**
  * Runs git, or a program that runs git, with the settings of the application. The result is on the disk when this
@@ -14,7 +14,7 @@ export async function runProgramThatUsesGit(
   { cwd, env = process.env, ...options }: RunOptions & { cwd: string },
 ): Promise<RunResult> {
   const [environmentWithHooks, diskSettings] = await Promise.all([
-    getEnvironmentWithHookSettings(args, cwd, gitPath, env),
+    getEnvironmentWithHookPath(args, cwd, gitPath, env),
     getMissingFsyncSettings(cwd, gitPath, env),
   ]);
   const startedAt = Date.now();
@@ -22,8 +22,8 @@ export async function runProgramThatUsesGit(
     withGitSettings(environmentWithHooks, diskSettings),
   );
   const result = await runProgram(program, args, { ...options, cwd, env: completeEnvironment });
-  // Waits for the disk after all commands that can run hooks, and after `git init`, because only these can move a
-  // branch.
+  // Only `git init` and the commands that can run hooks can move a branch, so no other command has to wait for the
+  // disk.
   const mayHaveMovedBranch = canGitCommandRunHooks(args) || args.includes('init');
   if (result.code === 0 && mayHaveMovedBranch) await flushAfterGitCommand(cwd, startedAt, args);
   return result;

@@ -83,7 +83,8 @@ export async function runGit(
     throw new GitUnanswered(`${message}\n[git output truncated]`);
   }
   const ErrorClass = result.failure ? GitUnanswered : Error;
-  // For a push, adds the standard output. It contains only the output of the hook, where test runners report failures.
+  // After a failed push, adds the standard output to the error. It contains only the output of the hook, where test
+  // runners report failures.
   const cause = args[0] === 'push' ? result.stdout.toString() : undefined;
   throw new ErrorClass(message || describeRunFailure('Git', result), { cause });
 }

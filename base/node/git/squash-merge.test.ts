@@ -90,12 +90,12 @@ describe.each([
     const base = await commit('known.txt', 'third\n');
     const repository = { gitPath: gitPath(), gitFolder: join(folder, '.git'), env };
     expect(await mergeTrees(repository, { base, head })).toEqual({ conflicts: ['known.txt'] });
-    const merged = await mergeTrees(repository, { base, head, known });
+    const merged = await mergeTrees(repository, { base, head, lastSquashMergedCommit: known });
     const { tree } = merged as { tree: string };
     expect(await git('diff', '--name-status', base, tree)).toBe('A\tnew.txt');
 
-    // Merges the two branches normally, and then adds a commit to each. Their merge base is now newer than `known`, the
-    // last squash-merged commit, so `mergeTrees` has to ignore `known`.
+    // Merges the two branches normally, and then adds a commit to each. The last squash-merged commit, `known`, is now
+    // older than their merge base, so `mergeTrees` has to ignore it.
     const both = await git('commit-tree', tree, '-p', base, '-p', head, '-m', 'Publish');
     await git('reset', '--quiet', '--hard', both);
     await git('rm', '--quiet', 'new.txt');
@@ -104,7 +104,11 @@ describe.each([
     await git('checkout', '--quiet', `more-${version.length}`);
     const newest = await commit('newest.txt', 'newest');
     await git('checkout', '--quiet', `trunk-${version.length}`);
-    const next = await mergeTrees(repository, { base: later, head: newest, known });
+    const next = await mergeTrees(repository, {
+      base: later,
+      head: newest,
+      lastSquashMergedCommit: known,
+    });
     const { tree: last } = next as { tree: string };
     expect(await git('diff', '--name-status', later, last)).toBe('A\tnewest.txt');
   });

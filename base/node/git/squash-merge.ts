@@ -34,7 +34,7 @@ export interface MergedCommits {
    * The last commit of the head's branch that an earlier squash merge has already included. Only the changes after it
    * are merged, because the base may have changed or reverted the earlier ones.
    */
-  known?: string | null;
+  lastSquashMergedCommit?: string | null;
 }
 
 type SquashResult = { commit: string } | { conflicts: string[] };
@@ -102,9 +102,9 @@ const runGitIn = (
  * Returns whether `known`, the last commit that was squash-merged, is newer than the last common commit of both
  * branches. It is older if the branches were merged normally after that.
  */
-export async function isLastSquashMergeNewerThanMergeBase(
+export async function wasSquashMergedSinceMergeBase(
   repository: RepositoryForMerge,
-  { base, head, known }: MergedCommits,
+  { base, head, lastSquashMergedCommit: known }: MergedCommits,
 ): Promise<boolean> {
   if (!known) return false;
   const mergeBase = await runGitIn(repository, ['merge-base', '--all', base, head]);
@@ -126,8 +126,8 @@ async function createBaseAfterKnown(
   repository: RepositoryForMerge,
   merge: MergedCommits,
 ): Promise<string> {
-  const { base, known } = merge;
-  if (!known || !(await isLastSquashMergeNewerThanMergeBase(repository, merge))) return base;
+  const { base, lastSquashMergedCommit: known } = merge;
+  if (!known || !(await wasSquashMergedSinceMergeBase(repository, merge))) return base;
   const parents = ['-p', base, '-p', known];
   const commit = ['commit-tree', `${base}^{tree}`, ...parents, '-m', 'Known work'];
   return getOutputOrThrow(await runGitIn(repository, [...VOSTREL_AUTHOR_OPTIONS, ...commit]));

@@ -15,8 +15,8 @@ const git = (...args: string[]) =>
   runGit(['-c', 'user.name=A', '-c', 'user.email=a@b', ...args], folder);
 
 /**
- * Calls `removeStaleLocks` until the lock is gone. One call isn't enough while any process on this computer runs `git
- * clone`, because it might be working in this repository.
+ * Calls `removeStaleLocks` until the lock is gone. The first call may keep the lock if any process on this computer is
+ * running `git clone`, because that process might be working in this repository.
  */
 const expectLockRemoved = () =>
   vi.waitFor(async () => {
@@ -56,7 +56,7 @@ it('removeStaleLocks deletes the index lock of a killed git process, but not the
 });
 
 it.each(['option', 'environment'])(
-  'removeStaleLocks keeps the index lock of a running commit that was started in another repository (with %s)',
+  'removeStaleLocks keeps the index lock of a running commit whose working tree is another folder (set by the %s)',
   async (way) => {
     const other = join(folder, 'other');
     await runGit(['init', '-q', other], folder);

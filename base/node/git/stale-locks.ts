@@ -6,8 +6,8 @@ import { findGitFolder, resolveCommonGitFolder } from './git-folder';
 import { findPossibleLockHolders } from './lock-holder';
 
 /**
- * Matches the names of lock files that git creates directly in its folder. Other programs may have lock files there
- * too, which are kept.
+ * Matches the names of the lock files that git creates directly in a git folder. All other lock files are kept, because
+ * they may belong to other programs.
  */
 const LOCK = /^(?:index|config|config\.worktree|packed-refs|shallow|[A-Z_]*HEAD)\.lock$/;
 

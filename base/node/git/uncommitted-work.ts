@@ -61,7 +61,7 @@ export async function findSubmoduleAtRisk(root: string, fromCommit: string, toCo
  * Finds a new staged file that git would unstage, because the new commit has a file at the path of one of its parent
  * folders.
  */
-async function findLostStagedFile(root: string, added: ReadonlySet<string>) {
+async function findEndangeredStagedFile(root: string, added: ReadonlySet<string>) {
   const flags = ['--name-only', '--no-renames', '--diff-filter=A', '-z', 'HEAD'];
   const staged = await runGitListCommand(['diff-index', '--cached', ...flags, '--'], root);
   return staged.find((name) => getParentFolders(name).some((folder) => added.has(folder)));
@@ -71,13 +71,14 @@ async function findLostStagedFile(root: string, added: ReadonlySet<string>) {
  * Finds an ignored file that a merge would overwrite. Git has no option to prevent that if both branches have new
  * commits.
  */
-async function findLostIgnoredFile(root: string, added: ReadonlySet<string>) {
+async function findEndangeredIgnoredFile(root: string, added: ReadonlySet<string>) {
   if (added.size === 0) return undefined;
   const gitArguments = ['check-ignore', '-z', '--stdin'];
   const ignoredFiles = await runGitListCommand(gitArguments, root, {
     input: [...added].join('\0'),
   }).catch(returnOnGitError([]));
   for (const name of ignoredFiles) {
+    // Git would also delete a file at the path of a folder that it has to create for the new file.
     for (const path of [name, ...getParentFolders(name)]) {
       const status = await lstat(join(root, path)).catch(() => null);
       if (status && (path === name || !status.isDirectory())) return path;
@@ -104,9 +105,9 @@ export async function assertNoUncommittedWorkWouldBeLost(
 
   const added = new Set(await listChanged(root, [from, commit], 'A'));
   let endangeredPath = await findSubmoduleAtRisk(root, from, commit);
-  endangeredPath ??= await findLostStagedFile(root, added);
+  endangeredPath ??= await findEndangeredStagedFile(root, added);
   const bothHaveNewCommits = from !== head;
-  if (bothHaveNewCommits) endangeredPath ??= await findLostIgnoredFile(root, added);
+  if (bothHaveNewCommits) endangeredPath ??= await findEndangeredIgnoredFile(root, added);
   if (!endangeredPath) return;
   const message = `Uncommitted work in ${endangeredPath} would be lost. Move it to another folder, then try again.`;
   throw Object.assign(new Error(message), { code: 'OPEN_WORK_IN_THE_WAY' });

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { removeFolderWithRetries } from '../remove-folder-fixture';
 import { runProgram } from '../run-program';
-import { getHookSettings, withGitSettings, withoutGitHooks } from '.';
+import { getHookPathSettings, runWithoutGitHooks, withGitSettings } from '.';
 import { runGit } from './run-git-fixture';
 
 let home: string;
@@ -57,7 +57,7 @@ it.each([
 
     // Checks that the hook also runs for an agent's own git command, but not in another repository that the agent
     // creates.
-    const env = withGitSettings(process.env, await getHookSettings(chat, 'git'));
+    const env = withGitSettings(process.env, await getHookPathSettings(chat, 'git'));
     const other = join(chat, 'other');
     await runGit(['init', '-q', other], chat);
     const codes = [chat, other].map(
@@ -65,7 +65,7 @@ it.each([
     );
     expect(await Promise.all(codes)).toEqual([1, 0]);
 
-    await withoutGitHooks(() => commit(chat));
+    await runWithoutGitHooks(() => commit(chat));
     expect(await readFile(join(project, '.git/config'), 'utf8')).toBe(settings);
   },
 );

@@ -20,11 +20,11 @@ const escapePattern = (path: string) => path.replace(/[\\*?[\]]/g, '\\$&');
 const quoteValue = (text: string) => `"${text.replace(/[\\"]/g, '\\$&')}"`;
 
 /**
- * Returns the settings with which git finds the hooks of a linked worktree if `core.hooksPath` is a relative path such
- * as `.git/hooks`. There, `.git` is a file, so git would find no hooks. The settings contain the absolute path, and
+ * Returns the settings that a linked worktree needs if `core.hooksPath` is a relative path such as `.git/hooks`. In a
+ * linked worktree, `.git` is a file, so git would find no hooks. The settings contain the absolute path instead. They
  * apply only to this repository's worktrees, because a command may use other repositories too.
  */
-export async function getHookSettings(
+export async function getHookPathSettings(
   folder: string,
   gitPath: string,
   env: NodeJS.ProcessEnv = process.env,
@@ -33,6 +33,7 @@ export async function getHookSettings(
   // Only the git folder of a linked worktree contains `commondir`. Other checkouts need no settings.
   if (!gitFolder || !existsSync(join(gitFolder, 'commondir'))) return [];
   const common = await resolveCommonGitFolder(gitFolder);
+  // The relative path refers to the `.git` folder of the main checkout, which bare repositories and submodules lack.
   if (basename(common) !== '.git') return [];
   const query = ['config', '--type=path', '--null', '--get', 'core.hooksPath'];
   // Ignores a failure of this query, because the caller's git command will fail for the same reason and report it.
@@ -52,13 +53,13 @@ export async function getHookSettings(
 }
 
 /** Returns the environment in which a git command finds the hooks that it may run. */
-export async function getEnvironmentWithHookSettings(
+export async function getEnvironmentWithHookPath(
   args: readonly string[],
   folder: string,
   gitPath: string,
   env: NodeJS.ProcessEnv = process.env,
 ): Promise<NodeJS.ProcessEnv> {
   if (!canGitCommandRunHooks(args)) return env;
-  const settings = await getHookSettings(folder, gitPath, env);
+  const settings = await getHookPathSettings(folder, gitPath, env);
   return settings.length > 0 ? withGitSettings(env, settings) : env;
 }

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { findApp, findEvidenceOfPublishability } from './find-app';
+import { findAppToPublish, findEvidenceOfPublishability } from './find-app';
 import { createProjectFiles, createProjectWithManifest } from './project-files-fixture';
 
 const start = (script: string) => ({ scripts: { start: script } });
@@ -51,9 +51,9 @@ it.each([
   [{}, ['server/main.js'], ['client/dist/index.html'], null],
   [using('@11ty/eleventy'), ['index.html'], [], null],
 ])(
-  'for package.json %j, committed files %j and built files %j, findApp returns %j',
+  'for package.json %j, committed files %j and built files %j, the app to publish is %j',
   async (manifest, committed, written, app) => {
-    const found = await findApp(
+    const found = await findAppToPublish(
       createProjectWithManifest(manifest, ...committed, ...written),
       createProjectWithManifest(manifest, ...written),
     );
@@ -61,12 +61,12 @@ it.each([
   },
 );
 
-it("findApp recognizes the built version of the project's page by its title, in any folder", async () => {
+it("the built version of the project's page is recognized by its title, in any folder", async () => {
   const page = (title: string) => `<title>${title}</title>`;
   const source = { 'index.html': page('Shop') };
   const built = { 'handbook/index.html': page('Handbook'), 'web/docs/index.html': page('Shop') };
   const found = (written: Record<string, string>) =>
-    findApp(createProjectFiles({ ...source, ...written }), createProjectFiles(written));
+    findAppToPublish(createProjectFiles({ ...source, ...written }), createProjectFiles(written));
   expect(await found(built)).toEqual({ pages: 'web/docs' });
   for (const docs of ['docs', 'dist/docs']) {
     const written = { 'style.css': '', [`${docs}/index.html`]: page('Docs') };
@@ -82,10 +82,12 @@ it.each([
   ['astro preview', ['dist/client/index.html', 'dist/server/entry.mjs']],
   ['MODE=live next start -H "$HOST"', ['.next/BUILD_ID']],
 ])(
-  'findApp returns the start script "%s" if the build has created the files %j',
+  'the start script "%s" starts the app to publish if the build has created the files %j',
   async (script, written) => {
     const files = createProjectWithManifest(start(script), 'dist/index.html');
-    expect(await findApp(files, createProjectWithManifest(start(script), ...written))).toEqual({
+    expect(
+      await findAppToPublish(files, createProjectWithManifest(start(script), ...written)),
+    ).toEqual({
       script,
     });
   },
@@ -100,14 +102,11 @@ it.each([
     'concurrently "npm run dev" "npm run api"',
     'concurrently "next start -H "$HOST"" "npm run api"',
   ],
-])(
-  'findApp replaces the start script "%s" with the production server: %s',
-  async (script, command) => {
-    const scripts = { start: script, dev: 'next dev -H 0.0.0.0', api: 'node api.js' };
-    const files = createProjectWithManifest({ scripts }, 'made/BUILD_ID');
-    expect(await findApp(files, files)).toEqual({ script: command });
-  },
-);
+])('the start script "%s" is replaced with the production server: %s', async (script, command) => {
+  const scripts = { start: script, dev: 'next dev -H 0.0.0.0', api: 'node api.js' };
+  const files = createProjectWithManifest({ scripts }, 'made/BUILD_ID');
+  expect(await findAppToPublish(files, files)).toEqual({ script: command });
+});
 
 it('findEvidenceOfPublishability returns null for new SvelteKit and Hydrogen projects, which have no server', async () => {
   const scripts = { build: 'vite build' };

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { recordOrEmpty } from '../../common/is-record';
-import { findServer } from './find-server';
+import { findDynamicServer } from './find-server';
 import { getDependencyNames, readPackageManifest } from './package-manager';
 import { isPreviewScript } from './preview-scripts';
 import { readProjectCommands } from './project-commands';
@@ -41,8 +41,8 @@ const PAGE_FOLDERS = [
   '.output/public',
 ];
 /**
- * All folders in which builds create pages. Some of them, such as `public`, are searched only for files that the build
- * has written, because committed pages there usually don't come from a build.
+ * All folders in which builds create pages. They are searched only for files that the build has written, because
+ * committed pages in some of these folders, such as `public`, usually don't come from a build.
  */
 const BUILT_PAGE_FOLDERS = [
   ...PAGE_FOLDERS,
@@ -54,8 +54,8 @@ const BUILT_PAGE_FOLDERS = [
   'src/.vuepress/dist',
 ];
 /**
- * Folders that are searched only if the index.html in the top folder has no title. If it has one, the built page with
- * the same title is the app. This avoids publishing the project's documentation, for example.
+ * Folders that may contain either the app or other pages, such as the project's documentation. They are searched only
+ * if the index.html in the top folder has no title. If it has one, the built page with the same title is the app.
  */
 const FALLBACK_FOLDERS = ['dist/*'];
 const COMMITTED_PAGE_FOLDERS = [...PAGE_FOLDERS, ''];
@@ -68,7 +68,7 @@ async function expandPattern(files: ProjectFiles, pattern: string): Promise<stri
 }
 
 /** Returns the first server or folder with pages that exists in the project, or null if there is none. */
-export async function findFirstApp(
+export async function findServerOrPages(
   files: ProjectFiles,
   folders: readonly string[] = PAGE_FOLDERS,
 ): Promise<App | null> {
@@ -81,9 +81,9 @@ export async function findFirstApp(
   }
   for (const folderPattern of folders) {
     if (folderPattern === '') {
-      // Skips the top folder if its index.html isn't complete: either Eleventy builds the pages from it, or it needs a
-      // server.
-      const isIncomplete = packages.includes('@11ty/eleventy') || (await findServer(files));
+      // Skips the top folder if its index.html can't be published as it is, because Eleventy builds the pages from it,
+      // or because it needs a server.
+      const isIncomplete = packages.includes('@11ty/eleventy') || (await findDynamicServer(files));
       if (isIncomplete) continue;
     }
     for (const pages of await expandPattern(files, folderPattern)) {
@@ -132,18 +132,18 @@ async function findBuiltPage(
 /** Finds the server or pages that the build has created. */
 async function findAppInBuild(files: ProjectFiles, builtFiles: ProjectFiles): Promise<App | null> {
   const title = titleOf((await files.read('index.html')) ?? '');
-  const usualApp = await findFirstApp(builtFiles, BUILT_PAGE_FOLDERS);
+  const usualApp = await findServerOrPages(builtFiles, BUILT_PAGE_FOLDERS);
   if (usualApp) return usualApp;
   return title
     ? findBuiltPage(files, builtFiles, title)
-    : findFirstApp(builtFiles, FALLBACK_FOLDERS);
+    : findServerOrPages(builtFiles, FALLBACK_FOLDERS);
 }
 
 /**
  * Finds the app in a project that has been built. `builtFiles` contains only those of the project's files that the
  * build has written. With `keepNextDev`, `next dev` in the start script isn't replaced by the production server.
  */
-export async function findApp(
+export async function findAppToPublish(
   files: ProjectFiles,
   builtFiles: ProjectFiles,
   { keepNextDev = false } = {},
@@ -152,23 +152,24 @@ export async function findApp(
   const scripts = recordOrEmpty((await readPackageManifest(files))?.scripts);
   if (start !== null && !isPreviewScript(start, scripts)) return { script: start };
 
+  // The start script is missing or only meant for previews, so the files that the build has created are preferred.
   const builtApp = await findAppInBuild(files, builtFiles);
   if (builtApp) return builtApp;
   if (start !== null) return { script: start };
-  const committedApp = await findFirstApp(files, COMMITTED_PAGE_FOLDERS);
+  const committedApp = await findServerOrPages(files, COMMITTED_PAGE_FOLDERS);
   return committedApp ?? findBuiltPage(files, builtFiles);
 }
 
 /**
- * Returns whether a project still has no server, like new projects with SvelteKit or Hydrogen. Their authors have to
- * choose a server before they publish.
+ * Returns whether a project lacks the server that it needs. New projects with SvelteKit or Hydrogen do, because their
+ * authors have to choose a server before they publish.
  */
 const lacksServer = (packages: readonly string[]) =>
   packages.includes('@shopify/mini-oxygen') ||
   packages.filter((name) => /adapter/.test(name)).join() === '@sveltejs/adapter-auto';
 
 /**
- * Returns whether a project still has no server, like new projects with Qwik. Their "start" script only serves the
+ * Returns whether a Qwik project lacks the server that it needs, as new ones do. Their "start" script only serves the
  * project during development, and their build creates no pages.
  */
 export async function lacksQwikServer(files: ProjectFiles): Promise<boolean> {
@@ -188,7 +189,7 @@ export async function findEvidenceOfPublishability(
 ): Promise<'files' | 'build' | null> {
   if (await lacksQwikServer(files)) return null;
   const { start, build } = await readProjectCommands(files);
-  if (start || (await findFirstApp(files, COMMITTED_PAGE_FOLDERS))) return 'files';
+  if (start || (await findServerOrPages(files, COMMITTED_PAGE_FOLDERS))) return 'files';
   return build && !lacksServer(getDependencyNames(await readPackageManifest(files)))
     ? 'build'
     : null;

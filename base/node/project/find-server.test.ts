@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { findAnyServer, findServer } from './find-server';
+import { findDynamicServer, findServerOrFunction } from './find-server';
 import { createProjectFiles } from './project-files-fixture';
 
 const express = (code: string) => `const app = require('express')();\n${code}\napp.listen(3000);`;
@@ -48,8 +48,10 @@ it.each([
     'import "net/http"\nhttp.HandleFunc("/guests", list)\nhttp.ListenAndServe(":80", nil)',
   ],
   ['index.ts', "Bun.serve({ routes: { '/': page }, fetch: (q) => q.url === '/guests' })"],
-])('findServer finds a server that the page needs in %s: %s', async (name, code) => {
-  expect(await findServer(createProjectFiles({ 'index.html': '', [name]: code }))).toMatchObject({
+])('a server that the page needs is found in %s: %s', async (name, code) => {
+  expect(
+    await findDynamicServer(createProjectFiles({ 'index.html': '', [name]: code })),
+  ).toMatchObject({
     file: name,
   });
 });
@@ -67,15 +69,17 @@ it.each([
     'from http.server import *\nHTTPServer(("", 80), SimpleHTTPRequestHandler).serve_forever()',
   ],
   ['bot.py', 'import aiohttp\nbot.run(TOKEN)'],
-])('findServer ignores %s, because the page works without it: %s', async (name, code) => {
-  expect(await findServer(createProjectFiles({ 'index.html': '', [name]: code }))).toBeNull();
+])('%s is ignored, because the page works without it: %s', async (name, code) => {
+  expect(
+    await findDynamicServer(createProjectFiles({ 'index.html': '', [name]: code })),
+  ).toBeNull();
 });
 
-it('findAnyServer returns the server nearest to the top folder, and a serverless function or PHP script only if there is none', async () => {
+it('the server nearest to the top folder is found, or a serverless function or PHP script if there is no server', async () => {
   const api = express("app.get('/api/guests', list);");
   const pages = { 'index.html': '', 'forms/contact.php': '', 'tests/mock.js': api };
   const find = (others: Record<string, string>) =>
-    findAnyServer(createProjectFiles({ ...pages, ...others }), async (path) =>
+    findServerOrFunction(createProjectFiles({ ...pages, ...others }), async (path) =>
       path.startsWith('dist/'),
     );
   expect(await find({ 'dist/examples.js': api })).toEqual({
@@ -88,7 +92,7 @@ it('findAnyServer returns the server nearest to the top folder, and a serverless
     'forms/contact.php': '',
     'click.js': 'export const handler = async () => (await fetch("/")).json()',
   };
-  expect(await findAnyServer(createProjectFiles(others))).toEqual({
+  expect(await findServerOrFunction(createProjectFiles(others))).toEqual({
     file: 'api/guests.js',
     language: 'function',
   });

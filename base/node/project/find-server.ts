@@ -84,8 +84,8 @@ const FUNCTION: ServerSigns = {
   program: JAVASCRIPT_FILE,
   usesNetwork:
     /\b(?:export default|module\.exports *=) *(?:async *)?(?:function *\w* *)?\( *_?req|\bexport default \{\s*(?:async )?fetch\(|\bexports\.handler *=|\bexport (?:const|(?:async )?function) handler\b/,
-  // Matches code that creates a response. Other files aren't serverless functions, because the scripts of pages may
-  // export handlers, too.
+  // Matches code that creates a response. Files without such code aren't serverless functions, but may be scripts of
+  // pages, which can export handlers too.
   listens:
     /\bstatusCode\b|\bres(?:ponse)?\s*\.(?:status|json|send|end)\((?!\))|\bResponse(?:\.json)?\(/,
   answers: ANY_TEXT,
@@ -121,6 +121,9 @@ export const isServerSource = (path: string, text: string): boolean =>
 /** The file that starts a Django server, whatever it contains. */
 const DJANGO = 'manage.py';
 
+/**
+ * Finds a server in the given files of a folder. Servers that only deliver pages count only with `acceptsPageServers`.
+ */
 async function findServerInFolder(
   files: ProjectFiles,
   folder: string,
@@ -145,14 +148,16 @@ async function findServerInFolder(
  * Finds a server in the project's top folder that does more than deliver pages. Pages may not work without such a
  * server.
  */
-export const findServer = async (files: ProjectFiles): Promise<ProjectServer | null> =>
+export const findDynamicServer = async (files: ProjectFiles): Promise<ProjectServer | null> =>
   findServerInFolder(files, '', await files.names(''));
 
 /**
  * Finds a server in the top folder of a project without static pages. Accepts any kind of server, because only a server
  * can provide the pages of such a project.
  */
-export async function findStandaloneServer(files: ProjectFiles): Promise<ProjectServer | null> {
+export async function findServerForProjectWithoutPages(
+  files: ProjectFiles,
+): Promise<ProjectServer | null> {
   const names = await files.names('');
   const server = await findServerInFolder(files, '', names, { acceptsPageServers: true });
   if (server) return server;
@@ -174,12 +179,13 @@ async function findFunctionOrPhpScript(
 
 /**
  * Finds the server that is closest to the top folder of a project. Prefers other servers to serverless functions and
- * PHP scripts. Ignores files for which `isBuilt` returns true.
+ * PHP scripts. Ignores files for which `isBuildOutput` returns true.
  */
-export async function findAnyServer(
+export async function findServerOrFunction(
   files: ProjectFiles,
-  isBuilt: (path: string) => Promise<boolean> = async () => false,
+  isBuildOutput: (path: string) => Promise<boolean> = async () => false,
 ): Promise<ProjectServer | null> {
+  // Searches one level of folders after the other, beginning with the top folder.
   let folders = [''];
   let fallback: ProjectServer | null = null;
   for (let depth = 0; depth <= MAX_DEPTH; depth += 1) {
@@ -187,10 +193,10 @@ export async function findAnyServer(
     for (const folder of folders) {
       const names = await files.names(folder);
       const server = await findServerInFolder(files, folder, names);
-      if (server && !(await isBuilt(server.file))) return server;
+      if (server && !(await isBuildOutput(server.file))) return server;
       if (!fallback) {
         const candidate = await findFunctionOrPhpScript(files, folder, names);
-        if (candidate && !(await isBuilt(candidate.file))) fallback = candidate;
+        if (candidate && !(await isBuildOutput(candidate.file))) fallback = candidate;
       }
       const folderNames = names.filter((name) => !IGNORED_FOLDERS.test(name));
       innerFolders.push(...folderNames.map((name) => join(folder, name)));

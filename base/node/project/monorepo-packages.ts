@@ -11,7 +11,7 @@ export interface MonorepoPackage {
   manifest: PackageManifest;
 }
 
-export const getFilesWithin = (files: ProjectFiles, folder: string): ProjectFiles => ({
+export const getFilesInSubfolder = (files: ProjectFiles, folder: string): ProjectFiles => ({
   has: (path) => files.has(join(folder, path)),
   read: (path) => files.read(join(folder, path)),
   names: (path) => files.names(join(folder, path)),
@@ -46,7 +46,7 @@ async function findPackageFolders(files: ProjectFiles): Promise<string[]> {
 export async function readMonorepoPackages(files: ProjectFiles): Promise<MonorepoPackage[]> {
   const packages: MonorepoPackage[] = [];
   for (const folder of await findPackageFolders(files)) {
-    const packageFiles = getFilesWithin(files, folder);
+    const packageFiles = getFilesInSubfolder(files, folder);
     const manifest = await readPackageManifest(packageFiles);
     if (manifest) packages.push({ folder, files: packageFiles, manifest });
   }

@@ -1,6 +1,6 @@
 import { recordOrEmpty } from '../../common/is-record';
 import { hasText } from '../../common/non-empty-text';
-import { findFirstApp } from './find-app';
+import { findServerOrPages } from './find-app';
 import { type MonorepoPackage, readMonorepoPackages } from './monorepo-packages';
 import type { PackageManager, PackageManifest } from './package-manager';
 import { isPreviewScript } from './preview-scripts';
@@ -46,7 +46,7 @@ async function leaveOutDocumentation(packages: MonorepoPackage[]): Promise<Monor
     : packages;
 }
 
-/** The changes to the package.json in a monorepo's top folder that make one of its packages the published app. */
+/** The changes to the package.json in a monorepo's top folder that are necessary to publish one of its packages. */
 interface RootAdvice {
   scripts: Record<string, string>;
   /** The folder of another package that contains the pages. The server has to deliver them too. */
@@ -96,7 +96,7 @@ export async function suggestScriptsForMonorepo(
     return { scripts: { ...(needsBuild && { build: all }), start }, pages: pages?.folder };
   }
   for (const monorepoPackage of packages) {
-    const app = await findFirstApp(monorepoPackage.files);
+    const app = await findServerOrPages(monorepoPackage.files);
     if (!app) continue;
     if ('script' in app) {
       // Runs the start script in the package's folder, because its programs may be installed only there.

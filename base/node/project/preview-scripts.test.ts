@@ -25,6 +25,6 @@ it.each([
   ['prisma migrate deploy && next start', false],
   ['node build', false],
   ['pnpm --filter web dev', false],
-])('isPreviewScript returns for the script "%s": %s', (script, isShown) => {
+])('the script "%s" is only meant for previews: %s', (script, isShown) => {
   expect(isPreviewScript(script, scripts)).toBe(isShown);
 });

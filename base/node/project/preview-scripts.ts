@@ -53,12 +53,14 @@ export function isPreviewScript(
 ): boolean {
   // A script that uses PORT is meant for publishing, not for previews.
   if (/\$\{?PORT\b/.test(script)) return false;
+  // Each step must run a page tool, as in "vite", or another script that is only for previews, as in "npm run dev".
   return script.split('&&').every((step) => {
     if (/[&|;]/.test(step)) return false;
     const [, manager, name = ''] = CALL.exec(step.trim()) ?? [];
     // Leaves out the called script below, so that a script that calls itself doesn't lead to an endless recursion.
     const { [name]: calledScript, ...otherScripts } = projectScripts;
-    if (!manager || !hasText(calledScript)) return PAGE_TOOLS.includes(name);
+    const callsScript = manager && hasText(calledScript);
+    if (!callsScript) return PAGE_TOOLS.includes(name);
     // Ignores calls of the build script, because the project has already been built.
     return name === 'build' || isPreviewScript(calledScript, otherScripts);
   });

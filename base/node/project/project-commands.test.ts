@@ -42,7 +42,7 @@ it.each([
   [{}, { 'pnpm-workspace.yaml': 'packages:\n' }, 'pnpm install'],
   [{}, {}, undefined],
 ])(
-  'for %j in package.json and the files %j, the install command is: %s',
+  'a project with %j in package.json and the files %j is installed with the command: %s',
   async (fields, files, command) => {
     const manifest = JSON.stringify({ ...build, ...fields });
     const { install } = await readProjectCommands(
@@ -59,12 +59,15 @@ it.each([
     { build: 'npm run build', start: null },
   ],
   [{ start: 'expo start --port $PORT' }, { build: null, start: 'expo start --port $PORT' }],
-])('for an Expo app with the scripts %j, the commands are %j', async (scripts, commands) => {
-  const dependencies = { expo: '1', 'react-native-web': '1' };
-  const manifest = JSON.stringify({ scripts, dependencies });
-  const found = await readProjectCommands(createProjectFiles({ 'package.json': manifest }));
-  expect(found).toMatchObject(commands);
-});
+])(
+  'an Expo app with the scripts %j is built and started with the commands %j',
+  async (scripts, commands) => {
+    const dependencies = { expo: '1', 'react-native-web': '1' };
+    const manifest = JSON.stringify({ scripts, dependencies });
+    const found = await readProjectCommands(createProjectFiles({ 'package.json': manifest }));
+    expect(found).toMatchObject(commands);
+  },
+);
 
 it('the build command of a Next.js app without a build script is "next build"', async () => {
   const manifest = JSON.stringify({ scripts: { start: 'next dev' }, dependencies: { next: '16' } });

@@ -84,8 +84,8 @@ export async function readProjectCommands(
     (await hasLockfile(files, manager)) ||
     packages.length > 0;
   const scripts = recordOrEmpty(manifest.scripts);
-  const written = [scripts.prestart, scripts.start].filter(hasText).join(' && ');
-  const start = inlineScriptsThatRunProgram(NEXT_DEV, written, scripts);
+  const writtenStart = [scripts.prestart, scripts.start].filter(hasText).join(' && ');
+  const start = inlineScriptsThatRunProgram(NEXT_DEV, writtenStart, scripts);
   // New Expo projects have no build script, and their "start" script is only for development on phones.
   const isExpo = /\bexpo start\b/.test(start) && isPreviewScript(start, scripts);
   let build: string | null = null;
@@ -93,16 +93,22 @@ export async function readProjectCommands(
   else if (isExpo && packages.includes('react-native-web')) build = 'expo export -p web';
   else if (start.includes(NEXT_DEV)) build = 'next build';
   // Replaces the development server of Next.js, which would be slow and reveal the source code of the app's server.
-  const startCommand = keepNextDev ? written : start.replace(NEXT_DEV_WITH_OPTIONS, 'next start');
+  const startCommand = keepNextDev
+    ? writtenStart
+    : start.replace(NEXT_DEV_WITH_OPTIONS, 'next start');
   const commands = {
     install: hasPackages ? INSTALL_COMMANDS[manager] : null,
     build,
     start: hasText(scripts.start) && !isExpo ? limitToThisComputer(startCommand) : null,
   };
+  // Apart from npm, which comes with Node.js, a package manager must be installed first if a command calls it.
   const isCalled = Object.values(commands).some((command) => command?.includes(manager));
   if (manager === 'npm' || !isCalled) return { prepare: null, ...commands };
-  const brought = await getPackageManagerSpecifier(files, manager, manifest);
-  return { prepare: `${INSTALL_MANAGER} --prefix ${MANAGER_FOLDER} ${brought}`, ...commands };
+  const managerPackage = await getPackageManagerSpecifier(files, manager, manifest);
+  return {
+    prepare: `${INSTALL_MANAGER} --prefix ${MANAGER_FOLDER} ${managerPackage}`,
+    ...commands,
+  };
 }
 
 /**

@@ -2,8 +2,13 @@ import { dirname } from 'node:path';
 import { recordOrEmpty } from '../../common/is-record';
 import { hasText } from '../../common/non-empty-text';
 import { lacksQwikServer } from './find-app';
-import { findAnyServer, findServer, findStandaloneServer, type ProjectServer } from './find-server';
-import { getFilesWithin } from './monorepo-packages';
+import {
+  findDynamicServer,
+  findServerForProjectWithoutPages,
+  findServerOrFunction,
+  type ProjectServer,
+} from './find-server';
+import { getFilesInSubfolder } from './monorepo-packages';
 import { suggestScriptsForMonorepo } from './monorepo-scripts';
 import {
   getDependencyNames,
@@ -66,7 +71,7 @@ async function findInnerPages(
   files: ProjectFiles,
 ): Promise<{ folder: string; build: string } | null> {
   for (const folder of await files.names('')) {
-    const inner = getFilesWithin(files, folder);
+    const inner = getFilesInSubfolder(files, folder);
     if (folder.includes('.') || !(await inner.has('index.html'))) continue;
     const { build } = recordOrEmpty((await readPackageManifest(inner))?.scripts);
     if (!hasText(build)) continue;
@@ -76,8 +81,8 @@ async function findInnerPages(
 }
 
 /**
- * Returns instructions for publishing a project with a server that no script starts yet. `hasBuiltPages` means that the
- * build creates pages, which the server has to deliver.
+ * Returns instructions for publishing a project that contains a server, but no script that starts it. `hasBuiltPages`
+ * means that the build creates pages, which the server has to deliver.
  */
 export async function explainServerSetup(
   files: ProjectFiles,
@@ -127,7 +132,8 @@ function explainAdapter({ dependencies, devDependencies }: PackageManifest): str
 
 /** Returns the instructions for a project without pages in its top folder. */
 async function explainWithoutPages(files: ProjectFiles): Promise<string> {
-  const server = (await findStandaloneServer(files)) ?? (await findAnyServer(files));
+  const server =
+    (await findServerForProjectWithoutPages(files)) ?? (await findServerOrFunction(files));
   if (server) return explainServerSetup(files, server);
   const inner = await findInnerPages(files);
   if (!inner) return NO_APP;
@@ -137,7 +143,10 @@ async function explainWithoutPages(files: ProjectFiles): Promise<string> {
 
 /** Returns instructions for the author of a project that can't be published yet: what to change so that it can. */
 export async function explainHowToPublish(files: ProjectFiles): Promise<string> {
-  const [manifest, server] = await Promise.all([readPackageManifest(files), findServer(files)]);
+  const [manifest, server] = await Promise.all([
+    readPackageManifest(files),
+    findDynamicServer(files),
+  ]);
   if (server) return explainServerSetup(files, server);
   if (!manifest) return explainWithoutPages(files);
   const packages = getDependencyNames(manifest);

@@ -20,9 +20,12 @@ interface ServerStartCommands {
 }
 
 const USES_PORT_VARIABLE = /(?:env|ENV|environ)\W+(?:(?:get|fetch)\W+)?PORT\b/;
-/** Python files that do more than start the server when they are run directly, such as create database tables. */
+/**
+ * Matches Python files that do more than start the server when they are run directly. For example, they may create
+ * database tables.
+ */
 const DOES_MORE_THAN_SERVE = /^if __name__ ==[\s\S]*^\s+(?!print\(|.*\brun\()\w[\w.]*\(/m;
-/** Python files that run the server in a separate thread, next to another program such as a bot. */
+/** Matches Python files that run the server in a separate thread, next to another program such as a bot. */
 const RUNS_IN_THREAD =
   /^def (\w+)\(.*\n(?:[ \t].*\n|\n)*?[ \t].*\b(?:run|serve)\([\s\S]*\btarget *= *\1\b|\btarget *= *(?:lambda: *)?\w+\.(?:run|serve_forever)\b/m;
 
@@ -78,6 +81,7 @@ async function findMainProgram(
   return name;
 }
 
+/** Returns how to start a Python server in the given folder. `text` is the source code. */
 async function getPythonStart(
   files: ProjectFiles,
   folder: string,
@@ -100,6 +104,7 @@ async function getPythonStart(
   };
 }
 
+/** Returns how to start a JavaScript or TypeScript server in the given folder. `text` is the source code. */
 async function getNodeStart(
   files: ProjectFiles,
   folder: string,
@@ -118,6 +123,7 @@ async function getNodeStart(
 
 type StartedServer = ProjectServer & { language: Exclude<ProjectServer['language'], 'function'> };
 
+/** Returns how to start a server in the given programming language. `text` is its source code. */
 async function getStartForLanguage(
   files: ProjectFiles,
   { file, language }: StartedServer,

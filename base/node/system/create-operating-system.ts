@@ -1,13 +1,13 @@
 import { runProgram } from '../run-program';
-import { createLinuxProcessFunctions } from './linux-system';
-import { createMacProcessFunctions } from './mac-system';
-import type { ProcessFunctions } from './operating-system';
-import { createWindowsProcessFunctions } from './windows-system';
+import { createLinuxProcessManager } from './linux-system';
+import { createMacProcessManager } from './mac-system';
+import type { PreviewProcessManager } from './operating-system';
+import { createWindowsProcessManager } from './windows-system';
 
 /** Creates the functions for the operating system of this computer. */
-export function createProcessFunctions(platform = process.platform): ProcessFunctions {
-  if (platform === 'linux') return createLinuxProcessFunctions();
+export function createPreviewProcessManager(platform = process.platform): PreviewProcessManager {
+  if (platform === 'linux') return createLinuxProcessManager();
   return platform === 'win32'
-    ? createWindowsProcessFunctions(runProgram)
-    : createMacProcessFunctions(runProgram);
+    ? createWindowsProcessManager(runProgram)
+    : createMacProcessManager(runProgram);
 }

@@ -3,8 +3,8 @@ import { readFile, realpath } from 'node:fs/promises';
 import { type PausableWork, runWithoutBlocking } from '../../common/pausable-work';
 import { readLinuxStat } from '../processes';
 import { procAddress } from './connection-table';
-import type { PreviewListener, ProcessFunctions } from './operating-system';
-import { createUnixProcessFunctions } from './unix-processes';
+import type { PreviewListener, PreviewProcessManager } from './operating-system';
+import { createUnixProcessManager } from './unix-processes';
 
 const LISTENING = '0A';
 
@@ -14,6 +14,9 @@ interface Socket {
   port: number;
 }
 
+/**
+ * Returns the listening sockets in a connection table of Linux. If a port is given, returns only those on this port.
+ */
 export function parseSocketTable(table: string, port?: number): Socket[] {
   return table
     .split('\n')
@@ -78,9 +81,9 @@ const readStatIfRunning = (pid: number) => {
 
 const readTable = (name: string): Promise<string> => readFile(`/proc/net/${name}`, 'utf8');
 
-export function createLinuxProcessFunctions(): ProcessFunctions {
-  // The processes that held each socket during the last search. Searching the open files of all processes takes long,
-  // and `previewListeners` is called frequently while a server starts.
+export function createLinuxProcessManager(): PreviewProcessManager {
+  // The processes that held each socket during the last search. They are remembered, because `previewListeners` is
+  // called frequently while a server starts, and searching the open files of all processes takes long.
   let knownHolders = new Map<string, Holder[]>();
   const isKnown = ({ inode }: Socket) => {
     const holders = knownHolders.get(inode) ?? [];
@@ -88,7 +91,7 @@ export function createLinuxProcessFunctions(): ProcessFunctions {
   };
 
   return {
-    ...createUnixProcessFunctions(async (pid) => readStatIfRunning(pid)?.parent ?? 0),
+    ...createUnixProcessManager(async (pid) => readStatIfRunning(pid)?.parent ?? 0),
 
     async previewListeners(port) {
       const tables = await Promise.all([

@@ -3,13 +3,17 @@ import { removeIpv6Brackets } from '../../common/ipv6-brackets';
 import { getNeutralLocaleEnvironment } from '../processes';
 import { runProgram } from '../run-program';
 import type { ConnectionEnds } from './connection-table';
-import type { PreviewListener, ProcessFunctions } from './operating-system';
-import { createUnixProcessFunctions } from './unix-processes';
+import type { PreviewListener, PreviewProcessManager } from './operating-system';
+import { createUnixProcessManager } from './unix-processes';
 
 const TIMEOUT_MS = 2000;
 const PS = '/bin/ps';
 const LSOF = '/usr/sbin/lsof';
 
+/**
+ * Parses the output of `lsof -F`. The first letter of each line says what follows: "p" a process ID, "t" the type of
+ * the addresses, and "n" an address with its port.
+ */
 function parseListeners(text: string): Omit<PreviewListener, 'group'>[] {
   const listeners: Omit<PreviewListener, 'group'>[] = [];
   let pid = 0;
@@ -43,7 +47,7 @@ export async function isPeerOwnedByUser(
 }
 
 /** Creates the functions for macOS. They also work on other systems that have `ps` and `lsof`. */
-export function createMacProcessFunctions(run: typeof runProgram): ProcessFunctions {
+export function createMacProcessManager(run: typeof runProgram): PreviewProcessManager {
   const read = async (program: string, args: string[], isEmptyFine = false): Promise<string> => {
     const { code, stdout, stderr, failure } = await run(program, args, {
       env: getNeutralLocaleEnvironment(),
@@ -55,7 +59,7 @@ export function createMacProcessFunctions(run: typeof runProgram): ProcessFuncti
   };
 
   return {
-    ...createUnixProcessFunctions(async (pid) => {
+    ...createUnixProcessManager(async (pid) => {
       const parent = await read(PS, ['-p', String(pid), '-o', 'ppid=']).catch(() => '');
       return Number(parent) || 0;
     }),

@@ -21,7 +21,7 @@ export interface PreviewProcessIdentity {
 }
 
 /** The functions with which previews find and end processes. Each operating system has its own implementation. */
-export interface ProcessFunctions {
+export interface PreviewProcessManager {
   previewListeners(port?: number): Promise<PreviewListener[]>;
   /** Returns null if the process has ended or can't be inspected. */
   previewProcess(pid: number): Promise<PreviewProcessIdentity | null>;

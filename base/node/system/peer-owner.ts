@@ -6,6 +6,7 @@ import {
   type PeerOwner,
 } from './connection-table';
 
+/** Returns who owns the program at the other end of a connection on this computer. */
 export async function findPeerOwner(
   connection: ConnectionEnds,
   tables = CONNECTION_TABLES,

@@ -1,15 +1,15 @@
 import type { ChildProcess } from 'node:child_process';
-import { isAlive } from '../is-alive';
+import { isProcessAlive } from '../is-alive';
 import { endProcessTree } from '../process-tree';
-import { hasExited, type PreviewListener, type ProcessFunctions } from './operating-system';
+import { hasExited, type PreviewListener, type PreviewProcessManager } from './operating-system';
 
-type UnixFunctions = Pick<ProcessFunctions, 'ownsListeners' | 'terminatePreviewProcessTree'>;
+type UnixFunctions = Pick<PreviewProcessManager, 'ownsListeners' | 'terminatePreviewProcessTree'>;
 
 /**
  * Creates the functions that Linux and macOS have in common. `parentOf` returns the ID of a process's parent, or 0 if
  * it is unknown.
  */
-export function createUnixProcessFunctions(
+export function createUnixProcessManager(
   parentOf: (pid: number) => Promise<number>,
 ): UnixFunctions {
   const belongsTo = async (leader: number, { pid, group }: PreviewListener): Promise<boolean> => {
@@ -34,9 +34,9 @@ export function createUnixProcessFunctions(
     async terminatePreviewProcessTree(child: ChildProcess, graceMs) {
       const { pid } = child;
       if (!pid) return;
-      // Does nothing if the child has ended but another process has its ID. The system reuses an ID only after the
-      // whole process group has ended.
-      if (hasExited(child) && isAlive(pid)) return;
+      // If the child has ended but its ID is in use, the ID belongs to a new process. The system reuses an ID only
+      // after the whole process group has ended, so there is nothing left to end.
+      if (hasExited(child) && isProcessAlive(pid)) return;
       if (await endProcessTree(pid, null, graceMs)) return;
       throw new Error(`Preview process group ${pid} remained alive after SIGKILL.`);
     },

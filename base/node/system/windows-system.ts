@@ -2,7 +2,7 @@ import type { ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
 import { succeeds } from '../../common/succeeds';
 import type { runProgram } from '../run-program';
-import { hasExited, type PreviewListener, type ProcessFunctions } from './operating-system';
+import { hasExited, type PreviewListener, type PreviewProcessManager } from './operating-system';
 
 const SCRIPT_TIMEOUT_MS = 3000;
 const EXIT_TIMEOUT_MS = 1000;
@@ -35,7 +35,7 @@ const ownershipScript = (leader: number, pids: number[]) =>
  * Creates the functions for Windows. They can't identify servers that are already running, so previews never reuse
  * those.
  */
-export function createWindowsProcessFunctions(run: typeof runProgram): ProcessFunctions {
+export function createWindowsProcessManager(run: typeof runProgram): PreviewProcessManager {
   const script = async (text: string): Promise<string> => {
     const { code, stdout, stderr, failure } = await run(
       'powershell.exe',

@@ -46,6 +46,7 @@ export const isTemporaryFailure = (error: unknown): boolean =>
   error instanceof CloudUnreachable ||
   (error instanceof CloudRefusal && (error.status >= 500 || error.status === 429));
 
+/** Creates the error for a response in which the cloud service has refused a request. */
 function readRefusal(status: number, body: string): CloudRefusal {
   let record: Record<string, unknown> = {};
   try {
@@ -53,7 +54,8 @@ function readRefusal(status: number, body: string): CloudRefusal {
     const error = parsed?.detail ?? parsed?.error ?? {};
     record = typeof error === 'string' ? { message: error } : error;
   } catch {
-    // The response isn't JSON, for example because it comes from a proxy. The error then contains only the status.
+    // Ignores the error: the response may not be JSON, for example if it comes from a proxy. The refusal then contains
+    // only the status.
   }
   const code = record.error_code ?? record.code;
   const message =
@@ -108,7 +110,7 @@ export class CloudRequests {
     const response = await this.#attempt(request);
     if (response.status !== 401) return this.#accept(response);
 
-    // The access token may have expired.
+    // Asks for new credentials, because the access token may have expired.
     this.#requestCredentials(version);
     const hasNewCredentials = await this.#credentials.waitForNewerVersion(
       version,

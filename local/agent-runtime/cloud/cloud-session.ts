@@ -60,7 +60,7 @@ export class CloudSession {
   #address: { apiBaseUrl: string; originRuntimeId: string } | null = null;
   #socket: WebSocket | null = null;
   #retry: NodeJS.Timeout | undefined;
-  /** The version of the credentials that the cloud service has refused, or -1. */
+  /** The version of the credentials that the cloud service has refused, or -1 if it has refused none. */
   #refusedVersion = -1;
   #accountId = '';
   #state: SessionState = {
@@ -188,12 +188,12 @@ export class CloudSession {
       if (response.statusCode === 401) this.#handleRefusedToken(version);
       else this.#reconnectLater('service_unavailable');
     });
-    // The `close` event follows and handles the failure.
+    // Ignores the error, because the `close` event follows and handles it.
     socket.on('error', () => {});
     socket.on('close', (code) => {
       if (!isCurrent()) return;
-      // Another process of the same desktop has replaced this one. If both reconnected, they would keep replacing each
-      // other.
+      // Doesn't reconnect if another process of the same desktop has replaced this one. Otherwise, the two would keep
+      // replacing each other.
       if (code !== REPLACED) this.#reconnectLater('connection_lost');
       else {
         this.#close();
@@ -208,7 +208,7 @@ export class CloudSession {
   #handleRefusedToken(version: number): void {
     this.#close();
     if (this.#options.credentials.current.version > version) {
-      // The token was renewed during this attempt, so another attempt may succeed immediately.
+      // Connects again at once, because the token was renewed during this attempt.
       this.#connect();
       return;
     }

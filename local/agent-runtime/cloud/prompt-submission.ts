@@ -47,7 +47,10 @@ function failureOf(error: unknown): unknown {
 }
 
 /** Converts a prompt from the desktop to a command for the conversation actor. */
-function commandOf(request: SubmitPromptRequest, authorId: string): ConversationCommand {
+function createConversationCommand(
+  request: SubmitPromptRequest,
+  authorId: string,
+): ConversationCommand {
   const kind = KINDS.find((name) => name === request.actorIntentMode) ?? 'send';
   return {
     command_id: request.clientMessageId,
@@ -77,8 +80,8 @@ export interface PromptSubmissionOptions {
 export class PromptSubmission {
   readonly #options: PromptSubmissionOptions;
   /**
-   * The submissions in progress. A prompt that is submitted again in the meantime isn't sent twice. The conversation
-   * actor recognizes later repetitions.
+   * The submissions in progress. They prevent a prompt from being sent twice if it is submitted again in the meantime.
+   * If it is submitted again later, the conversation actor recognizes it.
    */
   readonly #submissions = new Map<string, Promise<SubmitPromptResponse>>();
 
@@ -110,7 +113,7 @@ export class PromptSubmission {
 
   async #post(request: SubmitPromptRequest): Promise<SubmitPromptResponse> {
     const { requests, accountId, originRuntimeId, rememberCheckoutState } = this.#options;
-    const command = commandOf(request, accountId());
+    const command = createConversationCommand(request, accountId());
     if (request.promptRuntimeContext) {
       rememberCheckoutState(command.command_id, describeCheckout(request.promptRuntimeContext));
     }

@@ -1,4 +1,4 @@
-import { accountServiceUrl } from '../../../base/common/account-services';
+import { getAccountServiceUrl } from '../../../base/common/account-services';
 import type { ChatGptSignIns } from './chatgpt-sign-in';
 import { ProviderFailure } from './provider-failure';
 
@@ -19,7 +19,7 @@ function separateInstructions(body: string): string {
 
 /** Creates a connection to OpenAI's models that the user's ChatGPT plan pays for. */
 export const createChatGptPlanAccess = (signIns: ChatGptSignIns, accountId: string) => ({
-  url: `${accountServiceUrl('chatGptUrl', process.env)}/backend-api/codex`,
+  url: `${getAccountServiceUrl('chatGptUrl', process.env)}/backend-api/codex`,
 
   through(send: typeof fetch): typeof fetch {
     return async (input, init) => {

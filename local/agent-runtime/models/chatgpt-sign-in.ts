@@ -4,7 +4,7 @@ import {
   type StoredCodexSignIn,
 } from 'vostrel-sidecar-runtime/services/codex-oauth-store';
 import { readCodexTokens } from 'vostrel-sidecar-runtime/services/codex-oauth-tokens';
-import { accountServiceUrl } from '../../../base/common/account-services';
+import { getAccountServiceUrl } from '../../../base/common/account-services';
 import { type Environment, SETTING } from '../../../base/common/setting-names';
 import { ProviderFailure } from './provider-failure';
 
@@ -52,16 +52,19 @@ export class ChatGptSignIns {
     accountId: string,
     { credential, generation }: StoredCodexSignIn,
   ): Promise<CodexOAuthCredential> {
-    const response = await fetch(`${accountServiceUrl('codexOAuthIssuer', this.env)}/oauth/token`, {
-      method: 'POST',
-      headers: { 'Content-Type': 'application/x-www-form-urlencoded' },
-      body: new URLSearchParams({
-        grant_type: 'refresh_token',
-        refresh_token: credential.refresh,
-        client_id: this.env[SETTING.codexOAuthClientId]?.trim() ?? '',
-      }),
-      signal: AbortSignal.timeout(RENEWAL_TIMEOUT_MS),
-    }).catch(() => {
+    const response = await fetch(
+      `${getAccountServiceUrl('codexOAuthIssuer', this.env)}/oauth/token`,
+      {
+        method: 'POST',
+        headers: { 'Content-Type': 'application/x-www-form-urlencoded' },
+        body: new URLSearchParams({
+          grant_type: 'refresh_token',
+          refresh_token: credential.refresh,
+          client_id: this.env[SETTING.codexOAuthClientId]?.trim() ?? '',
+        }),
+        signal: AbortSignal.timeout(RENEWAL_TIMEOUT_MS),
+      },
+    ).catch(() => {
       throw new ProviderFailure('unreachable');
     });
     const { status } = response;

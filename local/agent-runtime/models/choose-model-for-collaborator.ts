@@ -5,7 +5,7 @@ import { type ModelSelection, readModelSelection } from './model';
 const encodeHeader = (state: object) => Buffer.from(JSON.stringify(state)).toString('base64url');
 
 /** Asks the cloud service for the available model that suits the prompt best. Returns null if no model is available. */
-async function askService(
+async function chooseModelByCloudService(
   prompt: string,
   current_selection: ModelSelection,
   { credentials, requests }: ModelAccess,
@@ -39,13 +39,13 @@ export async function chooseReplacementForUnavailableModel(
   access: ModelAccess,
   signal: AbortSignal,
 ): Promise<Awaited<ReturnType<typeof chooseModel>> | null> {
-  const replacement = await askService(prompt, selection, access, signal);
+  const replacement = await chooseModelByCloudService(prompt, selection, access, signal);
   return replacement && chooseModel(replacement, access, signal);
 }
 
 /**
  * Chooses the model for a collaborator's prompt. The prompt uses the host's accounts, but the collaborator's window
- * doesn't know their models. So the selected model may not be available, and is then replaced.
+ * doesn't know which models they offer. If the selected model isn't available, another one is chosen.
  */
 export async function chooseModelForCollaborator(
   selection: ModelSelection | null,

@@ -49,8 +49,8 @@ export interface ModelAccess {
 /** Returns whether the user's ChatGPT plan includes a model. */
 function isInPlan(name: string, codex: Record<string, unknown>): boolean {
   const { available_model_ids: ids, model_discovery_status: status } = codex;
-  // If the plan's list of models is unknown, assumes that it includes the model. If it doesn't, ChatGPT refuses the
-  // request.
+  // If it is unknown which models the plan includes, tries the model anyway. If the plan doesn't include it, ChatGPT
+  // refuses the request.
   return !Array.isArray(ids) || status === 'failed' || ids.includes(name);
 }
 

@@ -59,8 +59,7 @@ export class ContextWindow {
       });
       this.setTokens(windowIn(this.provider, (await response.json()) as Fields));
     } catch {
-      // The default size stays in use. If a request is too long, the provider's error message will contain the real
-      // size.
+      // Keeps the default size. If a request is too long, the provider's error message will contain the real size.
     }
   }
 }

@@ -5,7 +5,7 @@ import type {
   ModelSelection,
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/local_runtime';
 import { isRecord } from '../../../base/common/is-record';
-import { messageOf } from '../../../base/common/message-of';
+import { getErrorMessage } from '../../../base/common/message-of';
 import { RuntimeFailure } from '../runtime-failure';
 import { generateTextWithModel } from './ask-for-text';
 import { chooseModel, type ModelAccess } from './choose-model';
@@ -30,8 +30,8 @@ function hasAnyAccount({ credentials }: ModelAccess): boolean {
 }
 
 /**
- * Returns the selected model, another one if it isn't available, or an error. Returns null if no AI provider is
- * connected.
+ * Returns the selected model or, if it isn't available, a replacement. Returns an error if there is no replacement
+ * either, or null if no AI provider is connected.
  */
 async function chooseAvailableModel(
   selection: NonNullable<ReturnType<typeof readModelSelection>>,
@@ -39,9 +39,9 @@ async function chooseAvailableModel(
   access: ModelAccess,
   signal: AbortSignal,
 ): Promise<Awaited<ReturnType<typeof chooseModel>> | null> {
-  const selectedModel = await chooseModel(selection, access, signal);
-  const isAvailable = !('code' in selectedModel);
-  if (isAvailable) return selectedModel;
+  const modelOrError = await chooseModel(selection, access, signal);
+  const isAvailable = !('code' in modelOrError);
+  if (isAvailable) return modelOrError;
   if (!hasAnyAccount(access)) return null;
   const replacement = await chooseReplacementForUnavailableModel(
     selection,
@@ -49,7 +49,8 @@ async function chooseAvailableModel(
     access,
     signal,
   );
-  return replacement ?? selectedModel;
+  // Without a replacement, returns the error that says why the selected model isn't available.
+  return replacement ?? modelOrError;
 }
 
 /** Returns the text that the model has written, or null if no model is selected or available. */
@@ -83,6 +84,7 @@ async function ask(
   return textWithoutCodeBlock || throwUnavailable();
 }
 
+/** Lets a model write a commit message. If no model is available, the message only names the changed files. */
 export async function draftCommitMessage(
   request: GenerateCommitDraftRequest,
   access: ModelAccess,
@@ -113,6 +115,10 @@ function listCommits(commits: string[], changedFiles: string[]): GeneratePullReq
   };
 }
 
+/**
+ * Lets a model write the title and the description of a pull request. If that isn't possible, lists the commits
+ * instead.
+ */
 export async function generatePullRequestText(
   request: GeneratePullRequestDraftRequest,
   access: ModelAccess,
@@ -136,7 +142,7 @@ export async function generatePullRequestText(
   ).catch((error) => {
     console.warn(
       '[agent-runtime] No model could write a pull request, so its commits are listed instead:',
-      messageOf(error),
+      getErrorMessage(error),
     );
     return null;
   });

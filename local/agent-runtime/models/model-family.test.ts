@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { acceptsFiles, sendsProgressMessages } from './model-family';
+import { acceptsPicturesAndDocuments, sendsProgressMessages } from './model-family';
 
 it.each([
   ['claude-opus-5-5', true, true],
@@ -14,6 +14,9 @@ it.each([
 ])(
   'the model %s sends progress messages: %s, and accepts pictures: %s',
   (name, progress, files) => {
-    expect([sendsProgressMessages(name), acceptsFiles(name)]).toEqual([progress, files]);
+    expect([sendsProgressMessages(name), acceptsPicturesAndDocuments(name)]).toEqual([
+      progress,
+      files,
+    ]);
   },
 );

@@ -26,5 +26,5 @@ export function sendsProgressMessages(modelName: string): boolean {
 }
 
 /** Returns whether a model accepts pictures and documents. All models of the listed families do. */
-export const acceptsFiles = (modelName: string): boolean =>
+export const acceptsPicturesAndDocuments = (modelName: string): boolean =>
   /(^|\/)(claude-|gpt-([5-9]|\d\d|4o|4\.1)|o\d|gemini-)/.test(modelName);

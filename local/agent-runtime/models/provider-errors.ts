@@ -59,7 +59,7 @@ const ERROR_TEXTS: Record<Exclude<FailureKind, 'unknown-model'>, ErrorText> = {
     isWhole: true,
     text: (provider) => `Invalid API key for ${provider}.`,
     advice: 'Enter another key in Settings, then try again.',
-    // The user can enter another key and then try again.
+    // The user can enter another key, and then try again.
     retryable: true,
   },
   'no-key': {

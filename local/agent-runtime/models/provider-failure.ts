@@ -112,7 +112,8 @@ function resetsAt(body: unknown, now = Date.now()): number | undefined {
 
 const TOO_LONG = /context[ _](length|window|limit)|too long|too many tokens|request too large/;
 
-function determineKind(status: number | undefined, text: string): FailureKind {
+/** Determines why a provider has refused a request, from the HTTP status and the text of the response. */
+function determineFailureKind(status: number | undefined, text: string): FailureKind {
   if (status === undefined) return 'unreachable';
   if (status < 400) return 'broken-off';
   if (text.includes('usage_limit_reached')) return 'usage-limit';
@@ -139,7 +140,7 @@ const STATUS_OF_NAME = [
 function createFailure(status: number | undefined, error: Fields, sentence: string) {
   const { message, code, responseBody, responseHeaders } = error;
   const text = `${message} ${responseBody ?? ''} ${code} ${sentence}`.toLowerCase();
-  return new ProviderFailure(determineKind(status, text), {
+  return new ProviderFailure(determineFailureKind(status, text), {
     ...(status ? { status } : {}),
     sentence,
     retryAfterMs: retryAfter(responseHeaders as Record<string, string> | undefined),
@@ -148,6 +149,7 @@ function createFailure(status: number | undefined, error: Fields, sentence: stri
   });
 }
 
+/** Converts any error of a request to a provider to a `ProviderFailure`, which says what kind of error it is. */
 export function toProviderFailure(error: unknown): ProviderFailure {
   for (let cause = error; cause instanceof Error; cause = cause.cause) {
     if (cause instanceof ProviderFailure) return cause;

@@ -7,6 +7,7 @@ interface KeyCheck {
   headers: Record<string, string>;
 }
 
+/** Returns the request that checks an API key, or null if the provider isn't supported. */
 function createKeyCheck(provider: string, key: string): KeyCheck | null {
   if (provider === 'google') {
     const url =

@@ -2,7 +2,7 @@ import { type AssistantModelMessage, jsonSchema, type ModelMessage, streamText, 
 import { markMessagesForCaching } from './cache-marks';
 import { ContextWindow } from './context-window';
 import type { AgentModel, ModelOutput, ModelRequest, RequestedToolCall } from './model';
-import { acceptsFiles } from './model-family';
+import { acceptsPicturesAndDocuments } from './model-family';
 import { ProviderFailure, toProviderFailure } from './provider-failure';
 import {
   createProviderRequestSettings,
@@ -30,7 +30,7 @@ const accountsWithoutSummaries = new Set<string>();
  * Returns the model's messages, including tool calls that were cut off. The next request must contain these calls,
  * because it also contains their results.
  */
-function spokenMessages(
+function getAssistantMessages(
   messages: { role: string }[],
   calls: Map<string, RequestedToolCall>,
 ): AssistantModelMessage[] {
@@ -76,7 +76,7 @@ export function createProviderModel(
 
   const optionsFor = (conversationId: string | undefined): ProviderRequestSettings['options'] => {
     if (provider !== 'openai') return options;
-    // Asks for summaries because the stream would otherwise be silent while the model is reasoning.
+    // Asks for summaries of the model's reasoning, because the stream would otherwise be silent during that time.
     asksForSummaries = !accountsWithoutSummaries.has(account);
     return {
       openai: {
@@ -124,7 +124,7 @@ export function createProviderModel(
       ...(maxOutputTokens ? { maxOutputTokens } : {}),
       abortSignal: signal,
       maxRetries: 0,
-      // Errors arrive in the stream. By default, the library also prints them, including the request.
+      // Prevents the library from printing errors together with the request. The errors also arrive in the stream.
       onError: () => {},
     });
     const calls = new Map<string, RequestedToolCall>();
@@ -191,7 +191,7 @@ export function createProviderModel(
     const { inputTokens = 0, outputTokens = 0 } = await result.usage;
     yield {
       type: 'end',
-      messages: spokenMessages(spoken, calls),
+      messages: getAssistantMessages(spoken, calls),
       contextTokens: inputTokens + outputTokens,
       ...(isCut ? { cut: 'length' as const } : {}),
     };
@@ -201,7 +201,7 @@ export function createProviderModel(
     get window() {
       return window.tokens;
     },
-    seesFiles: acceptsFiles(namedModel.name),
+    seesFiles: acceptsPicturesAndDocuments(namedModel.name),
     async *step(request: ModelRequest): AsyncGenerator<ModelOutput> {
       for (;;) {
         try {

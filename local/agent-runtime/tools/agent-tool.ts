@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import type { OfferedTool } from '../models/model';
-import type { ToolCallReach } from '../turns/permission-rules';
+import type { ToolCallAccessLevel } from '../turns/permission-rules';
 import type { TurnTimeline } from '../turns/turn-timeline';
 import type { ChangedFiles } from './changed-files';
 import { ToolRefusal } from './contained-path';
@@ -66,7 +66,7 @@ export interface ToolCallContext {
 export interface ToolCallView {
   verb: string;
   target: string;
-  reach: ToolCallReach;
+  reach: ToolCallAccessLevel;
   /** Describes what a permanent permission for this call would cover. */
   subject: string;
   command?: string;
@@ -104,7 +104,7 @@ export interface PlannedChange {
 export interface AgentTool extends OfferedTool {
   /** Whether the tool changes nothing, so that several of its calls can run in parallel. */
   onlyReads?: boolean;
-  /** Whether the chat must get its own folder before the tool runs, because the tool changes files. */
+  /** Whether the tool uses the files in the chat's folder. Before it changes any, the chat gets a folder of its own. */
   worksInFolder?: boolean;
   view(input: Record<string, unknown>): ToolCallView;
   plan?(input: Record<string, unknown>, context: ToolCallContext): Promise<PlannedChange>;
@@ -120,7 +120,7 @@ interface ToolDefinition<Input> {
   description: string;
   input: z.ZodType<Input>;
   onlyReads?: boolean;
-  /** Whether the tool uses the folder's files. The default is true. */
+  /** Whether the tool uses the files in the chat's folder. The default is true. */
   worksInFolder?: boolean;
   view(input: Input): Pick<ToolCallView, 'verb' | 'target'> & Partial<ToolCallView>;
   plan?(input: Input, context: ToolCallContext): Promise<PlannedChange>;

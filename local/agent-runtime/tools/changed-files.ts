@@ -25,6 +25,10 @@ const DIFF_TIME_MS = 200;
 /** The time limit for the diffs of all files that commands have changed, because there may be many. */
 const DIFFS_TIME_MS = 1000;
 
+/**
+ * Compares two texts. If this takes too long, there is no patch, and all lines count as changed. The patch is also left
+ * out if it is too long.
+ */
 export function createDiff(
   path: string,
   before: string,
@@ -64,6 +68,7 @@ interface FormerFile {
   isKept: boolean;
 }
 
+/** Describes a change of a file so that the user can undo it later. */
 function createUndoEntry(
   path: string,
   { content, isKept }: FormerFile,

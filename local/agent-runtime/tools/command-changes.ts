@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { classifyFileRead } from '../../../base/common/collaborator-permissions';
 import { flushFolder } from '../../../base/node/atomic-file';
 import {
-  flushNewFolder,
+  flushNewFolderToDisk,
   GIT_LIST_MAX_OUTPUT_BYTES,
   isChatWorktree,
   runGit,
@@ -190,7 +190,7 @@ export async function findChangesSince(
   } catch {
     // The changes couldn't be listed, perhaps because there are too many. Writing so many files to the disk could take
     // long, so this happens in the background.
-    void flushNewFolder(folder).catch(() => {});
+    void flushNewFolderToDisk(folder).catch(() => {});
     return [];
   }
 }

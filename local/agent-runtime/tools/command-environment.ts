@@ -62,6 +62,7 @@ export function createCommandEnvironment(
     GIT_TERMINAL_PROMPT: '0',
     GIT_PAGER: 'cat',
     PAGER: 'cat',
+    // The variable has the form "NAME=value".
     [MARK]: identifyingVariable.slice(MARK.length + 1),
   };
 }

@@ -64,7 +64,8 @@ class OutputFile {
     this.#append(this.#rest);
     await this.#written;
     await this.#file?.close().catch(() => {});
-    // An incomplete file could be mistaken for the whole output, and would take up space on a disk that may be full.
+    // Deletes an incomplete file, because it could be mistaken for the whole output, and takes up space on a disk that
+    // may be full.
     if (this.failure) await rm(this.path, { force: true }).catch(() => {});
   }
 

@@ -2,7 +2,7 @@ import { AsyncLocalStorage } from 'node:async_hooks';
 import { constants } from 'node:fs';
 import { type FileHandle, lstat, open, realpath } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path';
-import { type HidingRule, isHiddenBy } from '../../../base/node/hidden-file';
+import { type HidingRule, isFileHiddenByRule } from '../../../base/node/hidden-file';
 import { getGitPath } from './runtime-git-path';
 
 /** The error of a tool call that is refused or can't work. The model reads its message. */
@@ -67,7 +67,8 @@ export async function resolvePathInside(folder: string, path: string): Promise<s
   const fullPath = join(realPath, ...missingNames);
   if (!isInside(root, fullPath)) throw new ToolRefusal(`${path} is outside the project.`);
   const rule = getCurrentFileHidingRule();
-  const isHidden = rule && (await isHiddenBy(rule, root, relative(root, fullPath), getGitPath()));
+  const isHidden =
+    rule && (await isFileHiddenByRule(rule, root, relative(root, fullPath), getGitPath()));
   if (isHidden) throw new ToolRefusal(`Only the host of this chat can see ${path}.`);
   return fullPath;
 }

@@ -15,7 +15,7 @@ const toText = (value: unknown): string =>
  * Describes the page element that a browser tool is looking for. Ignores `locator_name` if the element isn't searched
  * by its role, as the desktop does.
  */
-function elementOf({
+function describeElement({
   locator_kind,
   locator_value,
   locator_name,
@@ -41,7 +41,7 @@ function describeCondition(input: Arguments): string {
   if (input.condition === 'load') return 'the page to load';
   if (input.condition === 'url') return toText(input.url_pattern) || 'an address';
   const isGone = input.condition === 'hidden' || input.condition === 'detached';
-  return `${elementOf(input)}${isGone ? ' to disappear' : ''}`;
+  return `${describeElement(input)}${isGone ? ' to disappear' : ''}`;
 }
 
 const namesOf = (vars: unknown): string => {
@@ -56,15 +56,15 @@ const DESCRIPTIONS: Record<string, (input: Arguments) => ToolCallDescription> = 
   browser_refresh: () => ({ verb: 'Reload', target: 'the page' }),
   browser_status: () => ({ verb: 'Look at', target: 'the browser' }),
   browser_snapshot: ({ selector }) => ({ verb: 'Look at', target: toText(selector) || 'the page' }),
-  browser_click: (input) => ({ verb: 'Click', target: elementOf(input) }),
-  browser_fill: (input) => ({ verb: 'Fill in', target: elementOf(input) }),
+  browser_click: (input) => ({ verb: 'Click', target: describeElement(input) }),
+  browser_fill: (input) => ({ verb: 'Fill in', target: describeElement(input) }),
   browser_select_option: (input) => ({
     verb: 'Choose',
-    target: `${listOf(input.labels, input.values)} in ${elementOf(input)}`,
+    target: `${listOf(input.labels, input.values)} in ${describeElement(input)}`,
   }),
   browser_press: (input) => ({
     verb: 'Press',
-    target: toText(input.key) + (input.locator_value ? ` in ${elementOf(input)}` : ''),
+    target: toText(input.key) + (input.locator_value ? ` in ${describeElement(input)}` : ''),
   }),
   browser_wait_for: (input) => ({ verb: 'Wait for', target: describeCondition(input) }),
   browser_set_viewport: ({ width, height, reset }) => ({

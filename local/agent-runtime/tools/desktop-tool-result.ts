@@ -36,7 +36,7 @@ const PAGE = [
 export type LastPageDescriptions = Map<unknown, string>;
 
 /** Formats the result of a browser tool. Describes the page only if the agent doesn't know this description yet. */
-function browserText(
+function formatBrowserResult(
   content: ResultContent,
   isStatus: boolean,
   lastPages: LastPageDescriptions,
@@ -67,7 +67,7 @@ function convertOutcome(outcome: Outcome, lastPages: LastPageDescriptions): Tool
   const failed = 'success' in message && returned?.success !== true;
   const content = { success: !failed, ...returned };
   const text = toolName.startsWith('browser')
-    ? browserText(content, toolName === 'browserStatus', lastPages)
+    ? formatBrowserResult(content, toolName === 'browserStatus', lastPages)
     : JSON.stringify(content);
   return {
     text: shortenMiddle(text),

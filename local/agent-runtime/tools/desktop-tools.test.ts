@@ -5,7 +5,7 @@ import type { ToolCallContext } from './agent-tool';
 import { findProgramAvailableToCommands } from './command-environment';
 import { DesktopTools } from './desktop-tools';
 
-it('a permanent permission covers either using pages, reading pages, or a single program', async () => {
+it('a permanent permission allows an agent either to use pages, to read pages, or to run a single program', async () => {
   const tools = new DesktopTools({} as EventStream);
   const define = (name: string, type: string) => ({ name, description: '', capability: { type } });
   tools.replace([

@@ -4,7 +4,7 @@ import { recordOrEmpty } from '../../../base/common/is-record';
 import { formatLaunchCommand } from '../../../base/common/quote-for-shell';
 import type { EventStream } from '../event-stream';
 import { convertPictureForModel } from '../models/model-picture';
-import { getDesktopToolReach, isReadOnlyToolCall } from '../turns/permission-rules';
+import { getDesktopToolAccessLevel, isReadOnlyAccessLevel } from '../turns/permission-rules';
 import type {
   AgentTool,
   PermissionRequestDetails,
@@ -117,7 +117,7 @@ const listDetails = (input: Arguments, isShown: (name: string) => boolean): stri
  */
 function subjectOf(name: string, type: string): string {
   if (type === 'browser') {
-    const isLook = isReadOnlyToolCall(getDesktopToolReach(name, type));
+    const isLook = isReadOnlyAccessLevel(getDesktopToolAccessLevel(name, type));
     return `${isLook ? 'Viewing' : 'Opening and using'} pages in the built-in browser`;
   }
   if (type === 'deployment')
@@ -178,7 +178,7 @@ export class DesktopTools {
       ...(WORK_IN_FOLDER.has(name) && { worksInFolder: true }),
       view: (input) => ({
         ...(describeBrowserToolCall(name, keepKnownArguments(input)) ?? describeByName(name)),
-        reach: getDesktopToolReach(name, type, input),
+        reach: getDesktopToolAccessLevel(name, type, input),
         subject: subjectOf(name, type),
       }),
       askFor: async (input, context) =>
@@ -218,10 +218,14 @@ export class DesktopTools {
 
     const { site, isLocal, tabId, pageUrl } = await this.#findSubject(input, context);
     const element = this.#knownElements.get(context.conversationId)?.find(tabId, pageUrl, input);
-    // A call with an address already names the site.
+    // Names the site, unless the call contains an address, which already shows it.
     if (site && !input.url) details.unshift(`on ${site}`);
     if (element) details.unshift(`element: ${element}`);
-    return { details, view: { reach: getDesktopToolReach(name, type, input, isLocal) }, site };
+    return {
+      details,
+      view: { reach: getDesktopToolAccessLevel(name, type, input, isLocal) },
+      site,
+    };
   }
 
   /** Asks the desktop which page or preview a call would use. */

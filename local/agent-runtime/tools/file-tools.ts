@@ -109,7 +109,7 @@ const lineBreaks = (text: string): number => text.split('\n').length - 1;
  * Returns the ranges of lines that the agent knows after an edit. `parts` are the unchanged texts between the replaced
  * passages.
  */
-function linesAfterEdit(
+function findKnownLinesAfterEdit(
   seenLines: readonly LineRange[],
   parts: readonly string[],
   oldText: string,
@@ -242,7 +242,7 @@ export function createFileTools(
       before: previousContent,
       after: newContent,
       answer,
-      known: lines && linesAfterEdit(lines, parts, oldText, newText),
+      known: lines && findKnownLinesAfterEdit(lines, parts, oldText, newText),
     };
   }
 

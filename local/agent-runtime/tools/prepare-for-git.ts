@@ -1,11 +1,11 @@
 import {
+  describeFilesNewlyExcludedFromCommits,
   excludeNewEnvFilesFromCommit,
   flushAfterGitCommand,
-  getAndClearExcludedFilesMessage,
   getCheckoutRoot,
   ignoreEnvFilesNamedInText,
   removeStaleLocks,
-  repairAfterPowerCut,
+  repairCheckoutAfterPowerCut,
   restageFilesAfterKilledProcess,
   updateOutdatedSubmodules,
 } from '../../../base/node/git';
@@ -18,9 +18,9 @@ interface GitPreparation {
   /** A message for the agent if files with secrets were left out of its commit, or an empty string. */
   leftOut: string;
   /**
-   * Undoes the preparation. Must be called when the command has ended. Stages the secret files again that were kept out
-   * of the commit. If git has stashed the chat's changes by itself, moves them out of the user's list of stashes.
-   * Returns a message for the agent, or an empty string.
+   * Undoes the preparation after the command has ended. Stages the secret files again that were kept out of the commit,
+   * and moves changes that git has stashed automatically out of the user's list of stashes. Returns a message for the
+   * agent, or an empty string.
    */
   end(): Promise<string>;
 }
@@ -37,7 +37,7 @@ export async function prepareFolderForGitCommand(
   if (!USES_GIT.test(command)) {
     return { leftOut: '', end: () => flushAfterGitCommand(folder, startedAt).then(() => '') };
   }
-  await repairAfterPowerCut(folder);
+  await repairCheckoutAfterPowerCut(folder);
   await removeStaleLocks(folder);
   await restageFilesAfterKilledProcess(folder);
 
@@ -49,7 +49,7 @@ export async function prepareFolderForGitCommand(
     // Makes git ignore the environment files that the command mentions, including those that the command will create.
     await ignoreEnvFilesNamedInText(folder, command).catch(() => {});
   }
-  const leftOut = getAndClearExcludedFilesMessage(folder, 'Leave it so.');
+  const leftOut = describeFilesNewlyExcludedFromCommits(folder, 'Leave it so.');
 
   const end = async () => {
     await restageSecretFiles().catch(() => {});

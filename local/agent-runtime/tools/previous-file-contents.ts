@@ -27,7 +27,7 @@ export class PreviousFileContents {
       await utimes(path, now, now);
       return true;
     } catch {
-      // The content hasn't been saved yet.
+      // Continues, because the content hasn't been saved yet.
     }
     try {
       await ensurePrivateDirectory(this.folder);

@@ -44,7 +44,7 @@ function describeFailure({
 }
 
 /** Returns how publishing ended or what it is waiting for, or null while it continues by itself. */
-function outcomeOf(run: PublishedRun): ToolAnswer | null {
+function describePublishingOutcome(run: PublishedRun): ToolAnswer | null {
   const { status, cloud_run_uri: address, stage_detail: missingParts, input_names } = run;
   if (status === 'live') {
     const addressText = address ? ` at ${address}` : '; a newer version has already replaced it';
@@ -96,8 +96,9 @@ export const createPublishTool = (
           .array(publishedRun)
           .parse(runs)
           .find(({ id }) => id === runId);
-        if (!run) return answerWithUnknownProgress('This attempt to publish is no longer listed.');
-        const outcome = outcomeOf(run);
+        if (!run)
+          return answerWithUnknownProgress('The cloud service no longer lists this deployment.');
+        const outcome = describePublishingOutcome(run);
         if (outcome) return outcome;
         progress(run.status.replace(/^./, (letter) => letter.toUpperCase()));
         lastAnswerAt = Date.now();

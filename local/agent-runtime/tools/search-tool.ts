@@ -102,6 +102,7 @@ async function findLines(
   );
 
   const filesByPath = new Map(shownFiles.map((file) => [file.path, file]));
+  // ripgrep has only one limit for all files, so the additional matches in a file are left out here.
   for (const record of records) {
     const line = readLine(record, pathOf);
     const file = line && filesByPath.get(line.path);
@@ -113,7 +114,10 @@ async function findLines(
 }
 
 /** Lists the files with matches that aren't displayed, and the number of these matches. */
-function listRest(files: readonly FileMatches[], shownLines: readonly FoundLine[]): string[] {
+function listFilesWithHiddenMatches(
+  files: readonly FileMatches[],
+  shownLines: readonly FoundLine[],
+): string[] {
   const shownCounts = new Map<string, number>();
   for (const { path, isMatch } of shownLines) {
     if (isMatch) shownCounts.set(path, (shownCounts.get(path) ?? 0) + 1);
@@ -177,7 +181,10 @@ export const searchTool = defineTool({
     );
     const foundLines = await findLines(folder, files, [`--context=${context}`, ...pattern], signal);
     const shownLines = listLines(foundLines, context > 0);
-    const remainingFiles = listRest(files, foundLines.slice(0, shownLines.length));
+    const remainingFiles = listFilesWithHiddenMatches(
+      files,
+      foundLines.slice(0, shownLines.length),
+    );
     const notes = [
       ...remainingFiles,
       ...(counted.isCut ? ['[The search stopped early. There may be more matches.]'] : []),

@@ -66,7 +66,7 @@ export class SecretFileFinder {
       if (isSettled) this.#rememberedFolders.set(folder, { ...contents, changedAt });
       return contents;
     } catch {
-      // The folder may have been deleted in the meantime.
+      // Returns an empty result, because the folder may have been deleted in the meantime.
       return { folders: [], secrets: [] };
     }
   }

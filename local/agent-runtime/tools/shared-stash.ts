@@ -15,8 +15,8 @@ import { getGitPath } from './runtime-git-path';
 import { splitShellCommands } from './secret-file-in-call';
 
 /**
- * The ref that an agent uses instead of `git stash`. Every worktree has its own. It isn't a branch, because branches
- * are pushed, and the changes may include the user's unfinished files.
+ * The ref under which an agent saves changes temporarily, instead of using `git stash`. Every worktree has its own. It
+ * isn't a branch, because branches are pushed, and the changes may include the user's unfinished files.
  */
 const SET_ASIDE_REF = 'refs/worktree/set-aside';
 const SET_ASIDE = `git add -A && kept=$(git stash create) && if [ "$kept" ]; then git update-ref ${SET_ASIDE_REF} $kept "" && git reset -q --hard; else echo No local changes to save; fi`;

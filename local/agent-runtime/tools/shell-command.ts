@@ -88,7 +88,8 @@ export class ShellCommand {
       exitCode: this.exitCode ?? 0,
       hasExitCode: this.exitCode !== null,
       output: printed.text,
-      // Empty, because the command writes its output and its errors to the same pipe, and `output` contains both.
+      // This is empty, because the command writes its output and its errors to the same pipe, so `output` contains
+      // both.
       stdout: '',
       stderr: '',
       outputTruncated: printed.truncated,

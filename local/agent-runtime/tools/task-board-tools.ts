@@ -54,7 +54,11 @@ function describeChange(change: Change): string {
 }
 
 /** Returns the request with which the cloud service makes a change. Its path is relative to the project's tasks. */
-function requestFor(change: Change, task: BoardTask | null, expected_version: number | undefined) {
+function createChangeRequest(
+  change: Change,
+  task: BoardTask | null,
+  expected_version: number | undefined,
+) {
   const { action, title, description, acceptance_criteria, status } = change;
   const texts = { title, description, acceptance_criteria };
   if (!task) return { method: 'POST' as const, path: '', body: { ...texts, status } };
@@ -136,7 +140,7 @@ export function createTaskBoardTools(
         if (task && expected === undefined) {
           requireArgument(change, 'version', ': read_task_board returns it');
         }
-        const { path, ...request } = requestFor(change, task, expected);
+        const { path, ...request } = createChangeRequest(change, task, expected);
         const answer = await requests.json({ ...request, path: tasksPath + path, signal });
         const changed = boardTask.parse(change.action === 'archive' ? answer.task : answer);
         versions.set(changed.id, { read: change.version, now: changed.version });

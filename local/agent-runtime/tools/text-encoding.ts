@@ -126,7 +126,7 @@ function encode(text: string, { encoding, hasByteOrderMark }: StoredText): Buffe
 export const toUnixLineEndings = (text: string): string => text.replaceAll('\r\n', '\n');
 
 /** Gives a changed text the line endings that it had before. If they were mixed, each unchanged line keeps its own. */
-function withLineEndsOf(before: string, changed: string): string {
+function restoreLineEndings(before: string, changed: string): string {
   const linesBefore = before.split(/(?<=\n)/);
   const windowsCount = linesBefore.filter((line) => line.endsWith('\r\n')).length;
   const unixCount = linesBefore.filter((line) => line.endsWith('\n')).length - windowsCount;
@@ -161,7 +161,7 @@ function withLineEndsOf(before: string, changed: string): string {
 
 /** Returns the bytes of a changed text, with the encoding and the line endings that the file had before. */
 export function encodeChangedText(before: StoredText, changed: string): Buffer {
-  const text = withLineEndsOf(before.text, changed.replace(/^\ufeff/, ''));
+  const text = restoreLineEndings(before.text, changed.replace(/^\ufeff/, ''));
   if (before.encoding === 'unknown') {
     const knownSequences = new Set(findNonAsciiSequences(before.text));
     const foreign = findNonAsciiSequences(text).find((row) => !knownSequences.has(row));

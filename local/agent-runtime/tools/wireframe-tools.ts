@@ -30,7 +30,12 @@ const html = z
     'A complete HTML document that includes its styles. Scripts and remote files don’t load.',
   );
 
-function artifactRef(folder: string, path: string, wireframe: Wireframe): WireframeArtifactRef {
+/** Describes a wireframe without its HTML, for the desktop and the transcript. */
+function createWireframeReference(
+  folder: string,
+  path: string,
+  wireframe: Wireframe,
+): WireframeArtifactRef {
   const { header, contentHash } = wireframe;
   return {
     schemaVersion: header.schema_version,
@@ -89,7 +94,9 @@ async function saveWireframe(
   );
   await seenFiles.recordRead(context, path, bytes);
   const wireframe = { header, html: document, contentHash: hashWireframe(document) };
-  timeline.show('wireframe_artifact', { ref: shownRef(artifactRef(folder, path, wireframe)) });
+  timeline.show('wireframe_artifact', {
+    ref: shownRef(createWireframeReference(folder, path, wireframe)),
+  });
   return {
     text: `Saved wireframe ${artifact_id}, revision ${revision}, in ${path}.`,
     summary: `revision ${revision}`,
@@ -254,7 +261,7 @@ export async function previewWireframe(
     return {
       success: true,
       html: wireframe.html,
-      ref: artifactRef(folder, path, wireframe),
+      ref: createWireframeReference(folder, path, wireframe),
       error: undefined,
     };
   } catch (error) {

@@ -28,6 +28,10 @@ export interface AttachmentServices {
   attachedTexts: AttachedTexts;
 }
 
+/**
+ * Returns the content of an attached text file for the model. If it is too long, saves it, and returns its beginning
+ * and how to read the rest.
+ */
 async function describeTextFile(
   { id, filename, bytes }: Attachment,
   conversationId: string,
@@ -46,6 +50,7 @@ async function describeTextFile(
   ].join('\n');
 }
 
+/** Converts an attached file to a document, a picture or a text for the model. */
 async function createMessagePart(
   file: Attachment,
   conversationId: string,

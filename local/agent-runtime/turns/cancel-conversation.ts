@@ -31,7 +31,8 @@ export async function cancelConversation(
     },
   });
   await cancellation.catch((error: unknown) => {
-    // The turn has already stopped here. Its last report will tell the cloud service as soon as there is a connection.
+    // Ignores the error if the turn has already stopped here. Its last report will tell the cloud service as soon as
+    // there is a connection.
     if (stopped) return;
     if (error instanceof CloudRefusal) {
       throw new RuntimeFailure('failed_precondition', 'sidecar_backend_request_rejected');

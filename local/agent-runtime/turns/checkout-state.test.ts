@@ -18,7 +18,7 @@ const seen = (git: object, pullRequests: object = {}) =>
     }),
   );
 
-it('the model gets the whole state of a checkout first, and later only what has changed', () => {
+it('the model gets the whole state of a checkout with the first prompt, and later only what has changed', () => {
   const first = seen({ hasUpstream: false }, { kind: 2 });
   expect(formatCheckoutState(findCheckoutStateChanges(first, {})).split('\n').slice(1)).toEqual([
     'Branch: cart, from main',

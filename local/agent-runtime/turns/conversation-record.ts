@@ -37,8 +37,8 @@ function firstText(...values: unknown[]): string | null {
   return typeof found === 'string' ? found : null;
 }
 
-/** Returns the folder from the conversation's git settings: its own worktree, if it has one. */
-function boundFolder(git: Fields): string | null {
+/** Returns the folder that was assigned to the conversation, or null if there is none. */
+function getAssignedFolder(git: Fields): string | null {
   return git.mode === 'worktree'
     ? firstText(git.worktree_path, git.resolved_project_path)
     : firstText(git.resolved_project_path, git.repo_root);
@@ -68,6 +68,7 @@ async function chosenUiLibrary(requests: CloudRequests, projectId: string, signa
   }
 }
 
+/** Reads the properties of a conversation that a turn needs from the cloud service. */
 export async function readConversation(
   requests: CloudRequests,
   conversationId: string,
@@ -77,7 +78,7 @@ export async function readConversation(
   const conversation = await requests.json({ path, signal });
   const metadata = toRecord(conversation.metadata);
   const git = toRecord(metadata.git);
-  const assignedFolder = boundFolder(git);
+  const assignedFolder = getAssignedFolder(git);
   const hostFolder = firstText(toRecord(conversation.host_runtime).workspace_path);
   const projectId = firstText(conversation.project_id);
   const [uiLibrary, folder] = await Promise.all([

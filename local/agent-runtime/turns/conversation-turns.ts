@@ -111,7 +111,7 @@ export class ConversationTurns {
   }
 
   async #forget(conversationId: string): Promise<void> {
-    // The chat's turn was stopped, but may still be writing to the files that are deleted below.
+    // Waits for the chat's turn. It was stopped, but may still be writing to the files that are deleted below.
     await this.#active.get(conversationId)?.ended.catch(() => {});
     await this.#services.tasks.forget(conversationId);
     await ConversationMemory.forget(this.#services.memory, conversationId);

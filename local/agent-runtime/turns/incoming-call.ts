@@ -49,7 +49,7 @@ export class IncomingCall {
       updateDisplayedToolCall(this.shown, visibleView, this.secrets);
       this.#isDescribed = true;
     } catch {
-      // The arguments that the description needs haven't arrived yet.
+      // Tries again later, because the arguments that the description needs haven't arrived yet.
     }
   }
 }

@@ -26,7 +26,7 @@ const isSecret = (value: string) =>
   value.length >= SHORTEST && Buffer.byteLength(value) <= MAX_SECRET_BYTES;
 
 async function readSecretValues(path: string): Promise<string[]> {
-  // The file may have been deleted, or it may be a folder.
+  // The file may have been deleted, or its path may now be a folder.
   const stats = await stat(path).catch(() => null);
   if (!stats?.isFile() || stats.size === 0 || stats.size > LARGEST_FILE) return [];
   const bytes = await readFile(path).catch(() => null);

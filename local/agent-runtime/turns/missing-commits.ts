@@ -37,7 +37,7 @@ export async function describeNewerCommitsOnMainBranch(
       'Newer work': `${name} has ${commits} that this worktree lacks, up to ${commit}. If the task needs them or a missing file, first run git merge ${name}, which keeps uncommitted changes`,
     };
   } catch {
-    // Without this information, the turn can still run.
+    // Leaves this information out, because the turn can run without it.
     return {};
   }
 }

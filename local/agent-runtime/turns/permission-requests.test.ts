@@ -16,7 +16,7 @@ const question: PermissionQuestion = {
   guest: null,
 };
 
-it('a permanent permission for a chat also answers all open requests for the same permission', async () => {
+it('a permanent permission for a chat also allows all open requests for the same permission', async () => {
   const asked: RuntimeEventRecord[] = [];
   const events = { emit: (event: RuntimeEventRecord) => void asked.push(event) };
   const permissions = new PermissionRequests(events as EventStream);

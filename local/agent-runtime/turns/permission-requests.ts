@@ -4,7 +4,7 @@ import type { PermissionMode } from '../../runtime-link';
 import type { EventStream, RuntimeEventRecord } from '../event-stream';
 import type { PermissionRequestDetails } from '../tools/agent-tool';
 import type { FileDiff } from '../tools/changed-files';
-import { needsPermission, type ToolCallReach } from './permission-rules';
+import { needsPermission, type ToolCallAccessLevel } from './permission-rules';
 import type { TurnCollaborator } from './turn-collaborator';
 
 export interface PermissionQuestion {
@@ -18,7 +18,7 @@ export interface PermissionQuestion {
   target: string;
   /** The command line, or an empty string if the agent doesn't want to run a command. */
   command: string;
-  reach: ToolCallReach;
+  reach: ToolCallAccessLevel;
   /**
    * What a permanent permission would cover: exactly this command, or a kind of change. Empty if the user can only
    * allow the single call.
@@ -259,7 +259,7 @@ export class PermissionRequests {
     this.#settle(requestId, { allowed: true });
     if (scope === 'once' || openRequest.countsOnce) return;
     this.#grants.set(grantKey(scope, openRequest.question), ++this.#decisions);
-    // Other agents of the chat may be waiting for the same permission.
+    // Also answers the other agents of the chat that are waiting for the same permission.
     for (const [id, { question, countsOnce }] of this.#open) {
       if (!countsOnce && this.#isGranted(question)) this.#settle(id, { allowed: true });
     }

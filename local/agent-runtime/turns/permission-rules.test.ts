@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { getDesktopToolReach, needsPermission } from './permission-rules';
+import { getDesktopToolAccessLevel, needsPermission } from './permission-rules';
 
 it.each([
   ['ask_first', 'look', false],
@@ -33,5 +33,5 @@ it.each([
   ['publish_current_workspace', 'deployment', 'anywhere'],
   ['something_new', 'unheard-of', 'anywhere'],
 ] as const)('calls of the tool %s (%s) are classified as “%s”', (name, capability, reach) => {
-  expect(getDesktopToolReach(name, capability)).toBe(reach);
+  expect(getDesktopToolAccessLevel(name, capability)).toBe(reach);
 });

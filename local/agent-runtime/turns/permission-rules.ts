@@ -4,8 +4,8 @@ export function readPermissionMode(value: unknown): PermissionMode | null {
   return PERMISSION_MODES.find((mode) => mode === value) ?? null;
 }
 
-/** How far a tool call reaches. This determines whether it needs the user's permission. */
-export type ToolCallReach =
+/** What a tool call can read or change. This determines whether it needs the user's permission. */
+export type ToolCallAccessLevel =
   /** Only reads. */
   | 'look'
   /** Reads pages on which the user may be signed in, or the output of the user's server. */
@@ -17,16 +17,16 @@ export type ToolCallReach =
   /** The tool itself asks the user for permission. */
   | 'asks_itself';
 
-export const isReadOnlyToolCall = (reach: ToolCallReach): boolean =>
+export const isReadOnlyAccessLevel = (reach: ToolCallAccessLevel): boolean =>
   reach === 'look' || reach === 'look_signed_in';
 
 export function needsPermission(
   mode: PermissionMode,
-  reach: ToolCallReach,
+  reach: ToolCallAccessLevel,
   isForGuest = false,
 ): boolean {
-  // For a collaborator, these calls always need the host's permission: 'look_signed_in' shows pages on which the host
-  // is signed in, and the questions of 'asks_itself' tools don't mention the collaborator.
+  // The host must always allow these calls if they are for a collaborator: 'look_signed_in' calls show pages on which
+  // the host is signed in, and the questions of 'asks_itself' tools don't mention the collaborator.
   if (reach === 'asks_itself' || reach === 'look_signed_in') return isForGuest;
   if (reach === 'look' || mode === 'full_access') return false;
   return mode === 'ask_first' || reach === 'anywhere';
@@ -37,7 +37,7 @@ const READING_TOOLS = new Set([
   'browser_snapshot',
   'browser_tab_list',
   'browser_wait_for',
-  // The log of a preview can contain personal data of the people who use it.
+  // This also reads the log of a preview, which can contain personal data of the people who use it.
   'preview_status',
 ]);
 
@@ -53,15 +53,15 @@ const reachesHost = (name: string, { url }: Record<string, unknown>): boolean =>
   INTERACTING_TOOLS.has(name) || Boolean(url);
 
 /**
- * Returns how far a desktop tool reaches. The tools for environment values and Google Drive have their own permission
- * requests.
+ * Returns what a call of a desktop tool can read or change. The tools for environment values and Google Drive ask for
+ * permission themselves.
  */
-export function getDesktopToolReach(
+export function getDesktopToolAccessLevel(
   name: string,
   capabilityType: string,
   input: Record<string, unknown> = {},
   isLocalPage = false,
-): ToolCallReach {
+): ToolCallAccessLevel {
   if (READING_TOOLS.has(name)) return 'look_signed_in';
   // The first of these tools can run any program on this computer. The second runs a program that the user has allowed,
   // but whose files may have changed since then.

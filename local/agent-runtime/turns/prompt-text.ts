@@ -25,6 +25,7 @@ const changedFile = ({ source_kind, source_block_id }: ContextItem): string =>
     ? (/:diff:\d+:(.+)$/.exec(String(source_block_id))?.[1] ?? '')
     : '';
 
+/** Describes something that the user has added to a prompt, such as a quotation, for the model. */
 function describeContextItem(item: ContextItem): string {
   switch (item.kind) {
     case 'browser_annotation':

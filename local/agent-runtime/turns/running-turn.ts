@@ -414,9 +414,9 @@ export class RunningTurn {
   }
 
   /**
-   * Sets the folder in which the agent works, if there is one on this computer. A missing worktree is created again
-   * before the agent's next change. Until then, the agent reads the project folder. Returns the conversation's own
-   * folder, or null if it doesn't exist.
+   * Sets the folder in which the agent works, if there is one on this computer. If the chat's worktree is missing, the
+   * agent reads the project folder, until the worktree is created again before the next change. Returns the
+   * conversation's own folder, or null if it doesn't exist.
    */
   async #openWorkingFolder(conversation: ConversationRecord): Promise<string | null> {
     const { requests, paths, workingFolders } = this.#services;

@@ -2,8 +2,8 @@ import type { ToolResultPart } from 'ai';
 import { AWAITS_HOST, AWAITS_PERMISSION } from '../../../base/common/permission-status';
 import {
   listHiddenFilesInCommit,
+  runWithoutGitHooks,
   unmarkCollaboratorWorktree,
-  withoutGitHooks,
 } from '../../../base/node/git';
 import type { AgentModel, RequestedToolCall } from '../models/model';
 import {
@@ -20,7 +20,7 @@ import { changesSharedStash, SHARED_STASH_REFUSAL } from '../tools/shared-stash'
 import { describeSideEffectOfChangingFile } from '../tools/special-effect-files';
 import type { KnownSecrets } from './known-secrets';
 import type { PermissionAnswer, PermissionRequests } from './permission-requests';
-import { isReadOnlyToolCall } from './permission-rules';
+import { isReadOnlyAccessLevel } from './permission-rules';
 import type { CompletedCall } from './repeated-steps';
 import type { TurnCollaborator } from './turn-collaborator';
 import type { DisplayedToolCall, TurnTimeline } from './turn-timeline';
@@ -118,14 +118,14 @@ export async function runWithCollaboratorAccess<Result>(
 ): Promise<Result> {
   if (!guest()) return await operation();
   const hides = (await workingFolder?.getHidingRule()) ?? (() => true);
-  return await withoutGitHooks(() => runWithHiddenFiles(hides, operation));
+  return await runWithoutGitHooks(() => runWithHiddenFiles(hides, operation));
 }
 
 /**
- * Returns what the permission request shows. Adds a reason if the user must be asked in spite of a permanent
- * permission: others could read the host's private files, or the changed file has special effects, such as a git hook.
+ * Returns the content of a permission request. If the user must be asked although there is a permanent permission, adds
+ * the reason. For example, others could then read the host's private files, or the changed file is a git hook.
  */
-async function addReasonForQuestion(
+async function createPermissionRequestView(
   view: ToolCallView,
   workingFolder: WorkingFolder | null,
   isForGuest: boolean,
@@ -134,6 +134,7 @@ async function addReasonForQuestion(
     const hidingRule = await workingFolder.getHidingRule();
     const privateFiles = await listHiddenFilesInCommit(workingFolder.folder, 'all', hidingRule);
     if (privateFiles.length > 0) {
+      // Without a subject, the user can allow only this single call.
       return {
         ...view,
         verb: `${view.verb} ${view.target}, including your private files`,
@@ -227,7 +228,7 @@ async function runWithPermission(
 
   const { progress, announce } = createProgressReporter(context, displayedCall);
   news.push(workingFolder?.followOtherAgents() ?? '');
-  const needsOwnFolder = tool.worksInFolder ?? !isReadOnlyToolCall(plainView.reach);
+  const needsOwnFolder = tool.worksInFolder ?? !isReadOnlyAccessLevel(plainView.reach);
   if (guest && workingFolder && needsOwnFolder) {
     news.push(await workingFolder.prepareForGuest(guest, signal, progress));
   }
@@ -252,7 +253,7 @@ async function runWithPermission(
     followMerge: context.followMerge,
   });
 
-  const view = await addReasonForQuestion(plainView, workingFolder, isForGuest);
+  const view = await createPermissionRequestView(plainView, workingFolder, isForGuest);
   const waitingText = isForGuest ? AWAITS_HOST : AWAITS_PERMISSION;
   const waiting = setTimeout(() => progress(waitingText), 50);
   const answer = await askForPermission(
@@ -274,19 +275,19 @@ async function runWithPermission(
   }
   if (view.showsFolder) {
     // Checks again, because other agents may have changed files while the host was deciding whether to share them.
-    const currentView = await addReasonForQuestion(plainView, workingFolder, isForGuest);
+    const currentView = await createPermissionRequestView(plainView, workingFolder, isForGuest);
     if (currentView.target !== view.target) {
       throw new ToolRefusal('The files changed while the host was deciding. Try again.');
     }
   }
 
-  const isChange = tool.worksInFolder && !isReadOnlyToolCall(view.reach);
+  const isChange = tool.worksInFolder && !isReadOnlyAccessLevel(view.reach);
   if (isChange && workingFolder) {
     news.push(await workingFolder.prepare(signal, progress, guest));
     // The host's own changes go into this worktree from now on, so it no longer counts as created for a collaborator.
     if (!guest) await unmarkCollaboratorWorktree(workingFolder.folder);
   } else {
-    // While the user was deciding, another agent may have moved the chat to a new folder.
+    // Follows the chat if another agent has moved it to a new folder while the user was deciding.
     news.push(workingFolder?.followOtherAgents() ?? '');
   }
   const startedAt = Date.now();
@@ -306,6 +307,7 @@ function describeMissingTool({ workingFolder, tools }: TurnContext, name: string
   return `There is no tool ${name}. The available tools are: ${names}.`;
 }
 
+/** Runs a tool call, and shows it in the transcript. An error becomes the answer, so that the model can react to it. */
 async function runCall(
   context: TurnContext,
   call: RequestedToolCall,

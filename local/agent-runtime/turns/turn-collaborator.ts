@@ -1,4 +1,4 @@
-import { nameOfParticipant } from '../../../base/common/name-of-participant';
+import { formatParticipantName } from '../../../base/common/name-of-participant';
 import type { CloudRequests } from '../cloud/cloud-requests';
 
 /** The collaborator for whom a turn works. */
@@ -24,6 +24,6 @@ export const createTurnCollaborator = (
   async findName(signal) {
     if (hadLeft) return 'The agent of a collaborator who has left';
     const path = `/chat/conversations/${encodeURIComponent(conversationId)}/participants`;
-    return nameOfParticipant(await requests.json({ path, signal }), id);
+    return formatParticipantName(await requests.json({ path, signal }), id);
   },
 });

@@ -106,7 +106,7 @@ it('if the desktop refuses to give credentials, git’s settings stay unchanged'
   ]);
 });
 
-it('git commits in the user’s name if the repository has no author name and email address', async () => {
+it('git uses the application’s author name and email address if the repository has none', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'git-identity-'));
   onTestFinished(() => removeFolderWithRetries(folder));
   onTestFinished(() => {

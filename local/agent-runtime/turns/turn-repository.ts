@@ -1,11 +1,11 @@
 import type { ToolResult } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
 import type { RepositoryInvocationResult } from 'vostrel-sidecar-runtime/repository/command-line-result';
 import { z } from 'zod';
-import { githubAddresses } from '../../../base/common/github-addresses';
-import { messageOf } from '../../../base/common/message-of';
+import { getGitHubAddresses } from '../../../base/common/github-addresses';
+import { getErrorMessage } from '../../../base/common/message-of';
 import { quoteForShell } from '../../../base/common/quote-for-shell';
 import {
-  getHookSettings,
+  getHookPathSettings,
   getMissingFsyncSettings,
   type IdentityPart,
   isChatWorktree,
@@ -15,7 +15,7 @@ import { type AgentTool, defineTool, shortenMiddle, type ToolAnswer } from '../t
 import { findMissingGitIdentity } from '../tools/git-identity';
 import { restrictGitCredentialsToRepository } from '../tools/git-sign-in';
 import { getGitPath } from '../tools/runtime-git-path';
-import type { ToolCallReach } from './permission-rules';
+import type { ToolCallAccessLevel } from './permission-rules';
 
 /** Identifies this process to the desktop. */
 interface RuntimeIdentity {
@@ -108,7 +108,7 @@ function isRepositoryOnHost(repository: string, host: string): boolean {
  * send secrets as part of a host name.
  */
 function usesOtherHost(argv: readonly string[]): boolean {
-  const { host } = githubAddresses(process.env);
+  const { host } = getGitHubAddresses(process.env);
   return argv.some((word, index) => {
     const repositoryOption = REPOSITORY_OPTION.exec(word);
     if (repositoryOption) {
@@ -121,10 +121,10 @@ function usesOtherHost(argv: readonly string[]): boolean {
 }
 
 /**
- * Returns how far a `gh` command reaches. It can also read the user's other repositories, which collaborators may not
- * see.
+ * Returns what a `gh` command can read or change. Commands that use the user's own account can also read other
+ * repositories of the user, which collaborators may not see.
  */
-function reachOf({ provider, argv }: z.output<typeof input>): ToolCallReach {
+function getCommandReach({ provider, argv }: z.output<typeof input>): ToolCallAccessLevel {
   const isHelp = argv[0] === 'help' || (provider === 'managed' && argv.includes('--help'));
   if (isHelp) return 'look';
   if (!READING_COMMANDS.includes(argv.slice(0, 2).join(' '))) return 'anywhere';
@@ -140,6 +140,7 @@ function readInvocationResult(result: ToolResult | undefined): RepositoryInvocat
   );
 }
 
+/** Converts the result of a repository command for the model. */
 function createToolAnswer(result: RepositoryInvocationResult): ToolAnswer {
   const { stdout, stderr, exit_code, invocation_status, persisted_output_path } = result;
   const ends = {
@@ -195,7 +196,7 @@ export class TurnRepository {
       const command = call.stdin ? `${target} <<'END'\n${call.stdin.trimEnd()}\nEND` : target;
       const subject = `${TOOL} ${command}`;
       const about = ABOUT[call.provider];
-      return { verb: 'Run', target, command, about, reach: reachOf(call), subject };
+      return { verb: 'Run', target, command, about, reach: getCommandReach(call), subject };
     },
     run: async (args, { callId, signal }) =>
       createToolAnswer(await this.#ask({ args }, callId, signal)),
@@ -212,7 +213,7 @@ export class TurnRepository {
     const [signIn, missing, hooks, disk] = await Promise.all([
       this.createSignInEnvironment(command, signal),
       findMissingGitIdentity(command, folder),
-      getHookSettings(folder, getGitPath()),
+      getHookPathSettings(folder, getGitPath()),
       getMissingFsyncSettings(folder, getGitPath()),
     ]);
     if (missing.length > 0) this.#identity ??= this.#askForIdentity(signal);
@@ -247,7 +248,7 @@ export class TurnRepository {
       this.#signIn = this.#ask(request, crypto.randomUUID(), until).then(
         ({ stdout }) => restrictGitCredentialsToRepository(JSON.parse(stdout).environment),
         (error) => {
-          this.options.log(`git has only the user's own sign-in: ${messageOf(error)}`);
+          this.options.log(`git has only the user's own sign-in: ${getErrorMessage(error)}`);
           return REFUSED;
         },
       );
@@ -268,7 +269,7 @@ export class TurnRepository {
       const { stderr } = await this.#ask({ merged }, crypto.randomUUID(), until);
       return stderr;
     } catch {
-      // The merge itself was successful, so the agent doesn't have to know about this.
+      // Ignores the error, because the merge itself was successful, so the agent doesn't have to know about this.
       return '';
     }
   };
@@ -294,7 +295,7 @@ export class TurnRepository {
       const answer = await this.#call({ git_identity: true }, crypto.randomUUID(), until);
       return JSON.parse(readInvocationResult(answer).stdout).identity;
     } catch (error) {
-      this.options.log(`git does not know its user: ${messageOf(error)}`);
+      this.options.log(`git does not know its user: ${getErrorMessage(error)}`);
       return null;
     }
   }

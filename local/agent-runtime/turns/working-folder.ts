@@ -5,8 +5,8 @@ import {
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import { isHiddenFromCollaborator } from '../../../base/common/collaborator-permissions';
 import {
+  describeCheckoutRepairToAgent,
   findCheckoutProblem,
-  getAndClearRepairNoteForAgent,
   isCollaboratorWorktree,
 } from '../../../base/node/git';
 import type { HidingRule } from '../../../base/node/hidden-file';
@@ -47,8 +47,8 @@ interface Binding {
 }
 
 /**
- * The desktop's response to the request for a folder. `patienceMs` is how long to repeat a refused request, or 0 if
- * that is useless.
+ * The desktop's response to the request for a folder. If the request was refused, `patienceMs` is how long to repeat
+ * it, or 0 if that is useless.
  */
 type DesktopAnswer =
   /** `note` tells the agent which files the new folder contains. */
@@ -56,7 +56,8 @@ type DesktopAnswer =
 
 const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
 
-function readAnswer(response: unknown): DesktopAnswer {
+/** Returns the folder in the desktop's response, or why the desktop hasn't assigned one. */
+function parseDesktopAnswer(response: unknown): DesktopAnswer {
   const { outcome } = HostActionResponse.fromJSON(response);
   if (outcome?.$case === 'error') {
     const { code, message, retryable } = outcome.error;
@@ -220,7 +221,7 @@ export class WorkingFolder {
         timeoutMs: ANSWER_WITHIN_MS,
         signal,
       });
-      return readAnswer(response);
+      return parseDesktopAnswer(response);
     } catch (error) {
       if (!(error instanceof CloudUnreachable)) throw error;
       return { refusal: error.message, patienceMs: PATIENCE_MS };
@@ -241,7 +242,7 @@ export class WorkingFolder {
     this.binding = { ...binding, folder };
     this.isOwn = true;
     this.lost = null;
-    if (folder === previousFolder) return getAndClearRepairNoteForAgent(folder);
+    if (folder === previousFolder) return describeCheckoutRepairToAgent(folder);
 
     const folderMessage = describeNewFolder(folder, lostWorktree, hadWorktree, guest !== null);
     const agentMessage = [folderMessage, note].filter(Boolean).join(' ');

@@ -1,4 +1,4 @@
-import { normalizeLikeSentPrompt } from '../../../base/common/sent-prompt-text';
+import { normalizeAsSentPrompt } from '../../../base/common/sent-prompt-text';
 import type { ConversationCommand } from '../../runtime-link';
 import { type ActorStore, parseStoredCommand } from './actor-store';
 import { TRANSCRIPT_END } from './projections';
@@ -28,7 +28,7 @@ function containsSuggestion(snapshot: string | null, text: string): boolean {
   // `JSON.parse` also calls this function for the properties of nested objects, so it finds suggestions at any depth.
   JSON.parse(snapshot, (key, value) => {
     const isSuggestion = key === 'prompt' && typeof value === 'string';
-    if (isSuggestion && normalizeLikeSentPrompt(value) === text) isFound = true;
+    if (isSuggestion && normalizeAsSentPrompt(value) === text) isFound = true;
     return value;
   });
   return isFound;
@@ -46,7 +46,7 @@ function findSuggestingTurnId(store: ActorStore, prompt: ConversationCommand): s
   }
 
   // Also compares the text, because the user can copy a suggestion into the prompt field and send it from there.
-  const text = normalizeLikeSentPrompt(prompt.content);
+  const text = normalizeAsSentPrompt(prompt.content);
   const turn = latestTurns.findLast(({ snapshot }) => containsSuggestion(snapshot, text));
   return turn ? getTurnId(turn) : null;
 }

@@ -1,7 +1,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { Duplex } from 'node:stream';
 import { html } from 'hono/html';
-import { messageOf } from '../../../base/common/message-of';
+import { getErrorMessage } from '../../../base/common/message-of';
 import { succeeds } from '../../../base/common/succeeds';
 import { createServicePageHeaders, renderServicePage } from '../service-page';
 import type { Deployment, DeploymentStore } from './deployment-store';
@@ -104,7 +104,7 @@ export function createAppRunner({ store, start, onEnded }: AppRunnerOptions) {
           removeEnded(`The app ended${code ? ` with exit code ${code}` : ''}.`),
         );
       },
-      (error) => removeEnded(messageOf(error)),
+      (error) => removeEnded(getErrorMessage(error)),
     );
     endWhenIdle(id, live);
     return live;

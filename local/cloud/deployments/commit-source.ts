@@ -1,4 +1,4 @@
-import { canonicalFolder, canonicalPathKey } from '../../../base/node/canonical-path';
+import { canonicalPathKey, getCanonicalFolder } from '../../../base/node/canonical-path';
 import { isPathInsideRoot } from '../../../base/node/file-identity';
 import { findGitFolder, getCheckoutRoot, resolveCommonGitFolder } from '../../../base/node/git';
 import { createRepositoryStore, getRepositoriesFolder } from '../git-host/repositories';
@@ -49,7 +49,7 @@ export function createRepositoryFinder(
 
     const checkouts = await Promise.all(
       folders.map(async (folder) => {
-        const root = getCheckoutRoot(canonicalFolder(folder));
+        const root = getCheckoutRoot(getCanonicalFolder(folder));
         return { root, repository: await tryFindRepository(root) };
       }),
     );

@@ -1,6 +1,6 @@
 import { findErrorReason } from '../../../base/common/error-reason';
 import { isDiskFullMessage } from '../../../base/common/full-disk';
-import { messageOf } from '../../../base/common/message-of';
+import { getErrorMessage } from '../../../base/common/message-of';
 import { REASON_IN_LOG } from './failed-start-detector';
 import { EMPTY_PAGE } from './first-page-check';
 import { adviseOnMissingBuild, adviseOnMissingFile } from './missing-file';
@@ -81,7 +81,7 @@ export async function describeDeploymentFailure(
   failed: FailedVersion,
 ): Promise<string> {
   const { folder, log } = failed;
-  const errorMessage = messageOf(error) || 'The publish stopped before it became live.';
+  const errorMessage = getErrorMessage(error) || 'The publish stopped before it became live.';
   const message = includeErrorFromLog(errorMessage, folder, log);
   const endOfLog = log.slice(-4096);
   if (isDiskFullMessage(message) || isDiskFullMessage(endOfLog)) return DISK_FULL;

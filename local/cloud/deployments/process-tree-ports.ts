@@ -1,6 +1,6 @@
-import { createProcessFunctions } from '../../../base/node/system/create-operating-system';
+import { createPreviewProcessManager } from '../../../base/node/system/create-operating-system';
 
-const system = createProcessFunctions();
+const system = createPreviewProcessManager();
 
 /** Returns the ports on which a process and its descendants listen. */
 export async function getPortsOfProcessTree(pid: number | undefined): Promise<number[]> {

@@ -1,8 +1,8 @@
 import { getProcessTree } from '../../../base/node/process-tree';
 import { listProcesses } from '../../../base/node/processes';
-import { createProcessFunctions } from '../../../base/node/system/create-operating-system';
+import { createPreviewProcessManager } from '../../../base/node/system/create-operating-system';
 
-const system = createProcessFunctions();
+const system = createPreviewProcessManager();
 
 /**
  * Throws an error if an app has started the development server of Next.js. Vostrel starts the production server

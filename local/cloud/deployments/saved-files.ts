@@ -2,7 +2,7 @@ import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isNotFoundError } from '../../../base/node/file-status';
 import { returnOnGitError, runGitListCommand } from '../../../base/node/git';
-import { findApp } from '../../../base/node/project/find-app';
+import { findAppToPublish } from '../../../base/node/project/find-app';
 import { getProjectFiles } from '../../../base/node/project/project-files';
 import { createGitHostEnvironment, getCloudServiceGitPath } from '../git-host/host-git';
 import {
@@ -90,7 +90,7 @@ async function findWrittenFiles(
  * a file is unclear, it is included, because keeping a useless file is better than losing data.
  */
 export async function findFilesSavedByApp(versionFolder: string): Promise<string[]> {
-  const app = await findApp(
+  const app = await findAppToPublish(
     getProjectFiles(versionFolder),
     await getFilesOfBuild(versionFolder),
   ).catch(() => null);

@@ -4,7 +4,7 @@ import type { Duplex } from 'node:stream';
 import { setTimeout as wait } from 'node:timers/promises';
 import { findFreePort } from '../../../base/node/free-port';
 import { pathExists } from '../../../base/node/path-exists';
-import { findApp } from '../../../base/node/project/find-app';
+import { findAppToPublish } from '../../../base/node/project/find-app';
 import { getEnvironmentForProjectScripts } from '../../../base/node/project/project-commands';
 import { getProjectFiles, type ProjectFiles } from '../../../base/node/project/project-files';
 import { explainHowToPublish } from '../../../base/node/project/publishing-instructions';
@@ -138,7 +138,7 @@ export async function startVersion(options: VersionStartOptions): Promise<Site> 
   const livePages = options.wasLive && (await files.has('index.html')) ? { pages: '' } : null;
   // Some live versions were started with `next dev` and have no build. They are started in the same way again.
   const keepNextDev = options.wasLive && !(await hasNextBuild(options.folder));
-  const app = (await findApp(files, built, { keepNextDev })) ?? livePages;
+  const app = (await findAppToPublish(files, built, { keepNextDev })) ?? livePages;
   if (!app) throw new Error(await explainHowToPublish(files));
   if ('script' in app) return startApp(app.script, built, options);
   const pages = join(options.folder, app.pages);

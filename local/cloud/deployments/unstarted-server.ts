@@ -1,7 +1,7 @@
 import { recordOrEmpty } from '../../../base/common/is-record';
 import { hasText } from '../../../base/common/non-empty-text';
-import { findApp } from '../../../base/node/project/find-app';
-import { findAnyServer } from '../../../base/node/project/find-server';
+import { findAppToPublish } from '../../../base/node/project/find-app';
+import { findServerOrFunction } from '../../../base/node/project/find-server';
 import { readPackageManifest } from '../../../base/node/project/package-manager';
 import type { ProjectFiles } from '../../../base/node/project/project-files';
 import { explainServerSetup } from '../../../base/node/project/publishing-instructions';
@@ -17,7 +17,7 @@ async function adviseOnJsonServer(
 ): Promise<string | null> {
   const scripts = Object.values(recordOrEmpty((await readPackageManifest(files))?.scripts));
   const [command] = JSON_SERVER.exec(scripts.filter(hasText).join(' ; ')) ?? [];
-  const app = command ? await findApp(files, built) : null;
+  const app = command ? await findAppToPublish(files, built) : null;
   if (!command || !app || !('pages' in app)) return null;
   const start = `${command.replace(PORT_OPTION, '').trim()} --static ${app.pages || '.'} --port $PORT`;
   return `To also run json-server, add "start": "${start}" to the scripts in package.json.`;
@@ -33,7 +33,7 @@ export async function adviseOnUnpublishedServer(
   builtFiles: ProjectFiles,
 ): Promise<string | null> {
   if (!isStatic) return null;
-  const server = await findAnyServer(files, builtFiles.has);
+  const server = await findServerOrFunction(files, builtFiles.has);
   const advice = server
     ? await explainServerSetup(files, server, true)
     : await adviseOnJsonServer(files, builtFiles);

@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { githubAddresses } from '../../../base/common/github-addresses';
+import { getGitHubAddresses } from '../../../base/common/github-addresses';
 import { isSameRepositoryName } from '../../../base/common/repository-name';
 import { forgeRemoteUrl } from '../../../base/common/vostrel-git-addresses';
 import type { ConversationActors } from '../conversation-actor';
@@ -72,7 +72,7 @@ export function createRepositorySessionIssuer(services: RepositorySessionService
     const fullName = isSameRepositoryName(now, name) ? name : now;
     return {
       repository_context: {
-        canonical_url: `https://${githubAddresses(process.env).host}/${fullName}.git`,
+        canonical_url: `https://${getGitHubAddresses(process.env).host}/${fullName}.git`,
         repositoryId: credential.repository_id,
         provider: 'github',
         provider_login: credential.github_login,

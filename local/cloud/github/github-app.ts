@@ -1,4 +1,4 @@
-import { type GitHubAddresses, githubAddresses } from '../../../base/common/github-addresses';
+import { type GitHubAddresses, getGitHubAddresses } from '../../../base/common/github-addresses';
 import { type Environment, SETTING } from '../../../base/common/setting-names';
 
 /** The user's own GitHub App. */
@@ -13,7 +13,7 @@ export function readGitHubApp(env: Environment): GitHubApp | null {
   const clientId = env[SETTING.githubAppClientId]?.trim();
   if (!clientId) return null;
   const slug = env[SETTING.githubAppSlug]?.trim() ?? '';
-  const addresses = githubAddresses(env);
+  const addresses = getGitHubAddresses(env);
   return {
     ...addresses,
     clientId,

@@ -1,5 +1,5 @@
 import type Database from 'libsql';
-import { unicodeFormsOf } from '../../../base/common/search-pattern';
+import { getUnicodeForms } from '../../../base/common/search-pattern';
 import { createSqlStatementFactory } from '../statements';
 
 /**
@@ -119,7 +119,7 @@ export function createSearchCandidateFinder(database: Database.Database) {
     *pages(text: string): Generator<Message[]> {
       yield readRunningTurns();
       // Searches for all Unicode forms of the text, because the index contains texts in their original form.
-      const queries = [...unicodeFormsOf(text)].map(createQuery).filter(Boolean);
+      const queries = [...getUnicodeForms(text)].map(createQuery).filter(Boolean);
       const combinedQuery = queries.map((query) => `(${query})`).join(' OR ');
       if (combinedQuery === '') return;
       let page = readPage(combinedQuery, Number.MAX_SAFE_INTEGER, FIRST_PAGE);

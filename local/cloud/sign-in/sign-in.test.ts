@@ -7,7 +7,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
-import { signAsOwner } from '../../../base/node/sign-as-owner';
+import { signWithLocalCloudKey } from '../../../base/node/sign-as-owner';
 import { type CloudService, startCloudService } from '../cloud-service';
 import { getKeyFilePath } from '../data-folder';
 import { parseDesktopCallback } from './sign-in';
@@ -63,7 +63,7 @@ async function beginLogin(path = '/auth/oauth/start', headers = {}, returnTo = c
       electron_callback_url: returnTo,
     },
     {
-      'X-Vostrel-Owner': await signAsOwner(getKeyFilePath(folder), ticket_code_challenge),
+      'X-Vostrel-Owner': await signWithLocalCloudKey(getKeyFilePath(folder), ticket_code_challenge),
       ...headers,
     },
   );
@@ -146,7 +146,7 @@ describe('signing in through the system browser', () => {
   it('cannot be started without the key of the service', async () => {
     for (const signature of [
       '',
-      await signAsOwner(getKeyFilePath(folder), 'an earlier challenge'),
+      await signWithLocalCloudKey(getKeyFilePath(folder), 'an earlier challenge'),
     ]) {
       const login = await beginLogin(undefined, { 'X-Vostrel-Owner': signature });
       expect(login.url).toBeUndefined();

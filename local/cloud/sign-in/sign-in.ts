@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import { isSameSecret } from '../../../base/node/same-secret';
-import { signAsOwner } from '../../../base/node/sign-as-owner';
+import { signWithLocalCloudKey } from '../../../base/node/sign-as-owner';
 import { readBody } from '../request-body';
 import { refuseOtherUsers, refuseUnidentifiedUsers } from '../request-checks';
 import { CloudError, type CloudServiceModule } from '../service-module';
@@ -111,7 +111,7 @@ export function createSignInModule(options: SignInOptions): CloudServiceModule {
    * application, and get access to the user's account.
    */
   async function requireOwnerSignature(challenge: string, signature = '') {
-    const expected = await signAsOwner(options.keyFile, challenge);
+    const expected = await signWithLocalCloudKey(options.keyFile, challenge);
     if (isSameSecret(signature, expected)) return;
     throw new CloudError(
       403,

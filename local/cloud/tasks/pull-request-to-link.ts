@@ -1,4 +1,4 @@
-import { githubAddresses } from '../../../base/common/github-addresses';
+import { getGitHubAddresses } from '../../../base/common/github-addresses';
 import { isRepositoryName } from '../../../base/common/repository-name';
 import type { PullRequestStore } from '../git-host/pull-requests/pull-request-store';
 import { getHostedRepositoryName } from '../git-host/pull-requests/records';
@@ -30,7 +30,7 @@ export function findPullRequestToLink(
   if (!isRepositoryName(repository)) {
     throw refuse('Enter the repository as owner/name, such as "ann/notes".');
   }
-  const { host } = githubAddresses(process.env);
+  const { host } = getGitHubAddresses(process.env);
   const url = `https://${host}/${repository}/pull/${number}`;
   return { provider: 'github', repository, number, url };
 }

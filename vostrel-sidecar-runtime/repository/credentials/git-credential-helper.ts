@@ -1,7 +1,7 @@
 import { chmod, lstat, mkdtemp, realpath, rm, stat } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
-import { githubAddresses } from '../../../base/common/github-addresses';
+import { getGitHubAddresses } from '../../../base/common/github-addresses';
 import { quoteForShell } from '../../../base/common/quote-for-shell';
 import { RepositoryFailure } from '../repository-failure';
 import { type GitCredential, GitCredentialCache } from './git-credential-cache';
@@ -46,7 +46,7 @@ function canonicalForm(text: string, isGitHub: boolean): URL {
   if (!hasOnlyPath || url.protocol !== 'https:' || !pathPattern.test(url.pathname)) {
     throw refuse('The canonical Git transport is unsupported.');
   }
-  if (isGitHub && url.origin !== `https://${githubAddresses(process.env).host}`) {
+  if (isGitHub && url.origin !== `https://${getGitHubAddresses(process.env).host}`) {
     throw refuse('This GitHub transport host is unsupported.');
   }
   return url;

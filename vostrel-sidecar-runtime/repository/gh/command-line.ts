@@ -1,4 +1,4 @@
-import { githubAddresses } from '../../../base/common/github-addresses';
+import { getGitHubAddresses } from '../../../base/common/github-addresses';
 import { RepositoryFailure, type RepositoryFailureCode } from '../repository-failure';
 
 /** The size limit for the arguments of `gh`, and also for its standard input. */
@@ -31,7 +31,7 @@ export function checkGitHubInvocation(argv: readonly unknown[]): void {
     const message = 'Authentication, configuration and helper execution are managed by Vostrel.';
     throw createRefusedCommandFailure('ACCESS_DENIED', message);
   }
-  const { host } = githubAddresses(process.env);
+  const { host } = getGitHubAddresses(process.env);
   const hasOtherHost = argv.some((word, index) => {
     if (word === HOSTNAME) return argv[index + 1] !== host;
     return word.startsWith(`${HOSTNAME}=`) && word !== `${HOSTNAME}=${host}`;

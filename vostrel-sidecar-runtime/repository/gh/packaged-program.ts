@@ -1,6 +1,6 @@
 import { lstat, readFile, realpath } from 'node:fs/promises';
 import { basename, join } from 'node:path';
-import { messageOf } from '../../../base/common/message-of';
+import { getErrorMessage } from '../../../base/common/message-of';
 import { getSha256OfFile } from '../../../base/node/file-digest';
 import { isPathInsideRoot } from '../../../base/node/file-identity';
 import { pathExists } from '../../../base/node/path-exists';
@@ -38,7 +38,7 @@ export class GitHubCliProgram {
     try {
       return await this.verify();
     } catch (error) {
-      console.warn('[repository] the packaged gh is unavailable:', messageOf(error));
+      console.warn('[repository] the packaged gh is unavailable:', getErrorMessage(error));
       throw createUnavailableProgramFailure(
         (await pathExists(this.executablePath)) ? undefined : NOT_INSTALLED,
       );

@@ -1,8 +1,8 @@
 import { chmod, lstat, mkdtemp, readdir, realpath, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { githubAddresses } from '../../../base/common/github-addresses';
-import { messageOf } from '../../../base/common/message-of';
+import { getGitHubAddresses } from '../../../base/common/github-addresses';
+import { getErrorMessage } from '../../../base/common/message-of';
 import { CommandGuard } from '../../../base/node/command-guard';
 import { withGitSettings } from '../../../base/node/git';
 import { type RunResult, runProgram } from '../../../base/node/run-program';
@@ -130,7 +130,7 @@ function environmentFor(
       ...Object.fromEntries(enabledVariables.map((name) => [name, '1'])),
       PATH: git ? dirname(git) : '/nonexistent',
       GH_TOKEN: token,
-      GH_HOST: githubAddresses(process.env).host,
+      GH_HOST: getGitHubAddresses(process.env).host,
       GH_REPO: repository,
       GH_TELEMETRY: 'disabled',
       GH_PAGER: '',
@@ -163,7 +163,7 @@ export function createGitHubCliTransport({
   const saved = new SavedOutputs();
   const guard = new CommandGuard();
   const sweep = sweepExpiredGitHubCliContexts().catch((error) => {
-    console.warn('[repository] old folders of gh could not be removed:', messageOf(error));
+    console.warn('[repository] old folders of gh could not be removed:', getErrorMessage(error));
   });
 
   async function start(invocation: GitHubCliInvocation): Promise<RunResult> {
@@ -240,7 +240,7 @@ export function createGitHubCliTransport({
   return {
     run,
     async fetch(address, { method, headers, body, signal }) {
-      const { apiUrl, host } = githubAddresses(process.env);
+      const { apiUrl, host } = getGitHubAddresses(process.env);
       const url = new URL(address);
       const path = address.slice(apiUrl.length);
       const isAllowed =

@@ -1,6 +1,6 @@
-import { githubAddresses } from '../../../base/common/github-addresses';
+import { getGitHubAddresses } from '../../../base/common/github-addresses';
 import { isRecord } from '../../../base/common/is-record';
-import { messageOf } from '../../../base/common/message-of';
+import { getErrorMessage } from '../../../base/common/message-of';
 import { isRefusedOperation, RepositoryFailure, unknownWrite } from '../repository-failure';
 import { type ProviderRecord, record, unavailable } from '../response-validation';
 
@@ -97,8 +97,8 @@ function asNotStarted(error: unknown): unknown {
 /** Sends the requests of one operation on a repository to GitHub's API. */
 export class GitHubRepositoryHttp {
   readonly repositoryPath: string;
-  readonly apiUrl = githubAddresses(process.env).apiUrl;
-  readonly webUrl = `https://${githubAddresses(process.env).host}`;
+  readonly apiUrl = getGitHubAddresses(process.env).apiUrl;
+  readonly webUrl = `https://${getGitHubAddresses(process.env).host}`;
   private writes = 0;
 
   constructor(
@@ -180,7 +180,7 @@ export class GitHubRepositoryHttp {
     }).catch((error) => {
       if (isRefusedOperation(error)) throw error;
       if (effect === 'write') throw unknownWrite();
-      console.warn('[repository] GitHub could not be asked:', messageOf(error));
+      console.warn('[repository] GitHub could not be asked:', getErrorMessage(error));
       const message = 'The provider is unavailable.';
       throw new RepositoryFailure('SERVICE_UNAVAILABLE', message, { retryable: true });
     });

@@ -1,4 +1,4 @@
-import { messageOf } from '../../../../base/common/message-of';
+import { getErrorMessage } from '../../../../base/common/message-of';
 import { isLoopbackPreviewHost } from '../../../shared/loopback-url';
 
 /** An error code, and a message for the user as a complete sentence. Both are empty strings if there is no error. */
@@ -49,7 +49,7 @@ function parseWebUrl(text: string): URL | BrowserUrlResult {
   try {
     url = new URL(text);
   } catch (error) {
-    return createErrorResult('invalid_url', messageOf(error) || 'Invalid URL');
+    return createErrorResult('invalid_url', getErrorMessage(error) || 'Invalid URL');
   }
   return url.protocol === 'http:' || url.protocol === 'https:'
     ? url

@@ -1,5 +1,5 @@
 import { CleanUps } from '../../../../base/common/clean-ups';
-import { messageOf } from '../../../../base/common/message-of';
+import { getErrorMessage } from '../../../../base/common/message-of';
 import { hasText } from '../../../../base/common/non-empty-text';
 import { createIpcFailure } from '../../../shared/ipc-failure';
 import type { ChannelRegistry, PageContents, Sender, Unsubscribe } from '../../../shell';
@@ -21,7 +21,7 @@ import {
 
 function browserWorkspaceFailure(error: unknown): ConversationWorkspaceAnswer {
   if (!(error instanceof BrowserWorkspaceBindingConflictError)) {
-    return createIpcFailure(messageOf(error) || 'Browser workspace failed.');
+    return createIpcFailure(getErrorMessage(error) || 'Browser workspace failed.');
   }
   const { message, code, boundProjectPath, requestedProjectPath } = error;
   return { ...createIpcFailure(message), code, boundProjectPath, requestedProjectPath };
@@ -51,7 +51,7 @@ async function respondWithState(operation: Promise<State>): Promise<BrowserState
   try {
     return createStateAnswer(await operation);
   } catch (error) {
-    return createIpcFailure(messageOf(error));
+    return createIpcFailure(getErrorMessage(error));
   }
 }
 
@@ -70,7 +70,7 @@ async function respond(operation: Promise<void>): Promise<BrowserAnswer> {
     await operation;
     return { success: true };
   } catch (error) {
-    return createIpcFailure(messageOf(error));
+    return createIpcFailure(getErrorMessage(error));
   }
 }
 
@@ -183,7 +183,7 @@ export function setupBrowserWorkspaceIpc(
       try {
         return { success: true, ...(await previews.requestShellApproval(request)) };
       } catch (error) {
-        return createIpcFailure(messageOf(error) || 'Failed to approve shell command.');
+        return createIpcFailure(getErrorMessage(error) || 'Failed to approve shell command.');
       }
     }),
     channels.handle(
@@ -248,7 +248,7 @@ export function setupBrowserWorkspaceIpc(
       try {
         return { success: true, removedWorkspaceIds: await service.teardownProject(project) };
       } catch (error) {
-        return createIpcFailure(messageOf(error));
+        return createIpcFailure(getErrorMessage(error));
       }
     }),
   );

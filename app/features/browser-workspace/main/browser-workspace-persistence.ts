@@ -6,7 +6,7 @@ import {
   readFileIfPresent,
   writePrivateFileAtomically,
 } from '../../../../base/node/private-file';
-import { discardUnfinishedWrites } from '../../../../base/node/verified-file';
+import { removeLeftoverTemporaryFiles } from '../../../../base/node/verified-file';
 import type { BrowserTabRecord, BrowserWorkspaceRecord } from './browser-workspace-types';
 import { persistCloudPreviewReferences } from './cloud-preview-references';
 import { createPreviewUrlMatcher } from './preview-addresses';
@@ -157,7 +157,7 @@ export class BrowserWorkspacePersistence {
    * all.
    */
   async read(): Promise<BrowserWorkspaceStore> {
-    await discardUnfinishedWrites(this.path);
+    await removeLeftoverTemporaryFiles(this.path);
     const content = await readFileIfPresent(this.path);
     if (content === null) return defaultStore();
     try {

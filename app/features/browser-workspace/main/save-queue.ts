@@ -1,4 +1,4 @@
-import { messageOf } from '../../../../base/common/message-of';
+import { getErrorMessage } from '../../../../base/common/message-of';
 
 /** Runs one write at a time. All changes during a write are saved together by the next one. */
 export class SaveQueue {
@@ -16,7 +16,7 @@ export class SaveQueue {
     };
     this.last = this.last.then(writeNext, writeNext);
     this.last.catch((error) => {
-      console.warn('[browser-workspace] The tabs could not be saved:', messageOf(error));
+      console.warn('[browser-workspace] The tabs could not be saved:', getErrorMessage(error));
     });
   }
 

@@ -1,7 +1,7 @@
 import { mkdtemp, realpath, rename, stat } from 'node:fs/promises';
 import { isAbsolute, join } from 'node:path';
 import { isCommitId } from '../../../../base/common/commit-id';
-import { githubAddresses } from '../../../../base/common/github-addresses';
+import { getGitHubAddresses } from '../../../../base/common/github-addresses';
 import { isRecord } from '../../../../base/common/is-record';
 import { hasText } from '../../../../base/common/non-empty-text';
 import { isRepositoryName } from '../../../../base/common/repository-name';
@@ -180,7 +180,7 @@ export function createCloudLocalCheckout(options: CloudLocalCheckoutOptions) {
       if (!isRepositoryName(repository)) {
         throw new Error('Invalid project repository.');
       }
-      const { cloneUrl } = githubAddresses(process.env);
+      const { cloneUrl } = getGitHubAddresses(process.env);
       await git(root, 'remote', 'add', 'origin', `${cloneUrl}/${repository}.git`);
     }
     const { dev, ino } = await stat(root);

@@ -1,7 +1,7 @@
 import { resolve } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { isRecord } from '../../../../base/common/is-record';
-import { messageOf } from '../../../../base/common/message-of';
+import { getErrorMessage } from '../../../../base/common/message-of';
 import { hasText } from '../../../../base/common/non-empty-text';
 import { isSameFolder } from '../../../../base/node/canonical-path';
 import {
@@ -371,7 +371,7 @@ export async function moveChatToCloud(
   } catch (error) {
     const handoff = move?.handoffId ? await move.recover() : null;
     if (move && handoff) return { success: true, handoff, warnings: move.warnings };
-    return { success: false, error: messageOf(error) };
+    return { success: false, error: getErrorMessage(error) };
   } finally {
     busyCheckouts.delete(key);
     // If this handoff was refused immediately, the record belongs to another one that is still running, and must stay.

@@ -1,6 +1,6 @@
 import { isAbsolute, resolve } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
-import { messageOf } from '../../../../base/common/message-of';
+import { getErrorMessage } from '../../../../base/common/message-of';
 import { hasText } from '../../../../base/common/non-empty-text';
 import { isSameFolder } from '../../../../base/node/canonical-path';
 import { runGit } from '../../../../base/node/git';
@@ -397,7 +397,7 @@ export async function returnChatToComputer(
     move = new LocalReturn(options, request, await getHandoffAccount(options, SIGN_IN_FIRST));
     return { success: true, handoff: await move.run(), projectPath: move.checkout };
   } catch (failure) {
-    const error = messageOf(failure);
+    const error = getErrorMessage(failure);
     const handoff = move?.handoffId ? await move.recover() : null;
     if (!move || !handoff) return { success: false, error };
     return { success: false, error, retryable: true, handoff, projectPath: move.checkout };

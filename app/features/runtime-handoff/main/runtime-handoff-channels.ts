@@ -1,5 +1,5 @@
 import { CleanUps } from '../../../../base/common/clean-ups';
-import { messageOf } from '../../../../base/common/message-of';
+import { getErrorMessage } from '../../../../base/common/message-of';
 import { INCOMPATIBLE_CLOUD, supportsStrictActorPlacement } from '../../../shared/runtime-handoff';
 import type { ChannelRegistry } from '../../../shell';
 import { type HandoffReadinessAnswer, RUNTIME_HANDOFF_IPC } from '../contract/runtime-handoff';
@@ -62,7 +62,7 @@ export function setupRuntimeHandoffIpc(
     channels.handle(RUNTIME_HANDOFF_IPC.readiness, () =>
       readReadiness(options).catch((error) => ({
         success: false as const,
-        error: messageOf(error),
+        error: getErrorMessage(error),
         retryable: true,
       })),
     ),

@@ -1,6 +1,6 @@
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { messageOf } from '../../../../base/common/message-of';
+import { getErrorMessage } from '../../../../base/common/message-of';
 import { getRetryDelayMs } from '../../../../base/common/retry-delay';
 import { readFileIfPresent, removeFileIfPresent } from '../../../../base/node/private-file';
 import {
@@ -94,7 +94,10 @@ export class UnfinishedHandoffs {
       for (const move of await this.read()) await this.takeBackOne(move);
       this.failures = 0;
     } catch (error) {
-      console.warn('[runtime-handoff] an interrupted move could not be undone:', messageOf(error));
+      console.warn(
+        '[runtime-handoff] an interrupted move could not be undone:',
+        getErrorMessage(error),
+      );
       this.takeBackLater();
     }
   };

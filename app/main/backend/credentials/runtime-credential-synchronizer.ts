@@ -4,7 +4,7 @@ import {
   SIDECAR_AUTH_REQUIRED_CODE,
 } from 'vostrel-sidecar-runtime/services/sidecar-readiness';
 import { createFence } from '../../../../base/common/fence';
-import { messageOf } from '../../../../base/common/message-of';
+import { getErrorMessage } from '../../../../base/common/message-of';
 import { nonEmptyText } from '../../../../base/common/non-empty-text';
 import { RetrySchedule } from '../../../../base/node/retry-schedule';
 import { decodeJwtExpiryMs } from '../../../shared/access-token';
@@ -308,7 +308,7 @@ export class RuntimeCredentialSynchronizer {
     try {
       outcome = await cloud.refreshAccessToken({ force });
     } catch (error) {
-      return failed(messageOf(error));
+      return failed(getErrorMessage(error));
     }
     if (outcome.status === 'transient') return failed(outcome.reason);
     if (outcome.status !== 'ok' || !outcome.accessToken) return { status: 'no_credentials' };

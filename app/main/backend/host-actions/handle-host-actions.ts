@@ -6,7 +6,7 @@ import {
   HostActionResponse,
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import { hostActionErrorResponse } from 'vostrel-sidecar-runtime/services/host-action-error';
-import { messageOf } from '../../../../base/common/message-of';
+import { getErrorMessage } from '../../../../base/common/message-of';
 import type { RuntimeSessionIdentity } from '../runtime-availability';
 
 export type HostActionExecutor = (request: HostActionRequest) => Promise<HostActionResponse>;
@@ -104,13 +104,13 @@ async function answerMessage(
     response = hostActionErrorResponse(
       unknownRequest,
       HostActionErrorCode.INTERNAL,
-      messageOf(error),
+      getErrorMessage(error),
     );
   }
   try {
     sendResponse(message, response);
   } catch (error) {
-    console.warn('[host-actions:nats] could not send a response:', messageOf(error));
+    console.warn('[host-actions:nats] could not send a response:', getErrorMessage(error));
   }
   await logEnd();
 }

@@ -4,7 +4,7 @@ import {
   type HostActionResponse,
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import { hostActionErrorResponse } from 'vostrel-sidecar-runtime/services/host-action-error';
-import { messageOf } from '../../../../base/common/message-of';
+import { getErrorMessage } from '../../../../base/common/message-of';
 import type { RuntimeSessionIdentity } from '../runtime-availability';
 import type { HostActionExecutor } from './handle-host-actions';
 import {
@@ -111,7 +111,7 @@ export class HostActionLink {
     this.apply(STOPPED);
     const stop = supervisor
       .stop()
-      .catch((error) => console.warn('[host-actions:nats] cleanup failed:', messageOf(error)))
+      .catch((error) => console.warn('[host-actions:nats] cleanup failed:', getErrorMessage(error)))
       .finally(() => this.stopping.delete(stop));
     this.stopping.add(stop);
   }

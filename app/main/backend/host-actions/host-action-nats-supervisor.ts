@@ -1,6 +1,6 @@
 import type { ConnectionOptions, NatsConnection } from 'nats';
 import { withDeadline } from '../../../../base/common/deadline';
-import { messageOf } from '../../../../base/common/message-of';
+import { getErrorMessage } from '../../../../base/common/message-of';
 import { getRetryDelayMs, jitteredRetryDelayMs } from '../../../../base/common/retry-delay';
 import type { HostActionsState } from '../../../shared/channels/backend';
 import type { RuntimeSessionIdentity } from '../runtime-availability';
@@ -247,7 +247,7 @@ export class HostActionNatsSupervisor {
     this.report({
       state: 'retrying',
       available: this.isServing(),
-      lastError: messageOf(error),
+      lastError: getErrorMessage(error),
       nextRetryAt: new Date(Date.now() + delay).toISOString(),
     });
   }

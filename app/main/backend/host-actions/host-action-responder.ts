@@ -1,6 +1,6 @@
 import type { NatsConnection, Subscription } from 'nats';
 import { withDeadline } from '../../../../base/common/deadline';
-import { messageOf } from '../../../../base/common/message-of';
+import { getErrorMessage } from '../../../../base/common/message-of';
 import type { RuntimeSessionIdentity } from '../runtime-availability';
 import { consumeHostActions, type HostActionExecutor } from './handle-host-actions';
 
@@ -46,7 +46,9 @@ export class HostActionResponder {
       () => {
         this.lastOperationStartedAt = Date.now();
       },
-    ).catch((error) => console.warn('[host-actions:nats] responder stopped:', messageOf(error)));
+    ).catch((error) =>
+      console.warn('[host-actions:nats] responder stopped:', getErrorMessage(error)),
+    );
   }
 
   isExpired = (): boolean => this.expiresAt !== null && this.expiresAt <= Date.now();

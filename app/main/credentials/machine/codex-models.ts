@@ -1,5 +1,5 @@
 import type { CodexOAuthCredential } from 'vostrel-sidecar-runtime/services/codex-oauth-store';
-import { accountServiceUrl } from '../../../../base/common/account-services';
+import { getAccountServiceUrl } from '../../../../base/common/account-services';
 import { isRecord } from '../../../../base/common/is-record';
 import { hasText } from '../../../../base/common/non-empty-text';
 import type { Environment } from '../../../../base/common/setting-names';
@@ -41,7 +41,7 @@ export async function discoverCodexModelIds(
   env: Environment,
 ): Promise<CodexModelDiscovery> {
   const failed: CodexModelDiscovery = { status: 'failed', modelIds: [] };
-  const url = `${accountServiceUrl('chatGptUrl', env)}/backend-api/codex/models?client_version=${CODEX_CATALOG_CLIENT_VERSION}`;
+  const url = `${getAccountServiceUrl('chatGptUrl', env)}/backend-api/codex/models?client_version=${CODEX_CATALOG_CLIENT_VERSION}`;
   try {
     const response = await fetch(url, {
       headers: {

@@ -1,6 +1,6 @@
 import { withDeadline } from '../../../../base/common/deadline';
 import { createFence } from '../../../../base/common/fence';
-import { messageOf } from '../../../../base/common/message-of';
+import { getErrorMessage } from '../../../../base/common/message-of';
 import { getRetryDelayMs } from '../../../../base/common/retry-delay';
 import { wait } from '../../services/cloud/wait';
 import { ApiResponseError } from '../../services/session/api-error';
@@ -109,7 +109,12 @@ export function createPreferencesStore() {
         return response;
       } catch (failure) {
         if (isNewest()) {
-          publish({ ...UNRESOLVED, isLoading: true, hasResolved: true, error: messageOf(failure) });
+          publish({
+            ...UNRESOLVED,
+            isLoading: true,
+            hasResolved: true,
+            error: getErrorMessage(failure),
+          });
         }
         throw failure;
       }

@@ -1,5 +1,5 @@
 import { type ReactNode, useCallback, useEffect, useMemo, useRef, useState } from 'react';
-import { messageOf } from '../../../../base/common/message-of';
+import { getErrorMessage } from '../../../../base/common/message-of';
 import { FOLDER_GONE } from '../../../../base/common/missing-folder-message';
 import { isCloudAuthority } from '../../../shared/runtime-handoff';
 import { hostErrorLabel } from '../../conversation/runtime/host-error-label';
@@ -74,7 +74,7 @@ export function useGitContextBar(inputs: GitContextBarInputs) {
   async function run(work: () => Promise<string | null>): Promise<void> {
     setIsBusy(true);
     setLastNotice(null);
-    const notice = await work().catch(messageOf);
+    const notice = await work().catch(getErrorMessage);
     if (notice) setLastNotice({ subject, notice });
     setIsBusy(false);
   }
@@ -90,7 +90,7 @@ export function useGitContextBar(inputs: GitContextBarInputs) {
           baseBranch: git.base_branch || git.branch,
           repair: true,
         })
-        .catch((error) => ({ success: false as const, error: messageOf(error), code: '' }));
+        .catch((error) => ({ success: false as const, error: getErrorMessage(error), code: '' }));
       if (!response.success) {
         return response.code === 'WORKTREE_MISSING'
           ? FOLDER_GONE

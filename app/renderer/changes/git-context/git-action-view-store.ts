@@ -1,4 +1,4 @@
-import { messageOf } from '../../../../base/common/message-of';
+import { getErrorMessage } from '../../../../base/common/message-of';
 import type { GitActionView } from '../../../features/project-source/contract/git-actions';
 import { withChanges } from '../../conversation/actor/with-changes';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
@@ -72,7 +72,7 @@ export function createGitActionViewStore(
         if (response.conversation) onConversationChanged(response.conversation);
       }
     } catch (error) {
-      if (!signal.aborted) fail(messageOf(error));
+      if (!signal.aborted) fail(getErrorMessage(error));
     }
     if (!signal.aborted) update({ isReading: false });
   }

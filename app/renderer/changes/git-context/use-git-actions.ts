@@ -1,5 +1,5 @@
 import { useRef, useState } from 'react';
-import { messageOf } from '../../../../base/common/message-of';
+import { getErrorMessage } from '../../../../base/common/message-of';
 import type {
   GitActionRequest,
   GitOperation,
@@ -153,7 +153,7 @@ export function useGitActions(inputs: GitActionInputs) {
         ...(pr && { pullRequest: pr }),
       };
     } catch (error) {
-      return { ok: false, message: rewordGitError(messageOf(error), FAILED) };
+      return { ok: false, message: rewordGitError(getErrorMessage(error), FAILED) };
     } finally {
       isRunning.current = false;
       setActiveAction(null);

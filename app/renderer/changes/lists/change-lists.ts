@@ -1,4 +1,4 @@
-import { messageOf } from '../../../../base/common/message-of';
+import { getErrorMessage } from '../../../../base/common/message-of';
 import type { GitDiffMode } from '../../../features/project-source/contract/diffs';
 import { createSnapshotStore } from '../../services/snapshot-store';
 import type { ChangeSource } from '../source/change-source';
@@ -117,7 +117,7 @@ export function createChangeListStore() {
     const newList = await read(checkout, knownChanges !== undefined).then(
       (changes) => ({ changes }),
       (error) => ({
-        error: messageOf(error) || failure,
+        error: getErrorMessage(error) || failure,
         ...(error instanceof UnreadableList && error.isGone && { isGone: true }),
         changes: find(checkout)[part].changes,
       }),

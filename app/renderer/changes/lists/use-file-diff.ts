@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
-import { messageOf } from '../../../../base/common/message-of';
+import { getErrorMessage } from '../../../../base/common/message-of';
 import { useLatest } from '../../kit/use-latest';
 import type { FileDiff } from '../diff/changed-file';
 import { useGitContext } from '../git-context/git-context-provider';
@@ -78,7 +78,7 @@ export function useFileDiff(
       },
       (error) => {
         fileDiffs.abandon(source, selected);
-        if (isWanted()) settle(null, messageOf(error) || NOT_LOADED);
+        if (isWanted()) settle(null, getErrorMessage(error) || NOT_LOADED);
       },
     );
   }, [diffKey, retries, errorCode]);

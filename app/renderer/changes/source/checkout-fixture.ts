@@ -1,7 +1,7 @@
 import { appendFile, mkdir, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { onTestFinished } from 'vitest';
-import { messageOf } from '../../../../base/common/message-of';
+import { getErrorMessage } from '../../../../base/common/message-of';
 import { findCheckoutProblem } from '../../../../base/node/git';
 import { runGit } from '../../../../base/node/git/run-git-fixture';
 import {
@@ -31,7 +31,7 @@ async function toIpcResult<Data extends object>(reading: Promise<Data>): Promise
   try {
     return { success: true, ...(await reading) };
   } catch (error) {
-    return { success: false, error: messageOf(error) };
+    return { success: false, error: getErrorMessage(error) };
   }
 }
 

@@ -1,5 +1,5 @@
 import { useEffect, useMemo, useState, useSyncExternalStore } from 'react';
-import { messageOf } from '../../../../base/common/message-of';
+import { getErrorMessage } from '../../../../base/common/message-of';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import {
   getWindowStorage,
@@ -81,7 +81,7 @@ export function useWorkingTreeDiff(checkoutPlace: WorkingTreePlace) {
       }
       await loader.refreshFiles(paths);
     } catch (error) {
-      setActionError(messageOf(error));
+      setActionError(getErrorMessage(error));
       // The action may have failed because the file has changed. Without a watcher, the diff must be read again to show
       // that.
       if (!source.watch) void loader.load();

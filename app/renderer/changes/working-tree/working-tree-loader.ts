@@ -1,5 +1,5 @@
 import { mapWithConcurrency } from '../../../../base/common/map-with-concurrency';
-import { messageOf } from '../../../../base/common/message-of';
+import { getErrorMessage } from '../../../../base/common/message-of';
 import { runWithoutBlocking } from '../../../../base/common/pausable-work';
 import { normaliseWatchPath } from '../../../features/project-source/contract/project-watch';
 import { createSnapshotStore } from '../../services/snapshot-store';
@@ -73,9 +73,11 @@ export function createWorkingTreeDiffLoader(source: ChangeSource | null, mode: D
     const reading = ++lastFullReading;
     changedKeys.clear();
     update({ isRefreshing: true });
-    const response = await source
-      .readDiff(mode)
-      .catch((error) => ({ success: false as const, error: messageOf(error), code: undefined }));
+    const response = await source.readDiff(mode).catch((error) => ({
+      success: false as const,
+      error: getErrorMessage(error),
+      code: undefined,
+    }));
     if (reading !== lastFullReading) return;
     if (response.success) {
       const { diff: previousDiff } = store.getSnapshot();

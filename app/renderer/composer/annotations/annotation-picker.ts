@@ -1,4 +1,4 @@
-import { messageOf } from '../../../../base/common/message-of';
+import { getErrorMessage } from '../../../../base/common/message-of';
 import type {
   BrowserAnnotationPickRequest,
   BrowserAnnotationResult,
@@ -102,7 +102,7 @@ export class AnnotationPicker {
     try {
       await this.browser.cancel({ workspaceId, tabId, modeId, expectedDocumentId });
     } catch (error) {
-      this.inputs.onError(messageOf(error) || 'Could not cancel browser annotation.');
+      this.inputs.onError(getErrorMessage(error) || 'Could not cancel browser annotation.');
     }
   }
 
@@ -113,7 +113,7 @@ export class AnnotationPicker {
       run.sync = run.sync.then(async () => {
         if (this.run !== run) return;
         await this.browser.sync(this.createPickRequest(run)).catch((error) => {
-          this.inputs.onError(messageOf(error) || 'Could not sync browser annotations.');
+          this.inputs.onError(getErrorMessage(error) || 'Could not sync browser annotations.');
         });
       });
     }
@@ -161,7 +161,7 @@ export class AnnotationPicker {
       }
     } catch (error) {
       if (isCurrent()) {
-        this.inputs.onError(messageOf(error) || 'Could not add browser annotation.');
+        this.inputs.onError(getErrorMessage(error) || 'Could not add browser annotation.');
       }
     } finally {
       stopFollowing();
@@ -212,7 +212,7 @@ export class AnnotationPicker {
       return { file, conversationId: await this.inputs.ensureConversation() };
     } catch (error) {
       if (isCurrent()) {
-        this.inputs.onError(messageOf(error) || 'Could not prepare annotation screenshot.');
+        this.inputs.onError(getErrorMessage(error) || 'Could not prepare annotation screenshot.');
       }
       return null;
     }

@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useState, useSyncExternalStore } from 'react';
-import { messageOf } from '../../../../base/common/message-of';
+import { getErrorMessage } from '../../../../base/common/message-of';
 import type { ConversationChange } from '../../conversation/records/conversation-metadata';
 import { useLatest } from '../../kit/use-latest';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
@@ -79,7 +79,7 @@ export function useChatSetting<Value>({
       });
     } catch (error) {
       console.error(fallbackError, error);
-      const reason = isNoResponseError(error) ? '' : messageOf(error);
+      const reason = isNoResponseError(error) ? '' : getErrorMessage(error);
       // Shows the error only if the user hasn't opened another chat in the meantime.
       if (shown() === conversationId) showError(reason || fallbackError);
       return false;

@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
-import { messageOf } from '../../../../base/common/message-of';
+import { getErrorMessage } from '../../../../base/common/message-of';
 import type {
   DisplayedEnvRequest,
   EnvRequestAnswer,
@@ -86,7 +86,7 @@ export function useEnvRequestResumption({
     try {
       await sendResumptions(conversationId, sendResumptionMessage);
     } catch (failure) {
-      showError(messageOf(failure) || 'Failed to resume after env submission.');
+      showError(getErrorMessage(failure) || 'Failed to resume after env submission.');
     } finally {
       resuming.current = false;
     }
@@ -104,7 +104,7 @@ export function useEnvRequestResumption({
       if (response?.success) void resumeAgent();
       else setError((response && describeEnvSaveError(response)) || fallbackError);
     } catch (failure) {
-      setError(messageOf(failure) || fallbackError);
+      setError(getErrorMessage(failure) || fallbackError);
     } finally {
       setBusy(false);
     }

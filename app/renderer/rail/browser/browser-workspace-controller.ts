@@ -1,4 +1,4 @@
-import { messageOf } from '../../../../base/common/message-of';
+import { getErrorMessage } from '../../../../base/common/message-of';
 import {
   type BrowserStateAnswer,
   type BrowserTab,
@@ -82,7 +82,7 @@ export const getActiveTab = (view: BrowserView): BrowserTab | null =>
  * returns a failed response instead.
  */
 const catchFailure = <Answer>(request: Promise<Answer>): Promise<Answer | Failure> =>
-  request.catch((error) => ({ success: false, error: messageOf(error) }));
+  request.catch((error) => ({ success: false, error: getErrorMessage(error) }));
 
 /** Holds the state of the browser of the chat on screen, and sends the user's actions to the main process. */
 export class BrowserWorkspaceController {

@@ -1,4 +1,4 @@
-import { messageOf } from '../../../../base/common/message-of';
+import { getErrorMessage } from '../../../../base/common/message-of';
 import type { WireframePreviewBounds } from '../../../shared/channels/wireframe-preview';
 import type { IpcResult } from '../../../shared/ipc-result';
 import { FilePreviewError } from '../cloud/errors/file-preview-error';
@@ -109,7 +109,7 @@ const runGitAction = operation('runGitAction');
 async function openOutside(url: string): Promise<void> {
   const refusal = await Promise.resolve(bridge()?.openExternal(url)).then(
     (answer) => (answer?.success === false ? answer.error : null),
-    messageOf,
+    getErrorMessage,
   );
   if (refusal !== null) showAlert(`${LINK_ERROR}\n\n${refusal}`);
 }

@@ -1,4 +1,4 @@
-import { messageOf } from '../../../../base/common/message-of';
+import { getErrorMessage } from '../../../../base/common/message-of';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import type { Project } from '../../services/cloud/projects/project';
 import {
@@ -16,7 +16,7 @@ export async function openFolder(path: string | null | undefined): Promise<void>
     if (!answer.success) showAlert(answer.error);
   } catch (error) {
     console.error('Failed to open a folder:', error);
-    showAlert(messageOf(error));
+    showAlert(getErrorMessage(error));
   }
 }
 

@@ -1,4 +1,4 @@
-import { messageOf } from '../../../../base/common/message-of';
+import { getErrorMessage } from '../../../../base/common/message-of';
 import type {
   SidebarResponse,
   SidebarSection,
@@ -35,7 +35,7 @@ export async function loadMissingPages(
       section = { ...page, items: [...section.items, ...added] };
       if (page.next_cursor === cursor) throw new Error('Sidebar continuation did not advance');
     } catch (error) {
-      return { section, error: messageOf(error) || 'Failed to restore chats' };
+      return { section, error: getErrorMessage(error) || 'Failed to restore chats' };
     }
   }
   return { section, error: null };

@@ -1,5 +1,5 @@
 import { createFence } from '../../../../base/common/fence';
-import { messageOf } from '../../../../base/common/message-of';
+import { getErrorMessage } from '../../../../base/common/message-of';
 import { cloudApi } from '../../services/cloud/cloud-api';
 import type {
   SidebarResponse,
@@ -19,7 +19,7 @@ import {
 } from './section-pages';
 import { loadSidebarPage, showLoadedSections } from './show-sections';
 
-const getErrorText = (error: unknown) => messageOf(error) || 'Failed to load chats';
+const getErrorText = (error: unknown) => getErrorMessage(error) || 'Failed to load chats';
 
 /**
  * Loads the sidebar's lists of chats. After each change, the responses to earlier requests are ignored, so that they

@@ -1,5 +1,5 @@
 import { type Ref, useEffect, useEffectEvent, useImperativeHandle, useRef, useState } from 'react';
-import { messageOf } from '../../../../base/common/message-of';
+import { getErrorMessage } from '../../../../base/common/message-of';
 import { DotMatrixSpinner } from '../../kit';
 import { hostOperationClient } from '../../services/cloud/host-operations/host-operation-client';
 import { usePlatform } from '../../services/platform/platform-provider';
@@ -90,7 +90,7 @@ function OpenCodeFile(props: CodeFilePanelProps) {
         const result = await save();
         if (result && !result.success) setActionError(result.error || NOT_SAVED);
       } catch (error) {
-        setActionError(messageOf(error));
+        setActionError(getErrorMessage(error));
       }
     },
   }));

@@ -122,7 +122,7 @@ it('a repeated prompt is added to the record only once, and its answer is return
   expect(last.messages().filter(({ role }) => role === 'user')).toHaveLength(1);
 });
 
-it('turns from the cloud service are added only if the record does not contain them yet', async () => {
+it('turns from the cloud service are added to the record of a conversation only if they are missing there', async () => {
   const memory = await open();
   const earlier = { command_id: 'm0', prompt: 'Hello', answer: 'Good day' };
   await memory.addMissingTurns([earlier]);
@@ -130,7 +130,7 @@ it('turns from the cloud service are added only if the record does not contain t
   const elsewhere = { command_id: 'm2', prompt: 'And now?', answer: '' };
   const seen = { command_id: 'm1', prompt: 'Compare them', answer: 'They differ.' };
   await memory.addMissingTurns([earlier, seen, elsewhere]);
-  // The record already contains this prompt, so the missing turn isn't added until the next prompt.
+  // The record already contains the prompt `m1`, so the earlier turn `new` isn't added before the next prompt.
   await memory.addMissingTurns([{ command_id: 'new', prompt: 'New', answer: '' }], 'm1');
   const users = memory.messages().filter(({ role }) => role === 'user');
   expect(users.map(({ content }) => content)).toEqual(['Hello', 'Compare them', 'And now?']);

@@ -91,7 +91,7 @@ export class ConversationMemory {
 
   /**
    * Adds earlier turns that are missing in this record, for example because they ran on another computer. Adds nothing
-   * if the record already contains the given prompt, because they would have to come before it.
+   * if the record already contains the given prompt, because the missing turns would have to come before it.
    */
   async addMissingTurns(history: PastTurn[], prompt = ''): Promise<void> {
     const knownIds = new Set(this.#entries.flatMap(getCommandIds));

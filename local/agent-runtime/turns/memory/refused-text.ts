@@ -6,6 +6,10 @@ const LEFT_OUT =
 
 const isLeftOut = (entry: MemoryEntry): boolean => JSON.stringify(entry).includes(LEFT_OUT);
 
+/**
+ * Replaces the text of an entry with a placeholder, or removes the whole entry. Keeps a tool result as a placeholder if
+ * its call is kept (`isCallKept`), because providers require a result for each call.
+ */
 function removeText(entry: MemoryEntry, isCallKept: boolean): MemoryEntry[] {
   switch (entry.type) {
     case 'heard':
@@ -27,7 +31,7 @@ function removeText(entry: MemoryEntry, isCallKept: boolean): MemoryEntry[] {
     case 'remark':
       return [entry];
     default:
-      // Removes the model's own text, and the project's rules, which the next prompt adds again.
+      // Removes the model's own text. Also removes the project's rules, because the next prompt adds them again.
       return [];
   }
 }

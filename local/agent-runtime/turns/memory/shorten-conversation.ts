@@ -8,7 +8,8 @@ import {
 } from './memory-entries';
 
 /**
- * Replaces each picture when characters are counted. Providers count about the same number of tokens for every picture.
+ * Stands for a picture when characters are counted, because providers count about the same number of tokens for every
+ * picture.
  */
 const PICTURE = 'x'.repeat(4_500);
 const LEFT_OUT = '[Left out to make room. Call the tool again if you need this.]';
@@ -133,6 +134,7 @@ export function replaceWithSummary(
 
 const isRules = ({ type }: MemoryEntry): boolean => type === 'rules';
 
+/** Converts a message to texts that a model can summarize, one for each part of the message. */
 function formatMessage({ role, content }: ModelMessage): string[] {
   if (typeof content === 'string') return [`${role}: ${content}`];
   return content.flatMap((part) => {

@@ -75,7 +75,7 @@ export function createPullRequestMerger({
       const merged = await mergeTrees(repositories.forMerge(project_id), {
         base,
         head,
-        known: mergedHead,
+        lastSquashMergedCommit: mergedHead,
       });
       return 'tree' in merged;
     });
@@ -141,7 +141,7 @@ export function createPullRequestMerger({
         base,
         head,
         message,
-        known: findMergedHead(found),
+        lastSquashMergedCommit: findMergedHead(found),
       });
       if ('conflicts' in merged) {
         const files = merged.conflicts.slice(0, MAX_NAMED_FILES).join(', ');

@@ -1,4 +1,4 @@
-import { messageOf } from '../../../../../base/common/message-of';
+import { getErrorMessage } from '../../../../../base/common/message-of';
 import type { LocatorProbe, ProbedElement, ProbeRequest } from '../../contract/page-tools';
 import { blockNextClickOutside } from './click-guard';
 import { findClickPoint, getCenter, isLargerThanView } from './click-point';
@@ -89,7 +89,7 @@ export async function probeLocator(request: ProbeRequest): Promise<LocatorProbe>
   try {
     found = findElements(request);
   } catch (error) {
-    const reason = messageOf(error) || 'Invalid locator.';
+    const reason = getErrorMessage(error) || 'Invalid locator.';
     return { matchCount: 0, selected: null, lost: '', error: reason };
   }
   const { matches, element, lost } = found;

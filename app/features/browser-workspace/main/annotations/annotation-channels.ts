@@ -1,5 +1,5 @@
 import { CleanUps } from '../../../../../base/common/clean-ups';
-import { messageOf } from '../../../../../base/common/message-of';
+import { getErrorMessage } from '../../../../../base/common/message-of';
 import type { ChannelRegistry, GuestContents, PageContents, Unsubscribe } from '../../../../shell';
 import {
   BROWSER_ANNOTATION_GUEST_CHANNELS,
@@ -23,7 +23,7 @@ export function setupBrowserAnnotationIpc(
       try {
         return await service.pick(contents as PageContents, request);
       } catch (error) {
-        console.warn('[browser-annotation] pick failed:', messageOf(error));
+        console.warn('[browser-annotation] pick failed:', getErrorMessage(error));
         return null;
       }
     }),

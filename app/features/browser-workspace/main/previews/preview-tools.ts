@@ -6,7 +6,7 @@ import type {
   PreviewStatusResult,
   PreviewStopResult,
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/tool_payloads/preview';
-import { messageOf } from '../../../../../base/common/message-of';
+import { getErrorMessage } from '../../../../../base/common/message-of';
 import { type BrowserError, emptyBrowserError } from '../../contract/browser-url';
 import { isPortConflict } from '../../contract/previews';
 import type { BrowserWorkspaceRecord } from '../browser-workspace-types';
@@ -78,7 +78,7 @@ export class PreviewTools {
     } catch (error) {
       const { code = 'preview_run_failed' } =
         this.previews.environment.restorationErrors.get(workspaceId) ?? {};
-      return createResult(workspace, { code, message: messageOf(error) });
+      return createResult(workspace, { code, message: getErrorMessage(error) });
     }
     const { phase, lastError } = workspace.previewRuntime;
     if (phase === 'running') return createResult(workspace);
@@ -94,7 +94,7 @@ export class PreviewTools {
     try {
       await this.previews.stopPreview(workspace.workspaceId);
     } catch (error) {
-      return failed(messageOf(error));
+      return failed(getErrorMessage(error));
     }
     const { phase, lastError } = workspace.previewRuntime;
     return phase === 'failed' ? failed(lastError ?? '') : createResult(workspace);

@@ -1,6 +1,6 @@
 import { isAbsolute } from 'node:path';
 import { isRecord } from '../../../../../base/common/is-record';
-import { canonicalFolder } from '../../../../../base/node/canonical-path';
+import { getCanonicalFolder } from '../../../../../base/node/canonical-path';
 import type { PreviewConfig, PreviewRuntimeRecord } from '../../contract/previews';
 
 export const createDefaultPreviewState = (updatedAt = new Date()): PreviewRuntimeRecord => ({
@@ -24,7 +24,7 @@ export function readSavedPreviewConfig(saved: unknown): PreviewConfig | null {
   const { cwd, command, expectedUrl } = saved;
   if (!isText(cwd) || !isText(command) || !isText(expectedUrl)) return null;
   const config = saved as unknown as PreviewConfig;
-  return isAbsolute(cwd) ? { ...config, cwd: canonicalFolder(cwd) } : config;
+  return isAbsolute(cwd) ? { ...config, cwd: getCanonicalFolder(cwd) } : config;
 }
 
 /** Reads the saved state of a preview. A server that was running when the application ended counts as stopped. */

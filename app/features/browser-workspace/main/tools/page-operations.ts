@@ -12,7 +12,7 @@ import type {
   BrowserStatusResult,
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/tool_payloads/browser';
 import { withAbortSignal } from '../../../../../base/common/deadline';
-import { messageOf } from '../../../../../base/common/message-of';
+import { getErrorMessage } from '../../../../../base/common/message-of';
 import {
   type BrowserError,
   emptyBrowserError,
@@ -187,7 +187,7 @@ export class PageOperations {
       return createResult(null);
     } catch (error) {
       const otherwise = reset ? 'Failed to reset viewport.' : 'Failed to set viewport.';
-      return createResult(browserToolError('viewport_failed', messageOf(error) || otherwise));
+      return createResult(browserToolError('viewport_failed', getErrorMessage(error) || otherwise));
     }
   }
 

@@ -2,7 +2,7 @@ import type {
   BrowserSnapshotParams,
   BrowserSnapshotResult,
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/tool_payloads/browser';
-import { messageOf } from '../../../../../base/common/message-of';
+import { getErrorMessage } from '../../../../../base/common/message-of';
 import type { GuestContents } from '../../../../shell';
 import { type BrowserError, emptyBrowserError } from '../../contract/browser-url';
 import type { BrowserTabRecord, BrowserWorkspaceRecord } from '../browser-workspace-types';
@@ -105,7 +105,7 @@ export class PageSnapshots {
     let image: SnapshotImage | null = null;
     if (includeImage) {
       image = await captureSnapshotImage(guest, time, signal, isSamePage).catch((error) => {
-        const reason = messageOf(error) || 'Image capture failed.';
+        const reason = getErrorMessage(error) || 'Image capture failed.';
         page.diagnostics.push(reason.slice(0, MAX_DIAGNOSTIC_LENGTH));
         return null;
       });
@@ -128,7 +128,7 @@ export class PageSnapshots {
   }
 
   private explain(error: unknown, guest: GuestContents | undefined, signal: AbortSignal) {
-    const message = messageOf(error) || 'Browser inspection failed.';
+    const message = getErrorMessage(error) || 'Browser inspection failed.';
     const isGone = guest !== undefined && !this.runtime.isAvailable(guest);
     if (error instanceof BrowserOperationCancelledError || signal.aborted || isGone) {
       return browserToolError(CANCELLED_ERROR.code, message);

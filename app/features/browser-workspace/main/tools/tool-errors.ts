@@ -1,4 +1,4 @@
-import { messageOf } from '../../../../../base/common/message-of';
+import { getErrorMessage } from '../../../../../base/common/message-of';
 import type { BrowserError } from '../../contract/browser-url';
 
 /** The reasons why a script in a page didn't return a result. */
@@ -47,7 +47,7 @@ const NAVIGATION_ERROR_TEXTS = [
 export function isTransientPageExecutionError(error: unknown): boolean {
   if (error instanceof BrowserDocumentChangedError) return true;
   if (error instanceof BrowserOperationCancelledError) return false;
-  const message = messageOf(error).toLowerCase();
+  const message = getErrorMessage(error).toLowerCase();
   return NAVIGATION_ERROR_TEXTS.some((part) => message.includes(part));
 }
 
@@ -64,5 +64,5 @@ export function toToolFailure(
   if (error instanceof BrowserInspectionTimeoutError) return createTimeoutError();
   const isCancelled = error instanceof BrowserOperationCancelledError;
   const code = isCancelled ? CANCELLED_ERROR.code : 'interaction_failed';
-  return new ToolFailure(code, messageOf(error) || defaultMessage);
+  return new ToolFailure(code, getErrorMessage(error) || defaultMessage);
 }

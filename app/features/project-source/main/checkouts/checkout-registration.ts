@@ -1,6 +1,6 @@
 import { realpath } from 'node:fs/promises';
 import { resolve } from 'node:path';
-import { githubAddresses } from '../../../../../base/common/github-addresses';
+import { getGitHubAddresses } from '../../../../../base/common/github-addresses';
 import { hasText } from '../../../../../base/common/non-empty-text';
 import { canonicalPathIdentity } from '../../../../../base/node/canonical-path';
 import {
@@ -212,7 +212,7 @@ export async function resolveProjectCheckoutRegistration(
   const isLinkedWorktree = ownGitFolder !== commonGitFolder;
   const { path, checkout_kind } = await findCheckout(topPath, mainCheckout, isLinkedWorktree);
   const { location, identityPath } = describeLocation(path, options);
-  const { host } = githubAddresses(process.env);
+  const { host } = getGitHubAddresses(process.env);
   const repository = await findRepository(cwd, fullName, options);
   return {
     repository_full_name: repository?.repository_full_name ?? null,

@@ -1,13 +1,17 @@
 import { stat } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
-import { githubAddresses } from '../../../../../base/common/github-addresses';
+import { getGitHubAddresses } from '../../../../../base/common/github-addresses';
 import { hasText } from '../../../../../base/common/non-empty-text';
 import {
   normalizeSharedProjectRepositoryFullName,
   type RepositoryName,
 } from '../../../../../base/common/repository-name';
 import { readFileStatus } from '../../../../../base/node/file-status';
-import { flushNewFolder, resolvedGitPath, withGitSettings } from '../../../../../base/node/git';
+import {
+  flushNewFolderToDisk,
+  resolvedGitPath,
+  withGitSettings,
+} from '../../../../../base/node/git';
 import type { GitHubRepositoryIdentity } from '../../contract/checkouts';
 import type { CheckoutDevice } from './checkout-registration';
 import {
@@ -119,12 +123,12 @@ async function download(
   };
   try {
     if (program === 'git') {
-      const address = `${githubAddresses(process.env).cloneUrl}/${fullName}.git`;
+      const address = `${getGitHubAddresses(process.env).cloneUrl}/${fullName}.git`;
       await runTool(resolvedGitPath, ['clone', address, destination], options);
     } else {
       await runTool('gh', ['repo', 'clone', fullName, destination], options);
     }
-    await flushNewFolder(destination);
+    await flushNewFolderToDisk(destination);
     return null;
   } catch (error) {
     return createSharedCheckoutFailure(classifyCloneError(error, program), joinErrorDetails(error));

@@ -4,10 +4,10 @@ import { hasText } from '../../../../../base/common/non-empty-text';
 import { canonicalRuntimePath } from '../../../../../base/node/canonical-path';
 import { isPathInsideRoot } from '../../../../../base/node/file-identity';
 import {
+  createOfflineGitEnvironment,
   getCheckoutRoot,
   hasGitEntry,
   initializeGitRepository,
-  offlineGitEnvironment,
   runGitCommand,
 } from '../../../../../base/node/git';
 import type { IpcResult } from '../../../../shared/ipc-result';
@@ -24,7 +24,7 @@ import type { ProjectOrigins } from './project-origins';
 export async function findEnclosingRepository(folder: string): Promise<string | null> {
   const topLevel = getCheckoutRoot(folder);
   if (topLevel === folder) return null;
-  const run = { env: offlineGitEnvironment() };
+  const run = { env: createOfflineGitEnvironment() };
   const { stdout } = await runGitCommand(['ls-files', '--', '.'], folder, run);
   return stdout ? topLevel : null;
 }

@@ -1,7 +1,11 @@
 import { cp, lstat, mkdir, mkdtemp, readdir, rename, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { messageOf } from '../../../../../base/common/message-of';
-import { flushNewFolder, GIT_IS_MISSING, withProjectGitLock } from '../../../../../base/node/git';
+import { getErrorMessage } from '../../../../../base/common/message-of';
+import {
+  flushNewFolderToDisk,
+  GIT_IS_MISSING,
+  withProjectGitLock,
+} from '../../../../../base/node/git';
 import type { CreatedProjectFolder } from '../../../../shared/channels/session';
 import { DISK_FULL, reportsFullLocalDisk, toIpcFailure } from '../../../../shared/ipc-failure';
 import { ensureStarterBaseline, prepareStarterBaseline } from '../starters/starter-baseline';
@@ -32,7 +36,7 @@ async function removeStaleStagingFolders(projects: string): Promise<void> {
  * unchanged.
  */
 function addRemedy(sentence: string, error: unknown): string {
-  const reason = messageOf(error);
+  const reason = getErrorMessage(error);
   if (reportsFullLocalDisk(reason)) return `${sentence} ${DISK_FULL}`;
   return reason.startsWith(GIT_IS_MISSING) ? `${sentence} ${reason}` : sentence;
 }
@@ -72,9 +76,9 @@ async function openStarterProject(
 
   try {
     await moveStarterFiles(staging, folder);
-    await flushNewFolder(folder);
+    await flushNewFolderToDisk(folder);
   } catch (error) {
-    console.error('Could not copy the project starter:', messageOf(error));
+    console.error('Could not copy the project starter:', getErrorMessage(error));
     return createProjectFolderFailure(
       'starter_copy_failed',
       addRemedy(
@@ -104,7 +108,9 @@ async function openStarterProject(
   withProjectGitLock(folder, async () => {
     const isStillAuthorized = await roots.authorize(folder, generation);
     if (isStillAuthorized && isCurrent()) await ensureStarterBaseline(folder);
-  }).catch((error) => console.error('Starter baseline initialization failed:', messageOf(error)));
+  }).catch((error) =>
+    console.error('Starter baseline initialization failed:', getErrorMessage(error)),
+  );
   return { success: true, path: folder };
 }
 

@@ -1,4 +1,4 @@
-import { githubAddresses } from '../../../../../base/common/github-addresses';
+import { getGitHubAddresses } from '../../../../../base/common/github-addresses';
 import { isRecord } from '../../../../../base/common/is-record';
 import { hasText } from '../../../../../base/common/non-empty-text';
 import { isSameRepositoryName } from '../../../../../base/common/repository-name';
@@ -41,7 +41,7 @@ const VISIBILITIES = ['public', 'private', 'internal'] as const;
 /** Returns the repository that a response from GitHub describes, or null if it describes none. */
 function describeRepository(answer: unknown): GitHubRepositoryIdentity | null {
   if (!isRecord(answer)) return null;
-  const { host } = githubAddresses(process.env);
+  const { host } = getGitHubAddresses(process.env);
   const id = idOf(answer.id);
   const fullName = textOf(answer.full_name);
   if (!id || !fullName) return null;
@@ -82,7 +82,7 @@ export function getRepositoryApiPath(fullName: string): string | null {
 }
 
 const askGithub = (path: string, token: string, more: RequestInit = {}) =>
-  fetch(githubAddresses(process.env).apiUrl + path, {
+  fetch(getGitHubAddresses(process.env).apiUrl + path, {
     headers: { Authorization: `Bearer ${token}`, Accept: 'application/vnd.github+json' },
     signal: AbortSignal.timeout(LOOKUP_TIMEOUT_MS),
     ...more,
@@ -131,7 +131,7 @@ const addTokenToEnvironment = (token?: string | null): NodeJS.ProcessEnv => ({
  * former name.
  */
 export const readGhToken = (cwd: string): Promise<string | null> =>
-  runTool('gh', ['auth', 'token', '--hostname', githubAddresses(process.env).host], {
+  runTool('gh', ['auth', 'token', '--hostname', getGitHubAddresses(process.env).host], {
     cwd,
     env: addTokenToEnvironment(),
     timeoutMs: LOOKUP_TIMEOUT_MS,

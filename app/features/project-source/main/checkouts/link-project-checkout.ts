@@ -1,6 +1,6 @@
-import { githubAddresses } from '../../../../../base/common/github-addresses';
+import { getGitHubAddresses } from '../../../../../base/common/github-addresses';
 import { isRecord } from '../../../../../base/common/is-record';
-import { messageOf } from '../../../../../base/common/message-of';
+import { getErrorMessage } from '../../../../../base/common/message-of';
 import { hasText } from '../../../../../base/common/non-empty-text';
 import { sendToCloud } from '../../../../../base/node/cloud-request';
 import { sameFileIdentity } from '../../../../../base/node/file-identity';
@@ -302,7 +302,7 @@ class CheckoutLink {
       );
     }
     if (origin_status === 'unsupported') {
-      const { host } = githubAddresses(process.env);
+      const { host } = getGitHubAddresses(process.env);
       throw new Error(
         `This folder’s origin is not a recognized ${host} repository. Check its Git remote and try again.`,
       );
@@ -368,7 +368,7 @@ export function createProjectCheckoutLinker(
     try {
       return await link.run(projectId, picked);
     } catch (error) {
-      return createIpcFailure(messageOf(error));
+      return createIpcFailure(getErrorMessage(error));
     } finally {
       link.end();
       isLinking = false;

@@ -1,4 +1,4 @@
-import { messageOf } from '../../../../../base/common/message-of';
+import { getErrorMessage } from '../../../../../base/common/message-of';
 import { redactSecrets } from '../../../../../base/common/redact-secrets';
 import type { CheckoutFailure } from '../../contract/checkouts';
 import { ToolFailure } from './run-tool';
@@ -22,7 +22,7 @@ export const createSetupCanceledFailure = (): SharedCheckoutFailure =>
 /** Joins error messages, one per line, and removes credentials from them. */
 export const joinErrorDetails = (...details: unknown[]): string =>
   details
-    .map((piece) => (piece === undefined ? '' : redactSecrets(messageOf(piece).trim())))
+    .map((piece) => (piece === undefined ? '' : redactSecrets(getErrorMessage(piece).trim())))
     .filter(Boolean)
     .join('\n');
 
@@ -141,7 +141,7 @@ const repositoryFailure = (words: string): KnownFailure | null => {
 };
 
 const textOfError = (error: unknown) =>
-  withoutNames(error instanceof ToolFailure ? error.errorOutput : messageOf(error));
+  withoutNames(error instanceof ToolFailure ? error.errorOutput : getErrorMessage(error));
 const isMissing = (error: unknown) => error instanceof ToolFailure && error.isMissing;
 const isTimeout = (error: unknown, words: string) =>
   (error instanceof ToolFailure && error.isTimeout) || TIMEOUT.test(words);

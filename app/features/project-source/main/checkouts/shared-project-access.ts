@@ -1,5 +1,5 @@
-import { githubAddresses } from '../../../../../base/common/github-addresses';
-import { messageOf } from '../../../../../base/common/message-of';
+import { getGitHubAddresses } from '../../../../../base/common/github-addresses';
+import { getErrorMessage } from '../../../../../base/common/message-of';
 import { normalizeSharedProjectRepositoryFullName } from '../../../../../base/common/repository-name';
 import { resolvedGitPath } from '../../../../../base/node/git';
 import type { GitHubRepositoryIdentity } from '../../contract/checkouts';
@@ -78,7 +78,7 @@ export async function getRepositoryReadEnvironment(
   github?: GitHubConnection,
   repositoryId?: string,
 ): Promise<NodeJS.ProcessEnv> {
-  const { host, cloneUrl } = githubAddresses(process.env);
+  const { host, cloneUrl } = getGitHubAddresses(process.env);
   const base = {
     ...process.env,
     GH_HOST: host,
@@ -100,11 +100,11 @@ export const createCredentialFailure = (error: unknown): SharedCheckoutFailure =
 
 /** Throws if `gh` isn't signed in. Older versions support only one account, and don't know `--active`. */
 async function checkSignIn(run: (args: string[]) => Promise<string>): Promise<void> {
-  const ofHost = ['--hostname', githubAddresses(process.env).host];
+  const ofHost = ['--hostname', getGitHubAddresses(process.env).host];
   try {
     await run(['auth', 'status', '--active', ...ofHost]);
   } catch (error) {
-    if (!messageOf(error).includes('unknown flag')) throw error;
+    if (!getErrorMessage(error).includes('unknown flag')) throw error;
     await run(['auth', 'status', ...ofHost]);
   }
 }
@@ -170,7 +170,7 @@ export async function checkSharedProjectRepositoryAccess(
     }
     const ghProblem = await findGhProblem((args) => run('gh', args));
     if (ghProblem) return ghProblem;
-    const { host } = githubAddresses(process.env);
+    const { host } = getGitHubAddresses(process.env);
     const path = getRepositoryApiPath(name.fullName) ?? '';
     const answer = await run('gh', ['api', '--hostname', host, path]);
     const repository = repositoryIdentityFromGithubApi(answer, name.fullName);

@@ -1,5 +1,5 @@
-import { githubAddresses } from '../../../../../base/common/github-addresses';
-import { canonicalFolder } from '../../../../../base/node/canonical-path';
+import { getGitHubAddresses } from '../../../../../base/common/github-addresses';
+import { getCanonicalFolder } from '../../../../../base/node/canonical-path';
 import {
   type CommandResult,
   findSettingValue,
@@ -29,7 +29,7 @@ const probeEnvironment = (): NodeJS.ProcessEnv => ({
   ...isolatedFromInheritedRepository(),
   GIT_TERMINAL_PROMPT: '0',
   GH_PROMPT_DISABLED: '1',
-  GH_HOST: githubAddresses(process.env).host,
+  GH_HOST: getGitHubAddresses(process.env).host,
 });
 
 const outputOf = ({ code, stdout }: CommandResult) => (code === 0 ? stdout.trim() : null);
@@ -40,7 +40,7 @@ type Run = (program: string, ...args: string[]) => Promise<CommandResult>;
 async function probeGitHub(run: Run, { getGitHubAppIdentity }: CustodyProbeFacts) {
   const app = (await getGitHubAppIdentity?.()) ?? null;
   if (app) return { hasApp: true, ghAccount: app.login };
-  const { host } = githubAddresses(process.env);
+  const { host } = getGitHubAddresses(process.env);
   // GitHub's API is asked, because the output of `gh auth status` depends on the version.
   const answer = await run('gh', 'api', '--hostname', host, 'user', '--jq', '.login');
   return { hasApp: false, ghAccount: outputOf(answer) || null };
@@ -51,7 +51,7 @@ export async function gatherCustodyProbe(
   path: string,
   facts: CustodyProbeFacts = {},
 ): Promise<CustodyProbe> {
-  const folder = canonicalFolder(path);
+  const folder = getCanonicalFolder(path);
   const env = probeEnvironment();
   const run: Run = (program, ...args) => runCommand(program, args, folder, { env });
   const git = (...args: string[]) => run(resolvedGitPath, ...args);

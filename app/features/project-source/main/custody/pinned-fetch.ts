@@ -1,5 +1,5 @@
 import type { RepositoryTransport } from 'vostrel-sidecar-runtime/repository/repository-client';
-import { messageOf } from '../../../../../base/common/message-of';
+import { getErrorMessage } from '../../../../../base/common/message-of';
 import { isSameRepositoryName } from '../../../../../base/common/repository-name';
 import { succeeds } from '../../../../../base/common/succeeds';
 import {
@@ -11,7 +11,7 @@ import {
   resolvedGitPath,
   runGit,
   runGitCommand,
-  withoutGitHooks,
+  runWithoutGitHooks,
 } from '../../../../../base/node/git';
 import { getEnvironmentForGitCommand } from '../../../../../base/node/git/network-environment';
 import { parseGitHubRepositoryFullName } from '../../../../../base/node/github-repository-name';
@@ -111,7 +111,7 @@ export const fetchPinnedGitBranch = (
   remote: PinnedRemote,
   branch: string,
   options: PinnedFetchOptions = {},
-): Promise<string> => withoutGitHooks(() => fetchBranch(root, remote, branch, options));
+): Promise<string> => runWithoutGitHooks(() => fetchBranch(root, remote, branch, options));
 
 async function fetchBranch(
   root: string,
@@ -136,7 +136,7 @@ async function fetchBranch(
     const ask: Git = (args) =>
       runGit(args, root, { env, quietMs: FETCH_QUIET_MS, timeoutMs: FETCH_TIMEOUT_MS }).catch(
         (error) => {
-          throw new Error(`Could not fetch the selected Git branch. ${messageOf(error)}`);
+          throw new Error(`Could not fetch the selected Git branch. ${getErrorMessage(error)}`);
         },
       );
     const addresses = [...new Set([remote.url, transport.url])];

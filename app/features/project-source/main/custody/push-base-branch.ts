@@ -1,10 +1,10 @@
-import { messageOf } from '../../../../../base/common/message-of';
+import { getErrorMessage } from '../../../../../base/common/message-of';
 import {
   GIT_HOOK_TIMEOUT_MS,
   hasGitCommandSucceeded,
   returnOnGitError,
   runGit,
-  withoutGitHooks,
+  runWithoutGitHooks,
 } from '../../../../../base/node/git';
 import { setUpstreamIfMissing } from '../publishing/managed-remote';
 import { isFetchUrlUnchanged } from '../publishing/push';
@@ -49,11 +49,11 @@ export async function pushBaseBranch(
   const flags = ['--quiet', '--no-follow-tags', '--recurse-submodules=no'];
   const push = ['push', ...flags, '--', remote.url, `${localCommit}:${ref}`];
   try {
-    await withoutGitHooks(() => git(push));
+    await runWithoutGitHooks(() => git(push));
     return true;
   } catch (error) {
     // Tries again if another push, such as one for a deployment, has changed the branch in the meantime.
-    if (isRetry || !HAS_NEWER_COMMITS.test(messageOf(error))) throw error;
+    if (isRetry || !HAS_NEWER_COMMITS.test(getErrorMessage(error))) throw error;
     return pushBaseBranch({ root, remote }, baseBranch, true);
   }
 }

@@ -1,7 +1,7 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 import type { HostActionRequest } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import type { RepositoryClient } from 'vostrel-sidecar-runtime/repository/repository-client';
-import { messageOf } from '../../../../../base/common/message-of';
+import { getErrorMessage } from '../../../../../base/common/message-of';
 import { isSameRepositoryName } from '../../../../../base/common/repository-name';
 
 type PendingSession = Promise<RepositoryClient | null>;
@@ -138,7 +138,7 @@ export async function getGitHubRepositorySession(
 ): Promise<RepositoryClient | null> {
   const session = await repositoryApplication(root).catch((error) => {
     repositoryApplicationSignal()?.throwIfAborted();
-    console.warn('[repository] no session could be opened:', messageOf(error));
+    console.warn('[repository] no session could be opened:', getErrorMessage(error));
     return null;
   });
   if (!session || isSameRepositoryName(session.repository, fullName)) return session;

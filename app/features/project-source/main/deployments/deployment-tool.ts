@@ -4,7 +4,7 @@ import type {
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
 import type { PublishCurrentWorkspaceResult } from 'vostrel-sidecar-runtime/proto/generated/vostrel/tool_payloads/publishing';
 import type { ToolContext } from 'vostrel-sidecar-runtime/services/desktop-tool-bridge';
-import { messageOf } from '../../../../../base/common/message-of';
+import { getErrorMessage } from '../../../../../base/common/message-of';
 import { hasGitEntry, isChatWorktree } from '../../../../../base/node/git';
 import type { ConversationRecord } from '../../contract/conversation-record';
 import type { PublishWorkspaceResult } from '../../contract/publishing';
@@ -138,7 +138,7 @@ export class DeploymentToolAdapter {
       const refusal = await describeOwnWork(projectPath, isSent);
       if (refusal) return refuse(refusal);
     } catch (error) {
-      return refuse(messageOf(error));
+      return refuse(getErrorMessage(error));
     }
     if (signal.aborted) return refuse(CANCELLED);
     const result = await publish({ projectId, projectPath }, signal);

@@ -1,6 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { isRecord } from '../../../../../base/common/is-record';
-import { messageOf } from '../../../../../base/common/message-of';
+import { getErrorMessage } from '../../../../../base/common/message-of';
 import { hasText } from '../../../../../base/common/non-empty-text';
 import { isRepositoryName } from '../../../../../base/common/repository-name';
 import type { IpcResult } from '../../../../shared/ipc-result';
@@ -116,7 +116,7 @@ export async function prepareGithubDeployment(
     return { success: true };
   } catch (error) {
     const isCancelled = signal?.aborted || (error as Error | null)?.name === 'AbortError';
-    const message = messageOf(error) || 'Could not prepare GitHub for deployment.';
+    const message = getErrorMessage(error) || 'Could not prepare GitHub for deployment.';
     const code = error instanceof PublishPreparationError ? { code: error.code } : {};
     return { success: false, error: isCancelled ? CANCELLED : message, ...code };
   }

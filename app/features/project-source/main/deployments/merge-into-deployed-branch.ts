@@ -81,7 +81,11 @@ class CommitMerger {
       GIT_COMMITTER_EMAIL: email,
     };
     const repository = await getRepositoryForMerge(root, env);
-    const merged = await mergeTrees(repository, { base: ours, head: theirs, known });
+    const merged = await mergeTrees(repository, {
+      base: ours,
+      head: theirs,
+      lastSquashMergedCommit: known,
+    });
     if ('conflicts' in merged) return null;
     const parents = ['-p', ours, '-p', theirs];
     return runGit(['commit-tree', merged.tree, ...parents, '-m', message], root, { env });

@@ -1,10 +1,10 @@
 import { realpath } from 'node:fs/promises';
 import { isRecord } from '../../../../../base/common/is-record';
-import { messageOf } from '../../../../../base/common/message-of';
+import { getErrorMessage } from '../../../../../base/common/message-of';
 import { hasText } from '../../../../../base/common/non-empty-text';
 import {
+  describeFilesNewlyExcludedFromCommits,
   findCheckoutProblem,
-  getAndClearExcludedFilesMessage,
   isChatWorktree,
   withProjectGitLock,
 } from '../../../../../base/node/git';
@@ -114,7 +114,7 @@ async function publish(
     const notices = [
       excludedFilesNote,
       isProjectFolder ? '' : describeProjectFolderUpdate('', folderUpdate).trim(),
-      getAndClearExcludedFilesMessage(workspace),
+      describeFilesNewlyExcludedFromCommits(workspace),
       consumeHookChangesNotice(workspace),
       submoduleWarning,
     ];
@@ -145,7 +145,8 @@ async function checkWorkspace(
 
 function createErrorResponse(error: unknown) {
   const { code } = error as { code?: unknown };
-  const message = error instanceof Error ? messageOf(error) : 'Could not publish the workspace.';
+  const message =
+    error instanceof Error ? getErrorMessage(error) : 'Could not publish the workspace.';
   return createIpcFailure(
     reportsFullLocalDisk(message) ? DISK_FULL : message,
     hasText(code) ? code : undefined,

@@ -1,4 +1,4 @@
-import { messageOf } from '../../../../../base/common/message-of';
+import { getErrorMessage } from '../../../../../base/common/message-of';
 import { isSameRepositoryName } from '../../../../../base/common/repository-name';
 import { returnOnGitError, runGit, withProjectGitLock } from '../../../../../base/node/git';
 import { suggestedRepositoryName } from '../custody/custody-route';
@@ -115,7 +115,7 @@ async function findMergedHead(
     if (!hadPullRequest) return null;
     throw new PublishPreparationError(
       'GITHUB_PULL_REQUESTS_UNKNOWN',
-      `This branch had a pull request on GitHub, but Vostrel can’t check whether it was merged. Publishing now could bring back changes that others have removed. ${messageOf(error)}`,
+      `This branch had a pull request on GitHub, but Vostrel can’t check whether it was merged. Publishing now could bring back changes that others have removed. ${getErrorMessage(error)}`,
     );
   }
 }

@@ -1,5 +1,5 @@
-import { messageOf } from '../../../../../base/common/message-of';
-import { withoutGitHooks, withProjectGitLock } from '../../../../../base/node/git';
+import { getErrorMessage } from '../../../../../base/common/message-of';
+import { runWithoutGitHooks, withProjectGitLock } from '../../../../../base/node/git';
 import { reportsFullLocalDisk } from '../../../../shared/ipc-failure';
 import { findLastMergedCommit } from '../merged-work/last-merged-commit';
 import { connectToVostrelGit } from '../publishing/connect-to-vostrel-git';
@@ -56,7 +56,7 @@ async function prepare(publishing: PublishContext) {
     return commitForPublishing(workspace, { signal, resolveIdentity: identity });
   }).catch((error) => {
     // An error before anything was sent isn't a connection problem, so the user sees its own message.
-    throw error instanceof PublishPreparationError ? error : failed(messageOf(error));
+    throw error instanceof PublishPreparationError ? error : failed(getErrorMessage(error));
   });
   const connection = await options.getManagedGitConnection(projectId, workspace, isCurrent);
   const { projectFolder, remote: name } = await connectToVostrelGit(workspace, connection);
@@ -70,7 +70,7 @@ async function prepare(publishing: PublishContext) {
   return withProjectGitLock(project.root, async () => {
     assertCurrent();
     // Skips the project's hooks, because they may expect a push to another remote.
-    const expected_sha = await withoutGitHooks(() =>
+    const expected_sha = await runWithoutGitHooks(() =>
       promoteWithRetries({
         root: workspace,
         host: 'Vostrel Git',
@@ -92,7 +92,7 @@ export const publishFromVostrelGit: PublishFromGitHost = async (context, request
     const hasMessageForUser =
       error instanceof PublishPreparationError ||
       error instanceof WorktreePromotionError ||
-      reportsFullLocalDisk(messageOf(error));
+      reportsFullLocalDisk(getErrorMessage(error));
     if (signal?.aborted || hasMessageForUser) throw error;
     if (error instanceof GitBranchSyncError) throw publishSyncError(error, 'Vostrel Git');
     console.error('Could not publish to Vostrel Git:', error);

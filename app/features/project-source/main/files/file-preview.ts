@@ -2,7 +2,7 @@ import { writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 import { CleanUps } from '../../../../../base/common/clean-ups';
-import { messageOf } from '../../../../../base/common/message-of';
+import { getErrorMessage } from '../../../../../base/common/message-of';
 import { writeFileAtomically } from '../../../../../base/node/atomic-file';
 import { addLocalIgnoreRules, getCheckoutRoot, hasGitEntry } from '../../../../../base/node/git';
 import { fileChannels, type SaveAnswer } from '../../../../shared/channels/files';
@@ -33,7 +33,7 @@ function errorResult(error: unknown): IpcResult<never> {
   const code = getErrorCode(error);
   return {
     success: false,
-    error: messageOf(error),
+    error: getErrorMessage(error),
     ...(code && { code, retryable: isTransientCode(code) }),
   };
 }
@@ -102,7 +102,7 @@ export function setupFilePreviewIpc({
       return { success: true };
     } catch {
       const error =
-        refusal === undefined ? 'File manager reveal is unavailable' : messageOf(refusal);
+        refusal === undefined ? 'File manager reveal is unavailable' : getErrorMessage(refusal);
       return { success: false, error };
     }
   }

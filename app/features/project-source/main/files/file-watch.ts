@@ -1,7 +1,7 @@
 import { realpath } from 'node:fs/promises';
 import { basename, dirname, resolve } from 'node:path';
 import { CleanUps } from '../../../../../base/common/clean-ups';
-import { messageOf } from '../../../../../base/common/message-of';
+import { getErrorMessage } from '../../../../../base/common/message-of';
 import { type FileWatchEvent, fileWatchChannels } from '../../../../shared/channels/files';
 import type { ChannelRegistry, Unsubscribe } from '../../../../shell';
 import { isDirectoryAllowedByLiveRoot } from './allowed-roots';
@@ -35,14 +35,14 @@ export function setupFileWatchIpc(
             },
             onStopped(error) {
               console.error(`File watch error for ${folder}:`, error);
-              subscription.send({ kind: 'stopped', error: messageOf(error) });
+              subscription.send({ kind: 'stopped', error: getErrorMessage(error) });
               subscription.close();
             },
           }),
         );
         return { success: true as const, subscriptionId };
       } catch (error) {
-        return { success: false as const, error: messageOf(error) };
+        return { success: false as const, error: getErrorMessage(error) };
       }
     }),
     channels.handle(fileWatchChannels.unsubscribe, (_sender, subscriptionId) => {

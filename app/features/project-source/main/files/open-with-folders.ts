@@ -1,6 +1,6 @@
 import { lstat, mkdtemp, readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { messageOf } from '../../../../../base/common/message-of';
+import { getErrorMessage } from '../../../../../base/common/message-of';
 
 const OPEN_FILE_TEMP_PREFIX = 'vostrel-open-file-';
 const OPEN_FILE_TEMP_MAX_AGE_MS = 24 * 60 * 60 * 1000;
@@ -40,7 +40,7 @@ export class OpenWithFolders {
       if (error.code !== 'ENOENT') {
         this.logger.warn('[file-preview] failed to inspect Open-with temp directories', {
           tempRoot: this.tempRoot,
-          error: messageOf(error),
+          error: getErrorMessage(error),
         });
       }
       return [];
@@ -65,7 +65,7 @@ export class OpenWithFolders {
         rm(directory, { recursive: true, force: true }).catch((error) => {
           this.logger.warn('[file-preview] failed to remove Open-with temp directory', {
             directory,
-            error: messageOf(error),
+            error: getErrorMessage(error),
           });
         }),
       ),

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { extname } from 'node:path';
 import { CleanUps } from '../../../../../base/common/clean-ups';
-import { messageOf } from '../../../../../base/common/message-of';
+import { getErrorMessage } from '../../../../../base/common/message-of';
 import { quoteForShell } from '../../../../../base/common/quote-for-shell';
 import { isFolder } from '../../../../../base/node/is-folder';
 import { runProgram } from '../../../../../base/node/run-program';
@@ -58,7 +58,7 @@ export function setupProjectShellIpc({
         return await open(path);
       } catch (error) {
         console.error(complaint, error);
-        return createIpcFailure(messageOf(error) || 'Unknown error');
+        return createIpcFailure(getErrorMessage(error) || 'Unknown error');
       }
     };
 

@@ -1,8 +1,8 @@
 import { realpath } from 'node:fs/promises';
 import { resolve } from 'node:path';
-import { githubAddresses } from '../../../../../base/common/github-addresses';
+import { getGitHubAddresses } from '../../../../../base/common/github-addresses';
 import { isRecord } from '../../../../../base/common/is-record';
-import { messageOf } from '../../../../../base/common/message-of';
+import { getErrorMessage } from '../../../../../base/common/message-of';
 import { isSameRepositoryName } from '../../../../../base/common/repository-name';
 import {
   hasGitCommandSucceeded,
@@ -59,7 +59,8 @@ const REPOSITORY_BASENAME = /^[\w.][\w.-]{0,99}$/;
 const GITHUB_OWNER = /^[A-Za-z0-9][\w-]{0,99}$/;
 const SAVED = 'Your changes are saved locally.';
 
-const webAddress = (fullName: string) => `https://${githubAddresses(process.env).host}/${fullName}`;
+const webAddress = (fullName: string) =>
+  `https://${getGitHubAddresses(process.env).host}/${fullName}`;
 
 const refuse = (code: string, message: string, fullName?: string, cause?: unknown) =>
   new GithubRepositoryCreationError(code, message, fullName ? { fullName } : undefined, cause);
@@ -101,7 +102,7 @@ class RepositorySetup {
     const request = { folder: this.root, purpose: 'setup' as const };
     this.env = {
       ...(await commands.githubCommandEnvironment([], request)),
-      GH_HOST: githubAddresses(process.env).host,
+      GH_HOST: getGitHubAddresses(process.env).host,
       GH_REPO: '',
     };
     if (knownRepository) {
@@ -259,7 +260,7 @@ class RepositorySetup {
       if (error instanceof GhError && error.isMissing) {
         return this.withoutGh((env) => this.createWithApi(fullName, env));
       }
-      if (NAME_TAKEN.test(messageOf(error))) throw createNameTakenError(error);
+      if (NAME_TAKEN.test(getErrorMessage(error))) throw createNameTakenError(error);
       throw refuse(
         'GITHUB_REPOSITORY_CREATE_FAILED',
         `${SAVED} Could not create ${fullName}. Check GitHub permissions and whether that name already exists. If it was created, connect its remote before retrying.`,
@@ -302,7 +303,7 @@ class RepositorySetup {
   }
 
   private async addOrigin(fullName: string): Promise<void> {
-    const { host } = githubAddresses(process.env);
+    const { host } = getGitHubAddresses(process.env);
     let protocol = 'https';
     if (!hasGitHubAppCredential(this.env)) {
       // The user may have chosen SSH when signing in with `gh`.

@@ -1,4 +1,4 @@
-import { githubAddresses } from '../../../../../base/common/github-addresses';
+import { getGitHubAddresses } from '../../../../../base/common/github-addresses';
 import { isRecord } from '../../../../../base/common/is-record';
 
 /** The error for a checkout that couldn't be connected to a repository on GitHub. */
@@ -82,7 +82,7 @@ async function sendRequest(
   const token = env.GH_TOKEN || env.GITHUB_TOKEN;
   if (!token) throw createNotSignedInError();
   const deadline = AbortSignal.timeout(body ? GITHUB_MUTATION_TIMEOUT_MS : READ_TIMEOUT_MS);
-  const response = await fetch(`${githubAddresses(process.env).apiUrl}/${path}`, {
+  const response = await fetch(`${getGitHubAddresses(process.env).apiUrl}/${path}`, {
     headers: {
       Authorization: `Bearer ${token}`,
       Accept: 'application/vnd.github+json',

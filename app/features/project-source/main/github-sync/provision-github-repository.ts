@@ -1,5 +1,5 @@
 import { realpath } from 'node:fs/promises';
-import { messageOf } from '../../../../../base/common/message-of';
+import { getErrorMessage } from '../../../../../base/common/message-of';
 import { isSameRepositoryName } from '../../../../../base/common/repository-name';
 import {
   initializeGitRepository,
@@ -53,7 +53,7 @@ const REFUSALS: [pattern: RegExp, sentence: string][] = [
 
 function describeCreationFailure(error: unknown): string {
   if (!(error instanceof GithubRepositoryCreationError)) return NOT_CREATED;
-  const output = error.cause === undefined ? '' : messageOf(error.cause);
+  const output = error.cause === undefined ? '' : getErrorMessage(error.cause);
   const refusal = REFUSALS.find(([pattern]) => pattern.test(output));
   return refusal?.[1] ?? error.message;
 }
@@ -83,7 +83,7 @@ async function pushInitialBranch(
     await pushToGitHub(folder, state, { commands, repositoryId: id });
     return null;
   } catch (error) {
-    console.error('The first push to GitHub failed:', messageOf(error));
+    console.error('The first push to GitHub failed:', getErrorMessage(error));
     return NOT_PUSHED;
   }
 }
@@ -148,7 +148,7 @@ export async function provisionGitHubRepository(
   } catch (error) {
     console.error(
       'Could not inspect the project before creating its GitHub repository:',
-      messageOf(error),
+      getErrorMessage(error),
     );
     return { provisioned: false, route: 'local', error: NOT_CREATED };
   }

@@ -1,9 +1,9 @@
 import { realpath } from 'node:fs/promises';
-import { messageOf } from '../../../../../base/common/message-of';
+import { getErrorMessage } from '../../../../../base/common/message-of';
 import { isSameRepositoryName } from '../../../../../base/common/repository-name';
 import {
+  describeFilesNewlyExcludedFromCommits,
   GIT_HOOK_TIMEOUT_MS,
-  getAndClearExcludedFilesMessage,
   isChatWorktree,
   resolvedGitPath,
   returnOnGitError,
@@ -211,7 +211,7 @@ async function commitChanges(
   } catch (error) {
     // An error with a code already has a message for the user.
     if (error instanceof Error && 'code' in error) throw error;
-    result = { success: false, error: messageOf(error) };
+    result = { success: false, error: getErrorMessage(error) };
   }
   if (result.success) return true;
 
@@ -357,7 +357,10 @@ async function sync(root: string, options: GitHubSyncOptions): Promise<SyncedRep
   assertCurrent();
   await pushToGitHub(root, target, { commands, gitPath, repositoryId: repository?.id });
   assertCurrent();
-  const commitNotices = [getAndClearExcludedFilesMessage(root), consumeHookChangesNotice(root)];
+  const commitNotices = [
+    describeFilesNewlyExcludedFromCommits(root),
+    consumeHookChangesNotice(root),
+  ];
   const submoduleWarning = await describeUnavailableSubmodules(root);
   const notice = [excludedFilesNote, ...commitNotices, submoduleWarning].filter(Boolean).join(' ');
   return {

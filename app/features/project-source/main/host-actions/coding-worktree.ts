@@ -1,5 +1,5 @@
 import { HostActionErrorCode } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
-import { messageOf } from '../../../../../base/common/message-of';
+import { getErrorMessage } from '../../../../../base/common/message-of';
 import { SharedRequests } from '../../../../../base/common/single-flight';
 import { isSameFolder } from '../../../../../base/node/canonical-path';
 import {
@@ -7,7 +7,7 @@ import {
   isChatWorktree,
   isCollaboratorWorktree,
   markCollaboratorWorktree,
-  repairAfterPowerCut,
+  repairCheckoutAfterPowerCut,
 } from '../../../../../base/node/git';
 import { isFolder } from '../../../../../base/node/is-folder';
 import type { ConversationRecord } from '../../contract/conversation-record';
@@ -216,11 +216,11 @@ async function findCurrentCheckout(
   { isProjectRootRegistered }: WorktreeOperationServices,
   isForGuest: boolean,
 ): Promise<Checkout | null> {
-  await repairAfterPowerCut(path);
+  await repairCheckoutAfterPowerCut(path);
   try {
     return await checkouts.ask(`${folder}\0${path}`, () => findCheckout(folder, path));
   } catch (error) {
-    const hasNoRepository = /not a git repository/i.test(messageOf(error));
+    const hasNoRepository = /not a git repository/i.test(getErrorMessage(error));
     if (hasNoRepository && isForGuest) {
       throw new Error(
         'Agents can change files for collaborators only if the project has a Git repository.',
@@ -356,7 +356,7 @@ export function createWorktreeOperations(
         const folder = await repositoryFolder(root, conversation, services);
         const checkout = await findCheckout(folder, getText(payload, 'path'), root).catch(
           (error) => {
-            throw invalidArgument(messageOf(error));
+            throw invalidArgument(getErrorMessage(error));
           },
         );
         const { metadata } = await selectCheckout(conversation, checkout, services);

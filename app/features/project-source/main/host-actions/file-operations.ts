@@ -1,8 +1,8 @@
 import { realpath } from 'node:fs/promises';
 import { join, relative } from 'node:path';
 import { HostActionErrorCode } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
-import { messageOf } from '../../../../../base/common/message-of';
-import { type HidingRule, isHiddenBy } from '../../../../../base/node/hidden-file';
+import { getErrorMessage } from '../../../../../base/common/message-of';
+import { type HidingRule, isFileHiddenByRule } from '../../../../../base/node/hidden-file';
 import {
   type AllowedProjectFile,
   getErrorCode,
@@ -43,7 +43,7 @@ async function isHidden(
 ): Promise<boolean> {
   if (hides(path)) return true;
   const folder = await realpath(root);
-  return isHiddenBy(hides, folder, relative(folder, file.path));
+  return isFileHiddenByRule(hides, folder, relative(folder, file.path));
 }
 
 /** Opens a file in the conversation's own checkout. Files in other folders are refused, even if these are trusted. */
@@ -61,7 +61,7 @@ async function withFile<Result>(
   } catch (error) {
     if (getErrorCode(error) !== 'EISDIR') throw error;
     // Keeps the code "EISDIR" for a folder, for which the caller shows a message of its own.
-    throw new HostOperationError(HostActionErrorCode.INTERNAL, messageOf(error), 'EISDIR');
+    throw new HostOperationError(HostActionErrorCode.INTERNAL, getErrorMessage(error), 'EISDIR');
   }
 }
 

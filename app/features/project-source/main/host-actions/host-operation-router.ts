@@ -5,12 +5,12 @@ import {
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
 import { RepositoryFailure } from 'vostrel-sidecar-runtime/repository/repository-failure';
 import { hostActionErrorResponse } from 'vostrel-sidecar-runtime/services/host-action-error';
-import { messageOf } from '../../../../../base/common/message-of';
+import { getErrorMessage } from '../../../../../base/common/message-of';
 import { FOLDER_GONE } from '../../../../../base/common/missing-folder-message';
 import {
   findCheckoutProblem,
   hasImportableGitRepository,
-  withoutGitHooks,
+  runWithoutGitHooks,
 } from '../../../../../base/node/git';
 import { isFolder } from '../../../../../base/node/is-folder';
 import { toIpcFailure } from '../../../../shared/ipc-failure';
@@ -56,7 +56,7 @@ function createErrorResponse(request: HostActionRequest, error: unknown): HostAc
   }
   const isUnsupported = error instanceof RepositoryFailure && error.code === 'NOT_SUPPORTED';
   const code = isUnsupported ? UNSUPPORTED_ACTION : INTERNAL;
-  return hostActionErrorResponse(request, code, toIpcFailure(error, messageOf(error)).error);
+  return hostActionErrorResponse(request, code, toIpcFailure(error, getErrorMessage(error)).error);
 }
 
 /** The responses for a chat that has no folder yet, and therefore no changes. */
@@ -102,7 +102,7 @@ export class HostOperationRouter {
     signal: AbortSignal,
   ): Promise<HostActionResponse | null> | null => {
     if (!this.operations.has(request.operationName) || !this.guests.mayAsk(request)) return null;
-    return withoutGitHooks(() => this.guests.ask(request, signal)).then(
+    return runWithoutGitHooks(() => this.guests.ask(request, signal)).then(
       () => null,
       (error) => createErrorResponse(request, error),
     );
@@ -146,7 +146,7 @@ export class HostOperationRouter {
       return answer(await withRepositoryApplicationRequest(request, mayUseSessions, run));
     };
     try {
-      return await (getRequestingCollaborator(request) ? withoutGitHooks(perform) : perform());
+      return await (getRequestingCollaborator(request) ? runWithoutGitHooks(perform) : perform());
     } catch (error) {
       const emptyResult = error instanceof ChatWithoutFolderError && NO_CHANGES.get(operationName);
       return emptyResult ? answer(emptyResult) : createErrorResponse(request, error);

@@ -2,7 +2,7 @@ import {
   HostActionErrorCode,
   type HostActionRequest,
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/host_action';
-import { messageOf } from '../../../../../base/common/message-of';
+import { getErrorMessage } from '../../../../../base/common/message-of';
 import { hasText, nonEmptyText } from '../../../../../base/common/non-empty-text';
 import type { CollaboratorAccess } from '../publishing/collaborator-access';
 import { normaliseRelativeGitPath } from '../workspace/diffs/relative-git-path';
@@ -64,7 +64,7 @@ export function getFilePath(payload: HostPayload, key = 'filePath'): string {
   try {
     return normaliseRelativeGitPath(path);
   } catch (error) {
-    const reason = messageOf(error);
+    const reason = getErrorMessage(error);
     throw invalidArgument(hasText(reason) ? reason : 'File path must be project-relative.');
   }
 }

@@ -1,5 +1,5 @@
 import { basename } from 'node:path';
-import { messageOf } from '../../../../../base/common/message-of';
+import { getErrorMessage } from '../../../../../base/common/message-of';
 import { hasGitCommandSucceeded, runGit } from '../../../../../base/node/git';
 import { waitForIndexLock } from '../workspace/worktrees/copy-checkout-state';
 import { findMergeRemote, freshlyFetchedTrunkCommit } from './merge-remote';
@@ -30,7 +30,10 @@ export async function applyPendingUpdates(
   tellUser: (message: string) => void,
 ): Promise<void> {
   const pending = await listBranchesWithPendingUpdate(projectFolder).catch((error) => {
-    console.warn(`The pending updates of ${projectFolder} could not be read:`, messageOf(error));
+    console.warn(
+      `The pending updates of ${projectFolder} could not be read:`,
+      getErrorMessage(error),
+    );
     return [];
   });
   // A git command that was started before the application was closed may still be running. Waits until it has finished,

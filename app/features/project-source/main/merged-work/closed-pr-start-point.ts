@@ -1,4 +1,4 @@
-import { messageOf } from '../../../../../base/common/message-of';
+import { getErrorMessage } from '../../../../../base/common/message-of';
 import { isSameRepositoryName } from '../../../../../base/common/repository-name';
 import { GIT_LIST_MAX_OUTPUT_BYTES, runGit } from '../../../../../base/node/git';
 import { parseGitHubRepositoryFullName } from '../../../../../base/node/github-repository-name';
@@ -72,7 +72,7 @@ async function readLinkedPullRequest(
   const unverified = 'The linked PR could not be verified for this checkout.';
   const response = await Promise.resolve(
     pullRequests?.readMergeState(path, { number, branch, baseBranch }),
-  ).catch((error) => ({ success: false, error: messageOf(error), pr: null }));
+  ).catch((error) => ({ success: false, error: getErrorMessage(error), pr: null }));
   if (!response?.success) {
     if (link.state.toUpperCase() === 'OPEN') return null;
     throw new Error([unverified, response?.error].filter(Boolean).join(' '));
@@ -185,7 +185,7 @@ async function fetchBase(
   try {
     return await fetchStartPoint(checkout, remote, baseBranch);
   } catch (error) {
-    const isDeleted = /couldn't find remote ref/.test(messageOf(error));
+    const isDeleted = /couldn't find remote ref/.test(getErrorMessage(error));
     if (!isDeleted) throw error;
     const replacement = await fetchReplacementBranch(checkout, remote, baseBranch, pr);
     if (!replacement) throw error;

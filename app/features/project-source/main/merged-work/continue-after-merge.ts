@@ -3,9 +3,9 @@ import {
   GIT_HOOK_TIMEOUT_MS,
   getRepositoryForMerge,
   hasGitCommandSucceeded,
-  isLastSquashMergeNewerThanMergeBase,
   mergeTrees,
   runGit,
+  wasSquashMergedSinceMergeBase,
 } from '../../../../../base/node/git';
 import type { PullRequestInfo } from '../../contract/pull-requests';
 import type { PinnedRemote } from '../custody/pinned-remote';
@@ -54,7 +54,7 @@ async function mergeMainBranch(
 
   const commits = { base: mainCommit, head: branchCommit, known: pullRequestCommit };
   const repository = await getRepositoryForMerge(root);
-  if (!(await isLastSquashMergeNewerThanMergeBase(repository, commits))) return;
+  if (!(await wasSquashMergedSinceMergeBase(repository, commits))) return;
   const merged = await mergeTrees(repository, commits);
   if ('conflicts' in merged) return;
 

@@ -1,4 +1,4 @@
-import { githubAddresses } from '../../../../../base/common/github-addresses';
+import { getGitHubAddresses } from '../../../../../base/common/github-addresses';
 import { returnOnGitError, runGit } from '../../../../../base/node/git';
 import { readManagedCheckout } from '../custody/managed-checkout';
 import { fetchPinnedGitBranch } from '../custody/pinned-fetch';
@@ -14,7 +14,7 @@ export async function findMergeRemote(root: string): Promise<MergeRemote> {
   const managed = await readManagedCheckout(root);
   if (managed) {
     const { remote, repository } = managed;
-    if (new URL(remote.url).host === githubAddresses(process.env).host) {
+    if (new URL(remote.url).host === getGitHubAddresses(process.env).host) {
       throw new Error('The managed checkout points to GitHub instead of Vostrel Git.');
     }
     return { ...remote, managedRepository: repository };

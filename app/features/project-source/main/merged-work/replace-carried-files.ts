@@ -1,7 +1,7 @@
 import { lstat, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { messageOf } from '../../../../../base/common/message-of';
+import { getErrorMessage } from '../../../../../base/common/message-of';
 import {
   assertNoGitOperationInProgress,
   findSubmoduleAtRisk,
@@ -228,7 +228,7 @@ async function checkOutMergedFiles(
   try {
     await git(['read-tree', '-m', '-u', files, mergedCommit]);
   } catch (error) {
-    const message = messageOf(error);
+    const message = getErrorMessage(error);
     if (isTemporaryWriteError(message)) {
       await restorePartlyWrittenFiles(folder, mergedCommit, message);
     }

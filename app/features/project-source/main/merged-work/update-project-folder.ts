@@ -1,10 +1,10 @@
 import { existsSync } from 'node:fs';
-import { messageOf } from '../../../../../base/common/message-of';
+import { getErrorMessage } from '../../../../../base/common/message-of';
 import { formatCommandLine } from '../../../../../base/common/quote-for-shell';
 import {
   describeGitLockHolder,
   findUnfinishedOperation,
-  flushNewFolder,
+  flushNewFolderToDisk,
   GitUnanswered,
   getIndexLockPath,
   hasGitCommandSucceeded,
@@ -46,7 +46,7 @@ const contains = (root: string, commit: string, other: string): Promise<boolean>
 
 /** Returns whether the update has failed for a temporary reason: git was stopped, or couldn't write a file. */
 const mayWorkLater = (error: unknown): boolean =>
-  error instanceof GitUnanswered || isTemporaryWriteError(messageOf(error));
+  error instanceof GitUnanswered || isTemporaryWriteError(getErrorMessage(error));
 
 /** Fast-forwards the checked-out branch to the merged commit. Returns the user's files that were replaced. */
 async function moveForward(folder: string, commit: string): Promise<ReplacedFiles | null> {
@@ -57,7 +57,7 @@ async function moveForward(folder: string, commit: string): Promise<ReplacedFile
     return null;
   } catch (error) {
     if (!mayWorkLater(error)) return replaceCarriedFiles(folder, commit);
-    await restorePartlyWrittenFiles(folder, commit, messageOf(error));
+    await restorePartlyWrittenFiles(folder, commit, getErrorMessage(error));
     throw error;
   }
 }
@@ -113,7 +113,7 @@ async function describeFailure(
   repoRoot: string,
   nextStep: string,
 ): Promise<ProjectFolderUpdate> {
-  const message = messageOf(error);
+  const message = getErrorMessage(error);
   const retriedLater = { isUpdated: false, nextStep: UPDATE_WITH_NEXT_CHAT } as const;
   if (reportsFullLocalDisk(message)) {
     return {
@@ -180,7 +180,7 @@ export async function updateProjectFolder(
           await removePendingUpdate(root, mergedBranch);
           throw error;
         }
-        await flushNewFolder(root);
+        await flushNewFolderToDisk(root);
         await removePendingUpdate(root, mergedBranch);
       });
 

@@ -1,4 +1,4 @@
-import { messageOf } from '../../../../../base/common/message-of';
+import { getErrorMessage } from '../../../../../base/common/message-of';
 
 /** The errors of shells, Node.js and npm when a hook calls a program that isn't installed. */
 const LACKS_PACKAGES =
@@ -11,7 +11,7 @@ export const NOTHING_COMMITTED = 'Nothing was committed.';
  * committed, or what to do next.
  */
 export function describeCommitRefusal(error: unknown): string {
-  const output = messageOf(error).trim();
+  const output = getErrorMessage(error).trim();
   const hint = LACKS_PACKAGES.test(output)
     ? " Ask the agent to install the project's packages."
     : '';

@@ -1,5 +1,5 @@
 import { realpath } from 'node:fs/promises';
-import { messageOf } from '../../../../../base/common/message-of';
+import { getErrorMessage } from '../../../../../base/common/message-of';
 import {
   assertNoGitOperationInProgress,
   ensureProjectGitRepository,
@@ -34,7 +34,7 @@ export async function readCommittableState(
     await assertNoGitOperationInProgress(root, message, gitPath);
   } catch (error) {
     // Any other message means that the check itself has failed, so its own error is thrown.
-    throw messageOf(error) === message ? errors.operationInProgress() : error;
+    throw getErrorMessage(error) === message ? errors.operationInProgress() : error;
   }
   const state = await readStateForCommit(root, { gitPath });
   if (state.branch === 'HEAD') throw errors.detached();

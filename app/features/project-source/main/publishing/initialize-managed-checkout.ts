@@ -19,7 +19,7 @@ import {
   resolvedGitPath,
   returnOnGitError,
   runGit,
-  withoutGitHooks,
+  runWithoutGitHooks,
   withProjectGitLock,
 } from '../../../../../base/node/git';
 import { ensureStarterBaseline } from '../starters/starter-baseline';
@@ -453,7 +453,7 @@ export async function initializeManagedCheckout(
       ...options,
     });
   const key = canonicalPathKey(root);
-  return withoutGitHooks(async () => {
+  return runWithoutGitHooks(async () => {
     const setup = await setups.run(key, () => setUp(checkout, root, git));
     const { head = '', remote = '', isCutOff } = setup ?? {};
     const { remoteUrl } = checkout.connection;
@@ -462,7 +462,7 @@ export async function initializeManagedCheckout(
       if (isCutOff) await pushMainAgain(git, remote, checkout);
       if (main) await sendNewMain(git, main, remote, checkout, root);
     };
-    const sendMain = () => mainBranchPushes.run(key, () => withoutGitHooks(send));
+    const sendMain = () => mainBranchPushes.run(key, () => runWithoutGitHooks(send));
     return { commit: main || head || null, sendMain };
   });
 }

@@ -1,4 +1,4 @@
-import { messageOf } from '../../../../../base/common/message-of';
+import { getErrorMessage } from '../../../../../base/common/message-of';
 import { PublishPreparationError } from './github-publish-state';
 import { GitBranchSyncError } from './push';
 
@@ -106,7 +106,7 @@ export const PUSH_REFUSED = 'A Git hook of this project rejected the push.';
  * because a hook's output can contain any text.
  */
 export function explainHookRefusal(error: unknown): string | null {
-  const refusal = IS_REFUSED_BY_HOOK.exec(messageOf(error));
+  const refusal = IS_REFUSED_BY_HOOK.exec(getErrorMessage(error));
   if (!refusal) return null;
   const output = [getHookOutput(error), refusal[1]?.trim()].filter(Boolean).join('\n');
   return `${PUSH_REFUSED} ${output || 'Run git push in a terminal to see why.'}`;
@@ -116,7 +116,7 @@ export function explainHookRefusal(error: unknown): string | null {
 export const createBranchPushErrorHandler = (branch: string) => (error: unknown) => {
   const refusal = explainHookRefusal(error);
   if (refusal) throw new Error(refusal);
-  const output = messageOf(error);
+  const output = getErrorMessage(error);
   const explanation = explainTemporaryFailure(output) ?? explainMissingRepository(output);
   if (explanation) throw new Error(explanation);
   const address = NEEDS_SIGN_IN.exec(output)?.[1];
@@ -193,7 +193,7 @@ export function publishSyncError(
       'Changes were uploaded to GitHub, but local upload verification failed. Click Publish to retry verification.',
     );
   }
-  const message = messageOf(error);
+  const message = getErrorMessage(error);
   const knownError = KNOWN_ERRORS.find(([pattern]) => pattern.test(message));
   if (!knownError) {
     return createError(

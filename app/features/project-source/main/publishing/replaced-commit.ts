@@ -1,4 +1,4 @@
-import { messageOf } from '../../../../../base/common/message-of';
+import { getErrorMessage } from '../../../../../base/common/message-of';
 import {
   hasGitCommandSucceeded,
   isChatWorktree,
@@ -94,7 +94,7 @@ export const createRefusedPushErrorHandler =
     { remote = 'origin', env }: { remote?: string; env?: NodeJS.ProcessEnv } = {},
   ) =>
   async (refusal: unknown): Promise<never> => {
-    if (!HAS_NEWER_COMMITS.test(messageOf(refusal))) throw refusal;
+    if (!HAS_NEWER_COMMITS.test(getErrorMessage(refusal))) throw refusal;
     const git = (args: readonly string[]) => runGit(args, root, { env });
     const remoteCommit = await readRemoteHead(git, remote, branch).catch(() => '');
     const explanation = await explainRewrittenBranch(root, branch, remote, remoteCommit);

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { messageOf } from '../../../../../base/common/message-of';
+import { getErrorMessage } from '../../../../../base/common/message-of';
 import { quoteForShell } from '../../../../../base/common/quote-for-shell';
 import {
   GitUnanswered,
@@ -19,7 +19,7 @@ import { listSubmodules } from './nested-repositories';
  * none. Vostrel refuses such commits, but users and agents can create them with git itself.
  */
 async function describeNestedRepository(root: string): Promise<string> {
-  const output = await runGit(['submodule', 'status'], root).then(() => '', messageOf);
+  const output = await runGit(['submodule', 'status'], root).then(() => '', getErrorMessage);
   const path = /no submodule mapping found in \.gitmodules for path '(.+)'/.exec(output)?.[1];
   if (!path) return '';
   return `“${path}” is a separate Git repository and was committed without its files, so others can’t get them. To add the files, run git rm --cached ${quoteForShell(path)}, move ${path}/.git elsewhere and commit again.`;

@@ -1,5 +1,5 @@
 import { readdir } from 'node:fs/promises';
-import { messageOf } from '../../../../../base/common/message-of';
+import { getErrorMessage } from '../../../../../base/common/message-of';
 import {
   commitWithoutNewEnvFiles,
   correctIgnoreCaseSetting,
@@ -176,7 +176,7 @@ export class WorkspaceCommit {
       recordHookChanges(this.checkout, changed);
     } catch (error) {
       // Only logs the failure: the user's changes are committed, and the rest can be committed next time.
-      console.warn('[git] changes made by hooks could not be committed:', messageOf(error));
+      console.warn('[git] changes made by hooks could not be committed:', getErrorMessage(error));
     }
   }
 

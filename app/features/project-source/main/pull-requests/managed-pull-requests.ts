@@ -1,5 +1,5 @@
 import { isRecord } from '../../../../../base/common/is-record';
-import { messageOf } from '../../../../../base/common/message-of';
+import { getErrorMessage } from '../../../../../base/common/message-of';
 import { hasText } from '../../../../../base/common/non-empty-text';
 import { runGit, withProjectGitLock } from '../../../../../base/node/git';
 import { createIpcFailure } from '../../../../shared/ipc-failure';
@@ -78,7 +78,7 @@ async function explainDivergedBase(
   return `Your project folder and Vostrel Git both have new commits on ${base}. Run "git pull --no-rebase ${remote.name} ${base}" in the project folder, then try again.`;
 }
 
-const failure = (error: unknown) => createIpcFailure(messageOf(error));
+const failure = (error: unknown) => createIpcFailure(getErrorMessage(error));
 
 /** Creates the functions for pull requests of checkouts whose code is stored on Vostrel Git, or will be. */
 export function createManagedPullRequestService(
@@ -125,7 +125,10 @@ export function createManagedPullRequestService(
           createManagedPr(host, request, options.writing),
         );
       } catch (error) {
-        console.warn('[pull-requests] the pull request could not be created:', messageOf(error));
+        console.warn(
+          '[pull-requests] the pull request could not be created:',
+          getErrorMessage(error),
+        );
         return failure(error);
       }
     },

@@ -1,5 +1,5 @@
 import { isRecord } from '../../../../../base/common/is-record';
-import { messageOf } from '../../../../../base/common/message-of';
+import { getErrorMessage } from '../../../../../base/common/message-of';
 import { type ManagedCheckout, readManagedCheckout } from '../custody/managed-checkout';
 import { findPullRequestHost } from '../custody/pull-request-host';
 import { pushBaseBranch } from '../custody/push-base-branch';
@@ -72,7 +72,7 @@ export async function prepareForAgentCommand(
     // Only logs the error, because the agent's command will report the same one.
     console.warn(
       '[repository] the project could not be prepared for a pull request:',
-      messageOf(error),
+      getErrorMessage(error),
     );
   }
 }

@@ -1,4 +1,4 @@
-import { messageOf } from '../../../../../base/common/message-of';
+import { getErrorMessage } from '../../../../../base/common/message-of';
 import { assertNoGitOperationInProgress, readCurrentBranch } from '../../../../../base/node/git';
 import { type ManagedCheckout, readAndVerifyBranch } from '../custody/managed-checkout';
 import { managedGit } from '../custody/pinned-remote';
@@ -65,7 +65,8 @@ export async function prepareManagedPr(
     strictRemoteUrl: true,
     env: process.env,
   }).catch((error) => {
-    if (!LACKS_STORE.test(messageOf(error))) return createBranchPushErrorHandler(branch)(error);
+    if (!LACKS_STORE.test(getErrorMessage(error)))
+      return createBranchPushErrorHandler(branch)(error);
     throw new Error(
       'This branch uses Git LFS, which Vostrel Git does not support. Ask the agent to recreate the branch’s commits without Git LFS, then try again.',
     );

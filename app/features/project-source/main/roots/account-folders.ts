@@ -1,4 +1,4 @@
-import { messageOf } from '../../../../../base/common/message-of';
+import { getErrorMessage } from '../../../../../base/common/message-of';
 import { SharedFlights } from '../../../../../base/common/single-flight';
 import type { ChannelRegistry } from '../../../../shell';
 import {
@@ -47,7 +47,10 @@ export function createAccountFolderLoader(options: AccountFoldersOptions): Accou
     try {
       return await readFolders();
     } catch (error) {
-      console.error('[Backend] Failed to read the folders of all projects:', messageOf(error));
+      console.error(
+        '[Backend] Failed to read the folders of all projects:',
+        getErrorMessage(error),
+      );
       if (isKnown()) return getTrustedPaths(options.registry);
       throw error;
     }

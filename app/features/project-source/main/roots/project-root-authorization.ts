@@ -1,5 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises';
-import { messageOf } from '../../../../../base/common/message-of';
+import { getErrorMessage } from '../../../../../base/common/message-of';
 import { hasText } from '../../../../../base/common/non-empty-text';
 import { canonicalRuntimePath } from '../../../../../base/node/canonical-path';
 import {
@@ -181,7 +181,7 @@ export function createDesktopProjectAuthorization(
         ...scope,
       });
     } catch (error) {
-      console.error('[Backend] Failed to authorize project path:', messageOf(error));
+      console.error('[Backend] Failed to authorize project path:', getErrorMessage(error));
       return false;
     }
   };

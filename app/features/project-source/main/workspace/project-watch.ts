@@ -1,6 +1,6 @@
 import { join, sep } from 'node:path';
 import { CleanUps } from '../../../../../base/common/clean-ups';
-import { messageOf } from '../../../../../base/common/message-of';
+import { getErrorMessage } from '../../../../../base/common/message-of';
 import {
   findGitFolder,
   resolveCommonGitFolder,
@@ -138,7 +138,7 @@ export function setupProjectWatchIpc(
         );
         return { success: true, subscriptionId };
       } catch (error) {
-        return createIpcFailure(messageOf(error) || 'Failed to start watcher');
+        return createIpcFailure(getErrorMessage(error) || 'Failed to start watcher');
       }
     }),
     channels.handle(projectWatchUnsubscribe, (_sender, subscriptionId) => {

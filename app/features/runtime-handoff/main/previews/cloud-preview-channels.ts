@@ -1,5 +1,5 @@
 import { CleanUps } from '../../../../../base/common/clean-ups';
-import { messageOf } from '../../../../../base/common/message-of';
+import { getErrorMessage } from '../../../../../base/common/message-of';
 import type { ChannelRegistry, Unsubscribe } from '../../../../shell';
 import type { BrowserWorkspaceStateSnapshot } from '../../../browser-workspace/contract/browser-workspace';
 import type { PreviewOperations } from '../../../browser-workspace/main/previews/preview-operations';
@@ -19,7 +19,7 @@ export interface LocalPreviews
   getState: (workspaceId: string) => Promise<BrowserWorkspaceStateSnapshot | null>;
 }
 
-const refuse = (error: unknown) => ({ success: false as const, error: messageOf(error) });
+const refuse = (error: unknown) => ({ success: false as const, error: getErrorMessage(error) });
 
 /**
  * Starts a chat's preview in the cloud, with the configuration of the cloud if there is one, and otherwise with that of

@@ -1,6 +1,6 @@
 import { createFence } from '../../../../../base/common/fence';
 import { isRecord, recordOrEmpty } from '../../../../../base/common/is-record';
-import { messageOf } from '../../../../../base/common/message-of';
+import { getErrorMessage } from '../../../../../base/common/message-of';
 import { nonEmptyText } from '../../../../../base/common/non-empty-text';
 import { type CloudRequest, sendToCloud } from '../../../../../base/node/cloud-request';
 import type { CloudPreviewSnapshot, PortablePreviewConfig } from '../../contract/runtime-handoff';
@@ -173,7 +173,7 @@ class ConversationPreview {
       if (response.ok && body.success === true) return body as unknown as Snapshot;
       return { success: false, error: refusalOf(body, response.status) };
     } catch (error) {
-      return { success: false, error: messageOf(error) };
+      return { success: false, error: getErrorMessage(error) };
     } finally {
       this.logTime(route, start);
     }

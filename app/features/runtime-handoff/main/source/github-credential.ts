@@ -1,4 +1,4 @@
-import { githubAddresses } from '../../../../../base/common/github-addresses';
+import { getGitHubAddresses } from '../../../../../base/common/github-addresses';
 import { isRepositoryName } from '../../../../../base/common/repository-name';
 import { resolvedGitPath } from '../../../../../base/node/git';
 import { parseGitHubRepositoryFullName } from '../../../../../base/node/github-repository-name';
@@ -27,7 +27,7 @@ export async function readOrigin(checkout: string): Promise<string> {
 
 /** Returns the password for GitHub that the user's git has stored, without asking the user. */
 async function askGit(checkout: string, repository: string): Promise<string> {
-  const { host } = githubAddresses(process.env);
+  const { host } = getGitHubAddresses(process.env);
   const question = ['protocol=https', `host=${host}`, `path=${repository}.git`, '', ''];
   const { code, stdout } = await runProgram(resolvedGitPath, ['credential', 'fill'], {
     cwd: checkout,

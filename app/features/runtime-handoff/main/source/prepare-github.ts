@@ -1,5 +1,5 @@
 import { realpath } from 'node:fs/promises';
-import { githubAddresses } from '../../../../../base/common/github-addresses';
+import { getGitHubAddresses } from '../../../../../base/common/github-addresses';
 import { isSameRepositoryName } from '../../../../../base/common/repository-name';
 import { isSameFolder } from '../../../../../base/node/canonical-path';
 import {
@@ -92,7 +92,7 @@ async function findIdentity(
 ): Promise<CommitIdentity | undefined> {
   if (identity) return identity;
   if ((await ask('config', 'user.name')) && (await ask('config', 'user.email'))) return undefined;
-  const { host } = githubAddresses(process.env);
+  const { host } = getGitHubAddresses(process.env);
   const env = { ...process.env, GH_HOST: host, GH_TOKEN: token, GITHUB_TOKEN: token };
   return githubCommitIdentity(root, env, AbortSignal.timeout(IDENTITY_TIMEOUT_MS));
 }

@@ -1,5 +1,5 @@
 import { devNull } from 'node:os';
-import { githubAddresses } from '../../../../../base/common/github-addresses';
+import { getGitHubAddresses } from '../../../../../base/common/github-addresses';
 import { isRepositoryName } from '../../../../../base/common/repository-name';
 import {
   forgeRemoteUrl,
@@ -78,7 +78,7 @@ export function createGitHubSourceHost(
     repository,
     token,
     identity,
-    url: `${githubAddresses(process.env).cloneUrl}/${repository}.git`,
+    url: `${getGitHubAddresses(process.env).cloneUrl}/${repository}.git`,
     tokenVariable: 'VOSTREL_GITHUB_TOKEN',
     env: { GCM_INTERACTIVE: 'never' },
     settings: [],

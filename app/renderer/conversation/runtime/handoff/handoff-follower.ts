@@ -1,4 +1,4 @@
-import { messageOf } from '../../../../../base/common/message-of';
+import { getErrorMessage } from '../../../../../base/common/message-of';
 import type { HandoffReadinessAnswer } from '../../../../features/runtime-handoff/contract/runtime-handoff';
 import {
   isCloudAuthority,
@@ -95,7 +95,7 @@ export class HandoffFollower {
     } catch (error) {
       if (ownSequence !== this.sequence) return;
       this.failures += 1;
-      if (this.failures >= REPORT_AFTER_FAILURES) this.change({ failure: messageOf(error) });
+      if (this.failures >= REPORT_AFTER_FAILURES) this.change({ failure: getErrorMessage(error) });
       this.schedulePoll();
     }
   };
@@ -118,7 +118,7 @@ export class HandoffFollower {
         throw new Error('The agent has not connected yet. Try waking it again.');
       }
     } catch (error) {
-      const wakeError = messageOf(error) || 'Could not wake the agent. Try again.';
+      const wakeError = getErrorMessage(error) || 'Could not wake the agent. Try again.';
       if (!signal.aborted) this.change({ wakeError });
     } finally {
       this.change({ isWaking: false });
@@ -141,7 +141,7 @@ export class HandoffFollower {
       this.accept(await runtimeHandoffClient.retryRecovery(this.conversationId, id));
       this.change({ failure: null });
     } catch (error) {
-      this.change({ failure: messageOf(error) || 'Runtime recovery could not be retried' });
+      this.change({ failure: getErrorMessage(error) || 'Runtime recovery could not be retried' });
     }
   };
 
@@ -256,7 +256,7 @@ export class HandoffFollower {
       this.change({ record });
       return await this.preview.refresh(record);
     } catch (error) {
-      const cloudError = messageOf(error) || 'Failed to refresh preview.';
+      const cloudError = getErrorMessage(error) || 'Failed to refresh preview.';
       this.store.publish((state) => ({ ...state, preview: { ...state.preview, cloudError } }));
       return null;
     }
@@ -272,7 +272,7 @@ export class HandoffFollower {
       this.accept(handoff);
       return warnings;
     } catch (error) {
-      this.change({ failure: messageOf(error) });
+      this.change({ failure: getErrorMessage(error) });
       throw error;
     } finally {
       this.change({ action: null });

@@ -1,4 +1,4 @@
-import { messageOf } from '../../../../../base/common/message-of';
+import { getErrorMessage } from '../../../../../base/common/message-of';
 import { SharedFlights } from '../../../../../base/common/single-flight';
 import type { PreviewConfig } from '../../../../features/browser-workspace/contract/previews';
 import {
@@ -124,7 +124,8 @@ export class PreviewSync {
       else if (hasChatReturnedToComputer(record)) await this.restoreAfterReturn();
       else await this.disconnect();
     } catch (error) {
-      const cloudError = messageOf(error) || 'The cloud preview connection failed unexpectedly.';
+      const cloudError =
+        getErrorMessage(error) || 'The cloud preview connection failed unexpectedly.';
       if (isCloudAuthority(record)) show({ cloudError });
     }
   }
@@ -205,7 +206,7 @@ export class PreviewSync {
     const { workspaceId } = workspace;
     const response = await getCloudPreviewsApi()
       ?.restoreLocal({ workspaceId, projectPath })
-      .catch((error) => ({ success: false as const, error: messageOf(error) }));
+      .catch((error) => ({ success: false as const, error: getErrorMessage(error) }));
     if (response?.success) this.show({ localUrl: response.localUrl ?? null, localError: null });
     else this.show({ localUrl: null, localError: response?.error || fallbackError });
     return true;

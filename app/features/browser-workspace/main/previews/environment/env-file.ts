@@ -14,7 +14,7 @@ import {
   hasGitEntry,
   runGitCommand,
 } from '../../../../../../base/node/git';
-import { discardUnfinishedWrites } from '../../../../../../base/node/verified-file';
+import { removeLeftoverTemporaryFiles } from '../../../../../../base/node/verified-file';
 
 const TEMPORARY_FILE_PATTERN = '.env*.tmp-*';
 
@@ -176,7 +176,7 @@ export async function writeEnvFileSecure(
   }
   const changed = (how: string) =>
     new EnvFileError('env_file_changed', `Env target ${how} before replacement.`);
-  await discardUnfinishedWrites(target);
+  await removeLeftoverTemporaryFiles(target);
   const folder = dirname(target);
   // The values are first written to a temporary file, which stays behind if this process is killed. Git must ignore
   // that file too.

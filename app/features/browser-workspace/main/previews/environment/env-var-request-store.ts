@@ -6,9 +6,9 @@ import type {
 } from 'vostrel-sidecar-runtime/proto/generated/vostrel/tool_payloads/preview';
 import { isRecord } from '../../../../../../base/common/is-record';
 import { KeyedQueue } from '../../../../../../base/common/keyed-queue';
-import { messageOf } from '../../../../../../base/common/message-of';
+import { getErrorMessage } from '../../../../../../base/common/message-of';
 import { isPathInsideRoot } from '../../../../../../base/node/file-identity';
-import { discardUnfinishedWrites } from '../../../../../../base/node/verified-file';
+import { removeLeftoverTemporaryFiles } from '../../../../../../base/node/verified-file';
 import { emptyBrowserError } from '../../../contract/browser-url';
 import type {
   DisplayedEnvRequest,
@@ -109,7 +109,8 @@ export class EnvVarRequestStore {
       const path = await resolveSecureEnvPath(root, envFilePath).catch(() => null);
       if (!path) continue;
       const ofProject = await this.options.projectFileOf(path);
-      for (const file of [path, ofProject?.path]) if (file) await discardUnfinishedWrites(file);
+      for (const file of [path, ofProject?.path])
+        if (file) await removeLeftoverTemporaryFiles(file);
     }
   }
 
@@ -210,7 +211,7 @@ export class EnvVarRequestStore {
         const { code } = error as { code?: unknown };
         return createFailure(
           typeof code === 'string' ? code : 'env_write_failed',
-          messageOf(error) || 'Failed to write env file.',
+          getErrorMessage(error) || 'Failed to write env file.',
         );
       });
   }
@@ -328,7 +329,7 @@ export class EnvVarRequestStore {
     await (ofProject && save(ofProject))?.catch((error) => {
       console.warn(
         '[browser-workspace] Values were saved for the chat, but not for the project:',
-        messageOf(error),
+        getErrorMessage(error),
       );
     });
     return this.resolve(request, [...values.keys()], skipped);

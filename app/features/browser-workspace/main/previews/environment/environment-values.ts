@@ -1,5 +1,5 @@
 import { dirname } from 'node:path';
-import { messageOf } from '../../../../../../base/common/message-of';
+import { getErrorMessage } from '../../../../../../base/common/message-of';
 import { isPathInsideRoot } from '../../../../../../base/node/file-identity';
 import {
   getCheckoutRoot,
@@ -136,7 +136,7 @@ export class EnvironmentValues {
     await this.requests.copyPreviousValues(root).catch((error) => {
       console.warn(
         '[browser-workspace] Values could not be copied to the folder of the chat:',
-        messageOf(error),
+        getErrorMessage(error),
       );
     });
   }

@@ -4,11 +4,11 @@ import { describe, expect, it } from 'vitest';
 import type { RunResult, runProgram } from '../../../../../../base/node/run-program';
 import { parseSocketTable } from '../../../../../../base/node/system/linux-system';
 import {
-  createMacProcessFunctions,
+  createMacProcessManager,
   isPeerOwnedByUser,
 } from '../../../../../../base/node/system/mac-system';
 import type { PreviewListener } from '../../../../../../base/node/system/operating-system';
-import { createWindowsProcessFunctions } from '../../../../../../base/node/system/windows-system';
+import { createWindowsProcessManager } from '../../../../../../base/node/system/windows-system';
 import { listenersAtAddress, normalizeIpAddress } from './preview-listener-ownership';
 
 /** Returns a replacement for `runProgram` that returns recorded output of programs from other operating systems. */
@@ -67,7 +67,7 @@ it.each([
 );
 
 describe('macOS', () => {
-  const system = createMacProcessFunctions(
+  const system = createMacProcessManager(
     recorded([
       [
         /lsof -nP -iTCP:5173 -sTCP:LISTEN -Fptn/,
@@ -127,7 +127,7 @@ describe('Windows', () => {
 
   it('finds the processes that listen on a port with PowerShell', async () => {
     const listeners = [{ pid: 7, group: 0, address: '::1', port: 5173 }];
-    const system = createWindowsProcessFunctions(
+    const system = createWindowsProcessManager(
       recorded([
         [/Get-NetTCPConnection.*LocalPort -eq 5173/, `${JSON.stringify(listeners)}\r\n`],
         [/\$tree = @\{ 5 = .*@\(7\)/, 'owned\r\n'],
@@ -142,7 +142,7 @@ describe('Windows', () => {
   });
 
   it('throws an error if a server can’t be ended', async () => {
-    const system = createWindowsProcessFunctions(recorded([[/taskkill \/T \/F \/PID 7/, '', 128]]));
+    const system = createWindowsProcessManager(recorded([[/taskkill \/T \/F \/PID 7/, '', 128]]));
     await expect(system.terminatePreviewProcessTree(child({}), 1)).rejects.toThrow(
       'taskkill exited with code 128.',
     );

@@ -2,7 +2,7 @@ import { realpath } from 'node:fs/promises';
 import type {
   PreviewListener,
   PreviewProcessIdentity,
-  ProcessFunctions,
+  PreviewProcessManager,
 } from '../../../../../../base/node/system/operating-system';
 import { getPort } from '../../../../../shared/loopback-url';
 import type { PreviewConfig } from '../../../contract/previews';
@@ -83,7 +83,7 @@ async function findOwnUrl(
  */
 export class AttachedPreviews {
   constructor(
-    private readonly system: ProcessFunctions,
+    private readonly system: PreviewProcessManager,
     private readonly env: LaunchEnvironment,
     private readonly probe: typeof checkHttpReady,
   ) {}

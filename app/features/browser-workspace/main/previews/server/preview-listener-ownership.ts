@@ -3,7 +3,7 @@ import { isIP, isIPv6, type LookupFunction } from 'node:net';
 import { removeIpv6Brackets } from '../../../../../../base/common/ipv6-brackets';
 import type {
   PreviewListener,
-  ProcessFunctions,
+  PreviewProcessManager,
 } from '../../../../../../base/node/system/operating-system';
 import { getPort } from '../../../../../shared/loopback-url';
 
@@ -92,7 +92,7 @@ export async function findUnambiguousServerUrl(
  * if another program uses the port.
  */
 export async function findUnambiguousUrlOfProcess(
-  system: ProcessFunctions,
+  system: PreviewProcessManager,
   url: URL,
   processId: number | undefined,
 ): Promise<{ ownUrl: string | null; isPortTaken: boolean }> {

@@ -1,7 +1,7 @@
 import http, { type IncomingMessage } from 'node:http';
 import https from 'node:https';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { messageOf } from '../../../../../../base/common/message-of';
+import { getErrorMessage } from '../../../../../../base/common/message-of';
 import { resolveHostLikeBrowser } from './preview-listener-ownership';
 
 /** Waits before the next readiness check. Throws an error if the signal is aborted. */
@@ -63,7 +63,7 @@ export async function checkHttpReady(
       setReason(
         `${url} has a certificate that this computer does not trust. Use http for the preview.`,
       );
-    } else setReason(`${url} did not answer: ${messageOf(error)}`);
+    } else setReason(`${url} did not answer: ${getErrorMessage(error)}`);
   }
   return false;
 }

@@ -1,6 +1,6 @@
 import { CommandGuard } from '../../../../../../base/node/command-guard';
-import { createProcessFunctions } from '../../../../../../base/node/system/create-operating-system';
-import type { ProcessFunctions } from '../../../../../../base/node/system/operating-system';
+import { createPreviewProcessManager } from '../../../../../../base/node/system/create-operating-system';
+import type { PreviewProcessManager } from '../../../../../../base/node/system/operating-system';
 import type { PreviewConfig, PreviewRuntimeRecord } from '../../../contract/previews';
 import { AttachedPreviews } from './preview-attached-session';
 import { PreviewLogs } from './preview-logs';
@@ -15,7 +15,7 @@ interface PreviewRuntimeManagerOptions {
   onStateChanged(workspaceId: string, state: PreviewRuntimeRecord): void;
   env?: NodeJS.ProcessEnv;
   processTreeTerminationGraceMs?: number;
-  system?: ProcessFunctions;
+  system?: PreviewProcessManager;
 }
 
 /** Manages the development servers of all workspaces. Each workspace has one. */
@@ -25,7 +25,7 @@ export class PreviewRuntimeManager {
   private readonly tools: PreviewServerDependencies;
 
   constructor(options: PreviewRuntimeManagerOptions) {
-    const system = options.system ?? createProcessFunctions();
+    const system = options.system ?? createPreviewProcessManager();
     const env = createPreviewEnvironment(options.env ?? process.env);
     this.tools = {
       system,

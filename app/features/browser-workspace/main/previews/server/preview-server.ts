@@ -1,10 +1,10 @@
 import { isDeepStrictEqual } from 'node:util';
 import { KeyedQueue } from '../../../../../../base/common/keyed-queue';
-import { messageOf } from '../../../../../../base/common/message-of';
+import { getErrorMessage } from '../../../../../../base/common/message-of';
 import type { CommandGuard } from '../../../../../../base/node/command-guard';
 import type {
   PreviewListener,
-  ProcessFunctions,
+  PreviewProcessManager,
 } from '../../../../../../base/node/system/operating-system';
 import { getPort, replacePort, sameLoopbackOrigin } from '../../../../../shared/loopback-url';
 import {
@@ -31,7 +31,7 @@ import {
 import { getReadinessTimeoutMs, waitForReady } from './wait-for-ready';
 
 export interface PreviewServerDependencies {
-  system: ProcessFunctions;
+  system: PreviewProcessManager;
   attached: AttachedPreviews;
   logs: PreviewLogs;
   /** Ends the servers if the application crashes or is killed. */
@@ -261,7 +261,7 @@ export class PreviewServer {
     try {
       return await this.whenReady(process, config, () => announced);
     } catch (error) {
-      if (announced.isTaken || messageOf(error) === PREVIEW_PORT_CONFLICT) return null;
+      if (announced.isTaken || getErrorMessage(error) === PREVIEW_PORT_CONFLICT) return null;
       // Some frameworks don't print that their port is in use, but only pass the error to the project's code. The
       // server may then end without an error, or keep running.
       const isSilent =
@@ -401,13 +401,13 @@ export class PreviewServer {
     failure: unknown,
     isCurrent: () => boolean,
   ): Promise<PreviewRuntimeRecord> {
-    const message = messageOf(failure) || 'Preview failed to start.';
+    const message = getErrorMessage(failure) || 'Preview failed to start.';
     const hadProcess = this.process !== null;
     this.controller.abort();
     try {
       await this.endProcess();
     } catch (error) {
-      const lastError = `${message} ${messageOf(error)}`;
+      const lastError = `${message} ${getErrorMessage(error)}`;
       return this.commit({ phase: 'failed', expectedUrl, lastError });
     }
     if (!isCurrent()) return this.commit({ phase: 'stopped', expectedUrl, lastError: null });
@@ -458,7 +458,7 @@ export class PreviewServer {
     try {
       await this.endProcess();
     } catch (error) {
-      const lastError = messageOf(error) || 'Preview process could not be terminated.';
+      const lastError = getErrorMessage(error) || 'Preview process could not be terminated.';
       return this.commit({ phase: 'failed', lastError });
     }
     return this.commit({ phase: 'stopped', lastError: null });

@@ -2,7 +2,7 @@ import type { ChildProcess } from 'node:child_process';
 import { checkPortReady } from '../../../../../../base/node/check-port-ready';
 import {
   hasExited,
-  type ProcessFunctions,
+  type PreviewProcessManager,
 } from '../../../../../../base/node/system/operating-system';
 import { getPort, replacePort } from '../../../../../shared/loopback-url';
 import {
@@ -45,7 +45,7 @@ async function isResponding(
  * last reason why the page wasn't ready.
  */
 export async function waitForReady(
-  system: ProcessFunctions,
+  system: PreviewProcessManager,
   child: ChildProcess,
   config: PreviewConfig,
   cancelled: AbortSignal,

@@ -1,4 +1,4 @@
-import { githubAddresses } from '../../../../../../base/common/github-addresses';
+import { getGitHubAddresses } from '../../../../../../base/common/github-addresses';
 import { isRecord } from '../../../../../../base/common/is-record';
 import type { GitHubAccountConnection, GitHubCliConnection } from '../../../contract/github';
 import { isGitHubAccountId, isGitHubLogin } from './github-account';
@@ -15,7 +15,7 @@ export function profile(response: unknown): ConnectedAccount {
   if (!isGitHubLogin(login) || !isGitHubAccountId(id)) {
     throw new Error('GitHub returned an invalid account.');
   }
-  const pictures = `${githubAddresses(process.env).avatarOrigin}/`;
+  const pictures = `${getGitHubAddresses(process.env).avatarOrigin}/`;
   const hasPicture = typeof avatar_url === 'string' && avatar_url.startsWith(pictures);
   return { connected: true, login, accountId: id, ...(hasPicture && { avatarUrl: avatar_url }) };
 }

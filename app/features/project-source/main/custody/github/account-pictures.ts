@@ -1,4 +1,4 @@
-import { githubAddresses } from '../../../../../../base/common/github-addresses';
+import { getGitHubAddresses } from '../../../../../../base/common/github-addresses';
 import type { GitHubAccountConnection, GitHubIntegrationStatus } from '../../../contract/github';
 
 /** Downloads a small picture and returns it as a data URL, or nothing if that fails. */
@@ -34,7 +34,8 @@ export class AccountPictures {
   }
 
   private async getPicture({ avatarUrl }: GitHubAccountConnection): Promise<string | undefined> {
-    if (!avatarUrl?.startsWith(`${githubAddresses(process.env).avatarOrigin}/`)) return undefined;
+    if (!avatarUrl?.startsWith(`${getGitHubAddresses(process.env).avatarOrigin}/`))
+      return undefined;
     const url = new URL(avatarUrl);
     url.searchParams.set('s', PIXELS);
     const cached = this.cache.get(url.href);

@@ -1,6 +1,6 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import { createFence } from '../../../../../../base/common/fence';
-import { githubAddresses } from '../../../../../../base/common/github-addresses';
+import { getGitHubAddresses } from '../../../../../../base/common/github-addresses';
 import { isRecord } from '../../../../../../base/common/is-record';
 import { sendToCloud } from '../../../../../../base/node/cloud-request';
 import {
@@ -124,7 +124,7 @@ export class AppConnectionClient {
     if (typeof authorization_url !== 'string' || !FLOW_ID.test(String(flow_id))) {
       throw new Error('Vostrel returned an invalid GitHub authorization request.');
     }
-    if (!isAuthorizationUrl(authorization_url, githubAddresses(process.env).host)) {
+    if (!isAuthorizationUrl(authorization_url, getGitHubAddresses(process.env).host)) {
       throw new Error('Vostrel returned an invalid GitHub authorization URL.');
     }
     await this.options.openUrl(authorization_url);
@@ -150,7 +150,7 @@ export class AppConnectionClient {
     check();
     if (!accessToken) throw new Error(ACCOUNT_CHANGED);
     const answer = await this.post('/device/start', {}, signal);
-    const { host } = githubAddresses(process.env);
+    const { host } = getGitHubAddresses(process.env);
     const { flow_id, user_code, verification_uri, expires_in } = answer;
     const approval = parseGitHubDeviceApproval(
       { userCode: user_code, verificationUrl: verification_uri, expiresIn: expires_in },

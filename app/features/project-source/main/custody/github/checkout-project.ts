@@ -1,4 +1,7 @@
-import { canonicalFolder, canonicalPathIdentity } from '../../../../../../base/node/canonical-path';
+import {
+  canonicalPathIdentity,
+  getCanonicalFolder,
+} from '../../../../../../base/node/canonical-path';
 import { returnOnGitError, runGit } from '../../../../../../base/node/git';
 import { listWorktrees } from '../../workspace/worktrees/branches';
 
@@ -26,7 +29,7 @@ export async function readCheckout(folder: string): Promise<Checkout> {
     readOrNothing(folder, 'rev-parse', '--show-toplevel'),
     readOrNothing(folder, 'rev-parse', '--path-format=absolute', '--git-common-dir'),
   ]);
-  return { root: canonicalFolder(root || folder), commonFolder };
+  return { root: getCanonicalFolder(root || folder), commonFolder };
 }
 
 /** Finds the project to which a checkout belongs, even if it is a worktree of the project folder. */

@@ -1,5 +1,5 @@
-import { githubAddresses } from '../../../../../../base/common/github-addresses';
-import { messageOf } from '../../../../../../base/common/message-of';
+import { getGitHubAddresses } from '../../../../../../base/common/github-addresses';
+import { getErrorMessage } from '../../../../../../base/common/message-of';
 import type {
   GitHubAppConnection,
   GitHubCliConnection,
@@ -38,7 +38,7 @@ const NOT_MIGRATED =
 
 /** Returns the address if it is GitHub's page for installing an App, or else null. */
 export function parseInstallationPageUrl(address: unknown): string | null {
-  const start = `https://${githubAddresses(process.env).host}/apps/`;
+  const start = `https://${getGitHubAddresses(process.env).host}/apps/`;
   const isPage =
     typeof address === 'string' &&
     address.startsWith(start) &&
@@ -55,7 +55,7 @@ function describeApp({ app, record }: GitHubFacts): GitHubAppConnection {
     return {
       configured: wasConfigured,
       connected: false,
-      error: messageOf(error) || 'Could not connect GitHub.',
+      error: getErrorMessage(error) || 'Could not connect GitHub.',
       recovery: isLost ? 'reconnect' : 'retry',
     };
   }
@@ -63,7 +63,7 @@ function describeApp({ app, record }: GitHubFacts): GitHubAppConnection {
   const installUrl = parseInstallationPageUrl(install_url);
   const installation = { configured, ...(installUrl && { installUrl }) };
   if (connected) {
-    const avatar_url = `${githubAddresses(process.env).avatarOrigin}/u/${github_user_id}`;
+    const avatar_url = `${getGitHubAddresses(process.env).avatarOrigin}/u/${github_user_id}`;
     return {
       ...installation,
       ...profile({ login: github_login, id: github_user_id, avatar_url }),

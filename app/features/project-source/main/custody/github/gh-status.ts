@@ -1,4 +1,4 @@
-import { githubAddresses } from '../../../../../../base/common/github-addresses';
+import { getGitHubAddresses } from '../../../../../../base/common/github-addresses';
 import { isRecord } from '../../../../../../base/common/is-record';
 import { isolatedFromInheritedRepository, runGitCommand } from '../../../../../../base/node/git';
 import { runProgram } from '../../../../../../base/node/run-program';
@@ -41,7 +41,7 @@ async function hasNoAccount(host: string): Promise<boolean> {
 
 /** Returns the account that is signed in with the user's own `gh`. */
 export async function readGitHubCliStatus(): Promise<GitHubCliConnection> {
-  const { host } = githubAddresses(process.env);
+  const { host } = getGitHubAddresses(process.env);
   const { code, stdout, reason } = await runGh('api', '--hostname', host, 'user');
   if (reason === 'ENOENT') {
     const error = 'Install GitHub CLI, then run gh auth login.';

@@ -1,4 +1,4 @@
-import { githubAddresses } from '../../../../../../base/common/github-addresses';
+import { getGitHubAddresses } from '../../../../../../base/common/github-addresses';
 import type { GitHubAccount } from './github-integration';
 
 const LOGIN = /^[A-Za-z0-9][A-Za-z0-9_-]{0,38}$/;
@@ -13,4 +13,4 @@ export const isGitHubAccountId = (value: unknown): value is number =>
  * Returns an email address for commits by which GitHub recognizes the account, without revealing the user's real one.
  */
 export const getNoReplyEmail = ({ accountId, login }: GitHubAccount): string =>
-  `${accountId}+${login}@${githubAddresses(process.env).noReplyDomain}`;
+  `${accountId}+${login}@${getGitHubAddresses(process.env).noReplyDomain}`;

@@ -1,5 +1,5 @@
 import { CleanUps } from '../../../../../../base/common/clean-ups';
-import { messageOf } from '../../../../../../base/common/message-of';
+import { getErrorMessage } from '../../../../../../base/common/message-of';
 import type { ChannelRegistry, Unsubscribe } from '../../../../../shell';
 import { githubChannels } from '../../../contract/github';
 import type { GitHubIntegration } from './github-integration';
@@ -15,7 +15,7 @@ export interface HeldCredentials {
 
 const failureOf = (error: unknown) => ({
   success: false as const,
-  error: messageOf(error) || 'Could not update GitHub connection.',
+  error: getErrorMessage(error) || 'Could not update GitHub connection.',
 });
 
 /**

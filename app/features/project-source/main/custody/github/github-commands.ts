@@ -1,5 +1,5 @@
 import type { RepositoryClient } from 'vostrel-sidecar-runtime/repository/repository-client';
-import { githubAddresses } from '../../../../../../base/common/github-addresses';
+import { getGitHubAddresses } from '../../../../../../base/common/github-addresses';
 import type { NetworkEnvironment } from '../../../../../../base/node/git/network-environment';
 import { describeRunFailure } from '../../../../../../base/node/git/run-command';
 import { parseGitHubRepositoryFullName } from '../../../../../../base/node/github-repository-name';
@@ -144,4 +144,4 @@ export function createGitHubCommands(
 }
 
 /** Returns the arguments that make `gh` use the configured GitHub host. Commands about an account need them. */
-export const getGitHubHostArguments = () => ['--hostname', githubAddresses(process.env).host];
+export const getGitHubHostArguments = () => ['--hostname', getGitHubAddresses(process.env).host];

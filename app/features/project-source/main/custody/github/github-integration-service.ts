@@ -1,6 +1,6 @@
 import { createFence } from '../../../../../../base/common/fence';
-import { githubAddresses } from '../../../../../../base/common/github-addresses';
-import { messageOf } from '../../../../../../base/common/message-of';
+import { getGitHubAddresses } from '../../../../../../base/common/github-addresses';
+import { getErrorMessage } from '../../../../../../base/common/message-of';
 import type { SourceStorageProvider } from '../../../contract/custody';
 import type {
   GitHubAppConnection,
@@ -163,7 +163,7 @@ export class GitHubIntegrationService implements GitHubIntegration {
       }
       await this.commandCredential();
     } catch (error) {
-      const message = messageOf(error) || COULD_NOT_CONNECT;
+      const message = getErrorMessage(error) || COULD_NOT_CONNECT;
       throw new GitHubUnavailableError('GITHUB_IDENTITY_UNAVAILABLE', message);
     }
   }
@@ -245,7 +245,7 @@ export class GitHubIntegrationService implements GitHubIntegration {
     } catch (error) {
       const message = signIn.signal.aborted
         ? 'GitHub authorization was cancelled or timed out.'
-        : messageOf(error) || COULD_NOT_CONNECT;
+        : getErrorMessage(error) || COULD_NOT_CONNECT;
       const isSameAccount = this.saved.accountKey() === account.key;
       const status = isSameAccount
         ? await this.status({ reconciling: true }).catch(() => undefined)
@@ -285,7 +285,7 @@ export class GitHubIntegrationService implements GitHubIntegration {
   }
 
   createPat = (): Promise<void> => {
-    const { host } = githubAddresses(process.env);
+    const { host } = getGitHubAddresses(process.env);
     const query = 'description=Vostrel&scopes=repo%2Cworkflow';
     return this.options.openUrl(`https://${host}/settings/tokens/new?${query}`);
   };
@@ -371,7 +371,7 @@ export class GitHubIntegrationService implements GitHubIntegration {
     try {
       return await fetchAccountOfToken(await this.saved.open(personalAccessToken));
     } catch (error) {
-      return { connected: false, error: messageOf(error) };
+      return { connected: false, error: getErrorMessage(error) };
     }
   }
 }

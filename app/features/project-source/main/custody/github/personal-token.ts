@@ -1,4 +1,4 @@
-import { githubAddresses } from '../../../../../../base/common/github-addresses';
+import { getGitHubAddresses } from '../../../../../../base/common/github-addresses';
 import { type ConnectedAccount, profile } from './account-checks';
 
 const TIMEOUT_MS = 15_000;
@@ -7,7 +7,7 @@ const TIMEOUT_MS = 15_000;
  * Returns the account of a personal access token. Throws an error with a message for the user if it can't be verified.
  */
 export async function fetchAccountOfToken(token: string): Promise<ConnectedAccount> {
-  const response = await fetch(`${githubAddresses(process.env).apiUrl}/user`, {
+  const response = await fetch(`${getGitHubAddresses(process.env).apiUrl}/user`, {
     headers: { Authorization: `Bearer ${token}`, Accept: 'application/vnd.github+json' },
     signal: AbortSignal.timeout(TIMEOUT_MS),
   }).catch(() => {

@@ -1,4 +1,4 @@
-import { githubAddresses } from '../../../../../../base/common/github-addresses';
+import { getGitHubAddresses } from '../../../../../../base/common/github-addresses';
 import { getGitHubHostArguments, runGithubCommand } from './github-commands';
 
 interface ReadOptions {
@@ -28,7 +28,7 @@ export async function readGithubApi(
       Authorization: `Bearer ${token}`,
       Accept: 'application/vnd.github+json',
     };
-    const { apiUrl } = githubAddresses(process.env);
+    const { apiUrl } = getGitHubAddresses(process.env);
     const response = await fetch(`${apiUrl}/${path}`, { headers, signal });
     if (!response.ok) throw error;
     return response.json();

@@ -1,4 +1,4 @@
-import { githubAddresses } from '../../../../../../base/common/github-addresses';
+import { getGitHubAddresses } from '../../../../../../base/common/github-addresses';
 import { withGitSettings } from '../../../../../../base/node/git';
 import {
   type GitSetting,
@@ -11,7 +11,7 @@ import {
 import type { GitIdentity } from '../../publishing/commit';
 import type { GitHubCommandCredential } from './github-integration';
 
-const getGitHubOrigin = () => `https://${githubAddresses(process.env).host}`;
+const getGitHubOrigin = () => `https://${getGitHubAddresses(process.env).host}`;
 
 const createAuthorVariables = (identity: GitIdentity | undefined) =>
   identity && {
@@ -24,7 +24,7 @@ const createAuthorVariables = (identity: GitIdentity | undefined) =>
 /** Throws if git can't use a token for this address. */
 export function assertSupportedGitHubTransport(address: string): void {
   if (parseGitHubRepositoryFullName(address)) return;
-  const { host } = githubAddresses(process.env);
+  const { host } = getGitHubAddresses(process.env);
   throw new Error(
     `This GitHub URL cannot use the selected credentials. Use HTTPS or a standard git@${host} SSH URL with port 22.`,
   );
@@ -36,7 +36,7 @@ export function assertSupportedGitHubTransport(address: string): void {
  */
 const createHttpsSettings = (addresses: readonly string[]): GitSetting[] =>
   addresses.flatMap((address) => {
-    const { cloneUrl } = githubAddresses(process.env);
+    const { cloneUrl } = getGitHubAddresses(process.env);
     const isSecure = /^https:/i.test(address) || address.startsWith(cloneUrl);
     const secureAddress = getGitHubHttpsAddress(address);
     if (isSecure || !secureAddress) return [];
@@ -67,7 +67,7 @@ export function githubTokenEnvironment(
   { token, managed, identity, repository }: GitHubCommandCredential & { token: string },
   addresses: readonly string[],
 ): NodeJS.ProcessEnv {
-  const { host } = githubAddresses(process.env);
+  const { host } = getGitHubAddresses(process.env);
   const origin = getGitHubOrigin();
   const {
     VOSTREL_GITHUB_IDENTITY_ONLY: _,
@@ -111,7 +111,7 @@ export function createCommitAuthorEnvironment(
   return {
     ...env,
     ...createAuthorVariables(identity),
-    GH_HOST: githubAddresses(process.env).host,
+    GH_HOST: getGitHubAddresses(process.env).host,
     GH_REPO: '',
     VOSTREL_GITHUB_IDENTITY_ONLY: '1',
   };

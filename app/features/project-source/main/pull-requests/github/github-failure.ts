@@ -2,7 +2,7 @@ import {
   RepositoryFailure,
   type RepositoryFailureCode,
 } from 'vostrel-sidecar-runtime/repository/repository-failure';
-import { messageOf } from '../../../../../../base/common/message-of';
+import { getErrorMessage } from '../../../../../../base/common/message-of';
 import { GhError } from '../../custody/github/github-commands';
 import { explainMissingRepository, explainTemporaryFailure } from '../../publishing/push-failure';
 
@@ -31,7 +31,7 @@ export function toReadableSessionError(error: unknown): unknown {
 
 /** Replaces an error of `gh` or git at GitHub with one that tells the user what to do. */
 export function toReadableGitHubError(error: unknown): unknown {
-  const message = messageOf(error);
+  const message = getErrorMessage(error);
   const isMissing = error instanceof GhError && error.isMissing;
   if (isMissing || NEEDS_SIGN_IN.test(message)) return new Error(SIGN_IN);
   const page = NEEDS_ORGANIZATION.exec(message)?.[1];

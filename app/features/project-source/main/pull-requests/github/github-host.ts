@@ -2,9 +2,9 @@ import { createMergeBlockedFailure } from 'vostrel-sidecar-runtime/repository/gi
 import type { RepositoryClient } from 'vostrel-sidecar-runtime/repository/repository-client';
 import { RepositoryFailure } from 'vostrel-sidecar-runtime/repository/repository-failure';
 import type { ProviderRecord } from 'vostrel-sidecar-runtime/repository/response-validation';
-import { githubAddresses } from '../../../../../../base/common/github-addresses';
+import { getGitHubAddresses } from '../../../../../../base/common/github-addresses';
 import { isRecord } from '../../../../../../base/common/is-record';
-import { messageOf } from '../../../../../../base/common/message-of';
+import { getErrorMessage } from '../../../../../../base/common/message-of';
 import {
   isSameRepositoryName,
   normalizeSharedProjectRepositoryFullName,
@@ -94,7 +94,7 @@ export class GitHubHost {
     if (authorized !== undefined) {
       const fullName = normalizeSharedProjectRepositoryFullName(authorized)?.fullName;
       if (!fullName) throw new Error('The authorized project repository is invalid.');
-      const { host } = githubAddresses(process.env);
+      const { host } = getGitHubAddresses(process.env);
       return new GitHubHost(root, fullName, `https://${host}/${fullName}.git`, options);
     }
     const { url, repository } = await readGitHubOrigin(root);
@@ -173,7 +173,7 @@ export class GitHubHost {
         } catch (error) {
           const view = ['pr', 'view', String(number), '--json', BLOCK_FIELDS, ...this.here()];
           const pullRequest = await gh(...view).catch(() => 'null');
-          const reason = findMergeBlock(JSON.parse(pullRequest), messageOf(error));
+          const reason = findMergeBlock(JSON.parse(pullRequest), getErrorMessage(error));
           throw reason ? createMergeBlockedFailure(reason) : error;
         }
       },
@@ -227,7 +227,7 @@ export class GitHubHost {
     const currentName = client?.repository;
     await client?.close();
     if (!currentName || isSameRepositoryName(currentName, this.repository)) return null;
-    const address = `https://${githubAddresses(process.env).host}/${currentName}.git`;
+    const address = `https://${getGitHubAddresses(process.env).host}/${currentName}.git`;
     return new Error(
       `This repository is now named ${currentName} on GitHub. Run git remote set-url origin ${address}, then try again.`,
     );

@@ -1,4 +1,4 @@
-import { githubAddresses } from '../../../../../../base/common/github-addresses';
+import { getGitHubAddresses } from '../../../../../../base/common/github-addresses';
 import { isRecord } from '../../../../../../base/common/is-record';
 import { nonEmptyText } from '../../../../../../base/common/non-empty-text';
 import { isSameRepositoryName } from '../../../../../../base/common/repository-name';
@@ -50,7 +50,7 @@ export const getRepositoryName = ({ url }: Pick<PullRequestInfo, 'url'>): string
   new URL(url).pathname.split('/').slice(1, 3).join('/');
 
 export const getPullRequestAddress = (repository: string, number: number): string =>
-  `https://${githubAddresses(process.env).host}/${repository}/pull/${number}`;
+  `https://${getGitHubAddresses(process.env).host}/${repository}/pull/${number}`;
 
 /**
  * Returns the pull request with the repository name that the checkout uses. After a repository was renamed, GitHub

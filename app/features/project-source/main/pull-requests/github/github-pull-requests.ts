@@ -1,4 +1,4 @@
-import { messageOf } from '../../../../../../base/common/message-of';
+import { getErrorMessage } from '../../../../../../base/common/message-of';
 import { withProjectGitLock } from '../../../../../../base/node/git';
 import { createIpcFailure } from '../../../../../shared/ipc-failure';
 import type { PullRequestInfo, PullRequestLookup } from '../../../contract/pull-requests';
@@ -20,7 +20,7 @@ interface GitHubPullRequestsOptions extends GitHubHostOptions {
   writing: PullRequestDraftServices;
 }
 
-const failure = (error: unknown) => createIpcFailure(messageOf(error));
+const failure = (error: unknown) => createIpcFailure(getErrorMessage(error));
 
 function lookupOf(prs: PullRequestInfo[], scope: PullRequestLookup['scope']): PullRequestLookup {
   const common = { success: true, provider: 'github' as const, scope };
@@ -47,7 +47,7 @@ export function createGitHubPullRequestService(
       return { success: true as const, ...(await read()) };
     } catch (cause) {
       repositoryApplicationSignal()?.throwIfAborted();
-      console.warn('[github-pr]', messageOf(cause));
+      console.warn('[github-pr]', getErrorMessage(cause));
       return createIpcFailure(error);
     }
   };
@@ -93,7 +93,7 @@ export function createGitHubPullRequestService(
           createGitHubPr(await open(checkout), request, options.writing),
         );
       } catch (error) {
-        console.warn('[github-pr] the pull request could not be created:', messageOf(error));
+        console.warn('[github-pr] the pull request could not be created:', getErrorMessage(error));
         return failure(error);
       }
     },

@@ -1,5 +1,5 @@
 import { withDeadline } from '../../../../../../base/common/deadline';
-import { messageOf } from '../../../../../../base/common/message-of';
+import { getErrorMessage } from '../../../../../../base/common/message-of';
 import { isSameRepositoryName } from '../../../../../../base/common/repository-name';
 import { canonicalPathKey } from '../../../../../../base/node/canonical-path';
 import { readGitHubOrigin } from '../../../../../../base/node/github-repository-name';
@@ -266,7 +266,7 @@ export class GitActionService {
       await this.options.registerProjectAnew(project_id).catch((error) => {
         console.warn(
           '[git-actions] the repository of the project could not be saved:',
-          messageOf(error),
+          getErrorMessage(error),
         );
       });
       source = await readSource();

@@ -1,11 +1,11 @@
 import { resolve } from 'node:path';
-import { messageOf } from '../../../../../../base/common/message-of';
+import { getErrorMessage } from '../../../../../../base/common/message-of';
 import {
   commitWithoutNewEnvFiles,
-  describeExcludedFiles,
+  describeFilesExcludedFromCommits,
+  describeFilesNewlyExcludedFromCommits,
   findCheckoutProblem,
   GIT_HOOK_TIMEOUT_MS,
-  getAndClearExcludedFilesMessage,
   getCheckoutRoot,
   hasGitEntry,
   isChatWorktree,
@@ -139,7 +139,7 @@ class GitActionRun {
   }
 
   async run(): Promise<GitActionResult> {
-    const result = await this.act().catch((error) => createIpcFailure(messageOf(error)));
+    const result = await this.act().catch((error) => createIpcFailure(getErrorMessage(error)));
     if (this.leftOut) return this.withoutOwnFiles(result, this.leftOut.note);
     return this.explained(result);
   }
@@ -240,7 +240,7 @@ class GitActionRun {
     if (isHookError(refusal)) return refusal;
     if (!hasFoundNothing(refusal)) return explainTemporaryFailure(refusal) ?? refusal;
     const excludedFiles = await commitWithoutNewEnvFiles(this.checkout, () =>
-      describeExcludedFiles(this.checkout),
+      describeFilesExcludedFromCommits(this.checkout),
     ).catch(() => '');
     return sentences(refusal, excludedFiles);
   }
@@ -264,7 +264,7 @@ class GitActionRun {
       if (refusal) return refusal;
       if (isPush) return this.push(state, 'Committed and pushed successfully.');
       const notes = [
-        getAndClearExcludedFilesMessage(this.checkout),
+        describeFilesNewlyExcludedFromCommits(this.checkout),
         consumeHookChangesNotice(this.checkout),
       ];
       return done(sentences('Committed changes successfully.', ...notes));
@@ -337,7 +337,7 @@ class GitActionRun {
         timeoutMs: GIT_HOOK_TIMEOUT_MS,
       }).catch(createRefusedPushErrorHandler(this.checkout, branch));
     } catch (error) {
-      if (!/\((?:fetch first|non-fast-forward)\)/.test(messageOf(error))) {
+      if (!/\((?:fetch first|non-fast-forward)\)/.test(getErrorMessage(error))) {
         return createBranchPushErrorHandler(branch)(error);
       }
       const instructions = `Run git pull --no-rebase origin ${branch} in your project folder, then push again.`;
@@ -420,7 +420,7 @@ class GitActionRun {
   /** Returns notes for the user about files that weren't committed or that others can't fetch. */
   private tellWhatStays = async () =>
     sentences(
-      getAndClearExcludedFilesMessage(this.checkout),
+      describeFilesNewlyExcludedFromCommits(this.checkout),
       consumeHookChangesNotice(this.checkout),
       await describeUnavailableSubmodules(this.checkout),
     );

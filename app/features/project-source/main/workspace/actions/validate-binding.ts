@@ -1,5 +1,5 @@
 import { resolve } from 'node:path';
-import { messageOf } from '../../../../../../base/common/message-of';
+import { getErrorMessage } from '../../../../../../base/common/message-of';
 import { isSameFolder } from '../../../../../../base/node/canonical-path';
 import { findCheckoutProblem, readCheckoutFolders } from '../../../../../../base/node/git';
 import { isFolder } from '../../../../../../base/node/is-folder';
@@ -68,6 +68,6 @@ export async function withValidatedPersistedGitProjectBinding<Result>(
       return { success: true, projectPath: folder.path, result: await operation(folder.path) };
     });
   } catch (error) {
-    return { success: false, error: messageOf(error) };
+    return { success: false, error: getErrorMessage(error) };
   }
 }

@@ -3,8 +3,8 @@ import {
   type CommandResult,
   isolatedFromInheritedRepository,
   runGitCommand,
+  runWithoutGitHooks,
   withGitSettings,
-  withoutGitHooks,
 } from '../../../../../../base/node/git';
 
 export interface CheckpointGitOptions {
@@ -42,7 +42,7 @@ export const runCheckpointGit: CheckpointGit = (
     appliesUserIgnoreRules,
   } = {},
 ) =>
-  withoutGitHooks(() =>
+  runWithoutGitHooks(() =>
     runGitCommand(args, folder, {
       timeoutMs,
       maxBuffer: MAX_OUTPUT_BYTES,

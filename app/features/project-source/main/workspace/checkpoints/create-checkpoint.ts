@@ -1,7 +1,7 @@
 import { mkdtemp, readdir, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { KeyedQueue } from '../../../../../../base/common/keyed-queue';
-import { messageOf } from '../../../../../../base/common/message-of';
+import { getErrorMessage } from '../../../../../../base/common/message-of';
 import { succeeds } from '../../../../../../base/common/succeeds';
 import { canonicalPathKey } from '../../../../../../base/node/canonical-path';
 import {
@@ -200,7 +200,7 @@ export function createCheckpoint(
     getGitOutput(
       git(['--git-dir', repositoryPath, 'prune', '--expire=now'], projectPath),
       'Could not remove the excluded files from the checkpoint store.',
-    ).then(() => null, messageOf);
+    ).then(() => null, getErrorMessage);
 
   return checkpoints.run(canonicalPathKey(repositoryPath), async () => {
     let release = async () => {};

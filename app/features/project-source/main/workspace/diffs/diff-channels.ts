@@ -1,5 +1,5 @@
 import { CleanUps } from '../../../../../../base/common/clean-ups';
-import { messageOf } from '../../../../../../base/common/message-of';
+import { getErrorMessage } from '../../../../../../base/common/message-of';
 import { explainGitError, getCheckoutRoot, hasGitEntry } from '../../../../../../base/node/git';
 import type { IpcResult } from '../../../../../shared/ipc-result';
 import type { ChannelRegistry, Unsubscribe } from '../../../../../shell';
@@ -34,7 +34,7 @@ export function setupGitDiffIpc(
       return { success: true, ...(await reader(project.resolved, getTrustedRoots())) };
     } catch (error) {
       console.error(failure, error);
-      const message = messageOf(error) || 'Unknown error';
+      const message = getErrorMessage(error) || 'Unknown error';
       return { success: false, error: await explainGitError(message, project.resolved) };
     }
   };

@@ -1,9 +1,9 @@
 import type { PullRequestPromptContext } from 'vostrel-sidecar-runtime/services/prompt-runtime-context';
 import { withDeadline } from '../../../../../../base/common/deadline';
-import { messageOf } from '../../../../../../base/common/message-of';
+import { getErrorMessage } from '../../../../../../base/common/message-of';
 import {
-  getAndClearRepairNoteForUser,
-  repairAfterPowerCut,
+  describeCheckoutRepairToUser,
+  repairCheckoutAfterPowerCut,
   restageFilesAfterKilledProcess,
 } from '../../../../../../base/node/git';
 import { createIpcFailure } from '../../../../../shared/ipc-failure';
@@ -80,7 +80,7 @@ export interface SnapshotRequest {
 
 /** Returns the result of `ask`, or a failure if it throws. If it takes too long, returns `late`. */
 function withTimeLimit<Answer, Late>(ask: () => Promise<Answer>, late: Late) {
-  const read = () => ask().catch((error: unknown) => createIpcFailure(messageOf(error)));
+  const read = () => ask().catch((error: unknown) => createIpcFailure(getErrorMessage(error)));
   return withDeadline(read, PULL_REQUEST_TIMEOUT_MS, '').catch(() => late);
 }
 
@@ -140,8 +140,8 @@ export async function readCheckoutSnapshot(
 ): Promise<GitContextSnapshot> {
   const project = validateRegisteredProject(projectPath, isProjectRootRegistered, true);
   if (!project.success) throw new Error(project.error);
-  await repairAfterPowerCut(projectPath);
-  const repairNote = getAndClearRepairNoteForUser(projectPath);
+  await repairCheckoutAfterPowerCut(projectPath);
+  const repairNote = describeCheckoutRepairToUser(projectPath);
   if (repairNote) tellUser?.(repairNote);
   await restageFilesAfterKilledProcess(projectPath);
   // Only the files have changed since the previous snapshot, unless another branch is checked out now.

@@ -1,4 +1,4 @@
-import { messageOf } from '../../../../../../base/common/message-of';
+import { getErrorMessage } from '../../../../../../base/common/message-of';
 import { canonicalPathKey } from '../../../../../../base/node/canonical-path';
 import { findCheckoutProblem, isGitErrorExplanation } from '../../../../../../base/node/git';
 import type { ConversationGitMetadata } from '../../../contract/git-context';
@@ -247,7 +247,7 @@ export class GitContextService {
         if (isCurrent()) entry.snapshot = snapshot;
         return { success: true, snapshot };
       } catch (thrown) {
-        const error = messageOf(thrown);
+        const error = getErrorMessage(thrown);
         // Removes the cached snapshot, because it would be returned instead of this error, which the user must see.
         if (error === NO_LOCAL_BRANCH || isGitErrorExplanation(error)) entry.snapshot = null;
         const { snapshot } = entry;

@@ -1,4 +1,4 @@
-import { messageOf } from '../../../../../../base/common/message-of';
+import { getErrorMessage } from '../../../../../../base/common/message-of';
 import type { ConversationRecord } from '../../../contract/conversation-record';
 import type { GitContext } from '../../../contract/git-context';
 import { conversationMatchesWorktreeContext } from '../git-context';
@@ -46,7 +46,7 @@ export async function assignWorktreeToConversation(
     await rollback();
   } catch (error) {
     throw new Error(
-      `Worktree handoff could not confirm authoritative conversation state: ${messageOf(error)}`,
+      `Worktree handoff could not confirm authoritative conversation state: ${getErrorMessage(error)}`,
       { cause: failure },
     );
   }

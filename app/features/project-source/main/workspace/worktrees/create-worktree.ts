@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { basename, dirname, relative } from 'node:path';
-import { messageOf } from '../../../../../../base/common/message-of';
+import { getErrorMessage } from '../../../../../../base/common/message-of';
 import { SharedRequests } from '../../../../../../base/common/single-flight';
 import { isSameFolder } from '../../../../../../base/node/canonical-path';
 import {
@@ -142,7 +142,7 @@ async function undo(
       await operation();
       return true;
     } catch (error) {
-      failures.push(`${name}: ${messageOf(error)}`);
+      failures.push(`${name}: ${getErrorMessage(error)}`);
       return false;
     }
   };
@@ -197,7 +197,7 @@ async function addWithNewBranch(
       made.hasCreatedBranch = true;
       return;
     } catch (error) {
-      const message = messageOf(error);
+      const message = getErrorMessage(error);
       const isNameTaken = /branch.*already exists|already registered worktree/is.test(message);
       if (isNameTaken) continue;
       const blockingBranch = IS_NAMED_LIKE_A_FOLDER.exec(message)?.[1];
@@ -318,7 +318,7 @@ async function createWorktreesFolder(folder: string): Promise<void> {
   // Users who can't read the project must not be able to read its worktrees either.
   const { mode } = await stat(folder);
   await makeFolder(container, mode & 0o777).catch((error) => {
-    if (reportsFullLocalDisk(messageOf(error))) throw error;
+    if (reportsFullLocalDisk(getErrorMessage(error))) throw error;
     throw new Error(
       `Vostrel can't create the folder ${container} for the files of chats. Create this folder yourself, then try again.`,
     );
@@ -328,7 +328,7 @@ async function createWorktreesFolder(folder: string): Promise<void> {
   const rule = `${createIgnoreRule(toGitPath(relative(around, container)))}/`;
   // Only logs a failure, because a missing ignore rule doesn't affect the worktrees.
   await addLocalIgnoreRules(around, [rule]).catch((error) =>
-    console.warn('[worktrees]', messageOf(error)),
+    console.warn('[worktrees]', getErrorMessage(error)),
   );
 }
 
@@ -408,7 +408,7 @@ async function storeBase(folder: string, branch: string, base: string): Promise<
     const common = await resolveCommonGitFolder(findGitFolder(folder) ?? folder);
     await withProjectGitLock(common, () => storeBranchBase(folder, branch, base));
   } catch (error) {
-    console.warn(`[worktrees] the base of ${branch} could not be saved:`, messageOf(error));
+    console.warn(`[worktrees] the base of ${branch} could not be saved:`, getErrorMessage(error));
   }
 }
 
@@ -461,15 +461,15 @@ async function prepareRepository(
 
 /** Removes everything that was created before the error. Then throws the error that the user should see. */
 async function rollBackAndThrow(error: unknown, rollback: () => Promise<void>): Promise<never> {
-  const isDiskFull = reportsFullLocalDisk(messageOf(error));
+  const isDiskFull = reportsFullLocalDisk(getErrorMessage(error));
   try {
     await rollback();
   } catch (failure) {
     if (!isDiskFull) {
-      throw new Error(`${messageOf(error)}; ${messageOf(failure)}`, { cause: error });
+      throw new Error(`${getErrorMessage(error)}; ${getErrorMessage(failure)}`, { cause: error });
     }
     // On a full disk, git can't delete the branch, so it is kept. The user is only told about the full disk.
-    console.warn('[worktrees]', messageOf(failure));
+    console.warn('[worktrees]', getErrorMessage(failure));
   }
   throw isDiskFull ? new Error(DISK_FULL, { cause: error }) : error;
 }

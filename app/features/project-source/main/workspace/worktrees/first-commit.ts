@@ -1,7 +1,7 @@
 import { mkdtemp, rm } from 'node:fs/promises';
 import { devNull, tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { getCheckoutRoot, saveStagedFilesForRestaging } from '../../../../../../base/node/git';
+import { getCheckoutRoot, saveStagedFilesToRestoreLater } from '../../../../../../base/node/git';
 import { getMissingAuthorOptions } from '../../publishing/commit';
 import { BASELINE_KEY, VOSTREL_IDENTITY } from '../../starters/starter-baseline';
 import { getGitOutput, runCheckpointGit } from '../checkpoints/checkpoint-git';
@@ -19,7 +19,7 @@ export async function makeFirstCommit(project: string): Promise<void> {
   const currentCommit = await git(['rev-parse', '--verify', '--quiet', 'HEAD']);
   if (currentCommit.code === 0) return;
 
-  const restoreStagedFiles = await saveStagedFilesForRestaging(getCheckoutRoot(project), []);
+  const restoreStagedFiles = await saveStagedFilesToRestoreLater(getCheckoutRoot(project), []);
   const workFolder = await mkdtemp(join(tmpdir(), 'first-commit-'));
   const staging = { project, inProject: git, inStore: git, excludesFile: devNull, workFolder };
   await stageProjectFiles(staging, null).finally(() =>

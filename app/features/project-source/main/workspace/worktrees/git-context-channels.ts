@@ -1,5 +1,5 @@
 import { CleanUps } from '../../../../../../base/common/clean-ups';
-import { messageOf } from '../../../../../../base/common/message-of';
+import { getErrorMessage } from '../../../../../../base/common/message-of';
 import { withProjectGitLock } from '../../../../../../base/node/git';
 import type { IpcResult } from '../../../../../shared/ipc-result';
 import type { ChannelRegistry, Unsubscribe } from '../../../../../shell';
@@ -19,7 +19,7 @@ import {
 import { prepareExecutionWorkspace } from './prepare-workspace';
 import { findUnmergedWork } from './unmerged-work';
 
-const failed = (error: unknown) => ({ success: false as const, error: messageOf(error) });
+const failed = (error: unknown) => ({ success: false as const, error: getErrorMessage(error) });
 
 /** Lets the window read and switch branches, prepare worktrees, and move conversations between checkouts. */
 export function setupGitContextIpc(channels: ChannelRegistry, services: MoveServices): Unsubscribe {
@@ -48,7 +48,7 @@ export function setupGitContextIpc(channels: ChannelRegistry, services: MoveServ
         path,
         async (folder) => ({ context: await buildLocalContext(folder) }),
         // Tells the window why git actions aren't possible in this repository.
-        (error) => ({ ...failed(error), unsupportedReason: messageOf(error) }),
+        (error) => ({ ...failed(error), unsupportedReason: getErrorMessage(error) }),
       ),
     ),
     channels.handle(ipc.gitBranches, (_sender, path, query) =>

@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { mkdir, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
-import { withoutGitHooks } from '../../../../../../base/node/git';
+import { runWithoutGitHooks } from '../../../../../../base/node/git';
 import { runGit } from '../../../../../../base/node/git/run-git-fixture';
 import { removeFolderWithRetries } from '../../../../../../base/node/remove-folder-fixture';
 import {
@@ -74,7 +74,7 @@ it("a new worktree uses the project's hooks even if git ignores their folder", a
   await writeFile(join(hooks, 'commit-msg'), refusal, { mode: 0o755 });
   await git('config', 'core.hooksPath', '.husky/_');
   // A collaborator's chat starts without hooks, but the host may commit in its worktree later.
-  for (const worktree of [await begin(), await withoutGitHooks(() => begin())]) {
+  for (const worktree of [await begin(), await runWithoutGitHooks(() => begin())]) {
     expect(await statusOf(worktree)).toBe('');
     const commit = ['commit', '-q', '--allow-empty', '-m'];
     await expect(runGit([...commit, 'Anything'], worktree)).rejects.toThrow();

@@ -22,7 +22,7 @@ export async function findUnmergedWork(
   const commitCount = Number(await runGit(command, folder));
   if (
     commitCount === 0 ||
-    (await isMergedIntoBase(folder, { base, head, known: lastMergedCommit }))
+    (await isMergedIntoBase(folder, { base, head, lastSquashMergedCommit: lastMergedCommit }))
   )
     return work;
   return { ...work, commitCount };
