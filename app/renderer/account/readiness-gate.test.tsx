@@ -138,7 +138,7 @@ describe('the application', () => {
     await vi.waitFor(() => expect(puts()).toEqual([{ default_coding_agent: 'codex' }]));
   });
 
-  it('sets the defaults after a start without a connection, once the cloud service is available', async () => {
+  it('sets the default preferences later if the cloud service was unavailable at the start', async () => {
     let isAway = true;
     ({ sent, bridge } = stubCloudService(({ path, method }) => {
       if (isAway) throw new TypeError('Failed to fetch');

@@ -123,8 +123,8 @@ export class AttachmentDrafts implements AccountDraft {
   }
 
   /**
-   * Adds a file that was in the composer when the window was closed. Reads its content in the background. Until then,
-   * the prompt can't be sent.
+   * Adds a file that was in the composer when the window was closed. The prompt can't be sent until the file's content
+   * has been read in the background.
    */
   private restoreChosenFile(
     place: string,

@@ -11,7 +11,7 @@ interface Rule {
   name: RegExp;
 }
 
-/** Rules that recognize a file by its type or name. The first matching one applies. */
+/** Rules that recognize a file by its type or name. The first rule that matches applies. */
 const RULES: Rule[] = [
   {
     variant: 'video',
@@ -25,7 +25,7 @@ const RULES: Rule[] = [
   { variant: 'document', icon: FileText, name: /\.(docx?|odt|rtf|txt)$/i },
 ];
 
-/** Returns the icon for a file, and the kind of file on which its design depends. */
+/** Returns the icon and the visual style for a file. */
 export function attachmentFileKind(
   filename: string,
   mimeType: string,

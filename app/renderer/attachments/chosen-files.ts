@@ -17,7 +17,7 @@ export interface ChosenFile {
   mimeType?: string;
   /** The name of the stored copy. Missing in entries from earlier versions. */
   localId?: string;
-  /** The text if the file was created from a long pasted text. */
+  /** The pasted text from which the file was created, if there is one. */
   pastedText?: string;
   stored?: UploadedFile;
 }

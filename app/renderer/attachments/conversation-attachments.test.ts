@@ -42,7 +42,7 @@ const readsOfList = () => service.lines().filter((line) => line.endsWith('/attac
 const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
 
 describe('the files of a conversation', () => {
-  it('include a new upload until the service has returned two later lists without it', async () => {
+  it('include a new upload even if the next list from the service lacks it, but not if the second one lacks it too', async () => {
     const files = new ConversationAttachments('c');
     const stop = files.read();
     files.remember([sent]);
@@ -98,7 +98,7 @@ describe('a reference to a file', () => {
 });
 
 describe('the content of a file', () => {
-  it('is downloaded once while it is among the eight most recently used ones', async () => {
+  it('is downloaded only once, as long as the file is among the eight that were used last', async () => {
     const files = new ConversationAttachments('c');
     const load = (id: number) => files.load(record(String(id)));
     await Promise.all([load(0), load(0)]);

@@ -119,7 +119,7 @@ export class ConversationAttachments {
     return [...this.unconfirmed.values()].map(({ record }) => record);
   }
 
-  /** Keeps the same object for an unchanged list, to avoid rendering the rows with files again. */
+  /** Keeps the same object for an unchanged list, so that the rows with files aren't rendered again. */
   private publish(next: AttachmentListing): void {
     this.listing.publish((held) => (isSameJson(held, next) ? held : next));
   }

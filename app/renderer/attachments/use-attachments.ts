@@ -42,7 +42,10 @@ function attachmentOperations(drafts: AttachmentDrafts, draftKey: ComposerDraftK
   };
 }
 
-/** Provides the files that are attached to a chat's next prompt. `submission` contains what is needed to send them. */
+/**
+ * Provides the files that are attached to a chat's next prompt. `submission` contains the functions that are called
+ * when the prompt is sent.
+ */
 export function useAttachments(chat: ComposerChat) {
   const drafts = useAccountDraft(AttachmentDrafts);
   const place = useComposerDraftKey(chat, drafts.move);

@@ -60,8 +60,8 @@ async function openArtifact(
 }
 
 /**
- * Returns the functions that load and open the files of a conversation. `openAttachment` shows errors to the user. The
- * functions whose names end in "With" leave that to their caller.
+ * Returns the functions that load and open the files of a conversation. `openAttachment` shows errors to the user.
+ * Functions whose names end in "With" don't, because their caller handles the errors.
  */
 function attachmentActions(attachments: ConversationAttachments, platform: PlatformService) {
   const openAttachmentWith = (attachment: AttachmentRecord) => {
@@ -102,8 +102,8 @@ export interface ConversationAttachmentsInputs {
 }
 
 /**
- * Returns functions that find, read and open the files of a chat's messages. `resolveAttachment` gets a new identity
- * when the known files change.
+ * Returns functions that find, read and open the files of a chat's messages. `resolveAttachment` is a new function
+ * whenever the known files change.
  */
 export function useConversationAttachments({
   conversationId,

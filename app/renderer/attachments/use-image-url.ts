@@ -5,7 +5,7 @@ import { retryUntilSuccess } from '../services/retry-until-success';
 
 const RETRY_INTERVAL_MS = 5000;
 
-/** Returns a URL with which an image element can show the bytes. It is released when the component is removed. */
+/** Returns a URL with which an image element can show the bytes. The URL is released when the component is removed. */
 export function useObjectUrl(bytes: Blob | null | undefined): string | null {
   const [made, setMade] = useState<{ bytes: Blob; url: string } | null>(null);
   useEffect(() => {

@@ -154,7 +154,8 @@ export function ChatControls(props: ChatControlsProps) {
         <EnvVarRequestCard
           key={envValues.request.requestId}
           request={envValues.request}
-          // Only hides the card during a permission request. Removing it would lose the text in its fields.
+          // Hides the card during a permission request instead of removing it, because the text in its fields would be
+          // lost.
           hidden={question !== null}
           busy={envValues.busy}
           error={envValues.error}

@@ -17,7 +17,7 @@ function subscribeToConnection(listener: () => void): () => void {
   };
 }
 
-/** For each visible loading message, the `performance.now` time since which the user has been waiting. */
+/** For each visible loading message, the time at which the user began to wait, as returned by `performance.now`. */
 const waits = new Set<number>();
 
 /**

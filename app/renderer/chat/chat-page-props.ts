@@ -25,11 +25,11 @@ export interface LatestUserTurn {
 }
 
 export interface ChatPageProps {
-  /** Identifies the page. It changes when the user opens another chat. */
+  /** Identifies the chat page. Changes when the user opens another chat. */
   chatSessionKey: string;
   /** The ID of the conversation, or null for a new chat until its conversation has been created. */
   conversationId: string | null;
-  /** False if the settings cover the page. */
+  /** Whether the page is on the screen, and not covered by the settings. */
   isOnScreen: boolean;
   /** Whether the side panel covers the transcript. The composer stays visible. */
   isPanelFullscreen: boolean;
@@ -50,7 +50,7 @@ export interface ChatPageProps {
   openPage(url: string): Promise<boolean>;
   /** The URL at which the project's app is running on this computer, or null. */
   previewUrl: string | null;
-  /** Starts the project's app in the chat's folder. Null if it is already running. */
+  /** Starts the project's app in the chat's folder. Null if the app is already running. */
   startPreview: (() => Promise<void>) | null;
   onConversationCreated(conversation: Conversation): void;
   onConversationUpdated(): void;

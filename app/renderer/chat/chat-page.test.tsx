@@ -105,7 +105,7 @@ it('delays a prompt until the model is known, and then sends it to that model', 
   await waitFor(() => expect(made()).toMatchObject({ model_selection: model }));
 });
 
-it('lets the user dismiss the error that a chat could not be loaded', async () => {
+it('lets the user dismiss the error message of a chat that could not be loaded', async () => {
   openWindow(({ path }) =>
     path.includes('/projection')
       ? reply({ detail: 'Out of order' }, 500)
@@ -158,7 +158,7 @@ it.each([
   ['after the user has answered the agent', {}, true],
   ["while another person asks for something on the user's computer", { askedBy: 'Colin' }, false],
   ['while a subagent asks a question', { delegatedTitle: 'Find zebras' }, false],
-])('shows the composer for the next prompt %s', async (_, asker, isAway) => {
+])('lets the user write the next prompt %s', async (_, asker, isAway) => {
   const { bridge } = openWindow(({ path }) =>
     path.includes('/projection')
       ? projection(1, [])
@@ -211,7 +211,7 @@ it('keeps the composer visible if the user is writing when an agent requests a p
   expect(screen.queryByRole('textbox')).toBeNull();
 });
 
-it('focuses the composer each time that a passage from the side panel is added', async () => {
+it('focuses the composer whenever a passage from the side panel is added', async () => {
   openWindow(({ path }) => path === '/chat/conversations/c1' && CONVERSATION);
   const chatReachChannel = createSnapshotStore<ChatActions | null>(null);
   render(drawn({ conversationId: 'c1', chatReachChannel }));
@@ -235,7 +235,7 @@ it('reads the files on another computer again when a chat is opened', async () =
   await waitFor(() => expect(fileViewer.refreshProjectFiles).toHaveBeenCalledOnce());
 });
 
-it('ignores prompts, suggestions and tool calls in an old part of the chat that a search has opened', async () => {
+it('ignores the prompts, suggestions and tool calls of old messages that are only shown because of a search', async () => {
   const published = {
     type: 'timeline_block',
     data: {

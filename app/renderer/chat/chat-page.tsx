@@ -34,7 +34,7 @@ import './chat-page.css';
 
 type Viewer = NonNullable<ReturnType<typeof useAuth>['user']>;
 
-/** Provides links in the conversation with everything they need to open a preview. */
+/** Provides the data and functions that links in the conversation need to open a preview. */
 function ChatLinks({
   session: { thread, runtime, showError },
   page: { conversationId, projectSurface, openPage },

@@ -3,7 +3,7 @@ import { classNames, Skeleton } from '../kit';
 import { ChatFetchStatus } from './chat-fetch-status';
 import './chat-page.css';
 
-/** Shown until the chat page has been rendered. A new chat consists only of a placeholder for the composer. */
+/** Shown until the chat page has been rendered. For a new chat, this is only a placeholder for the composer. */
 export const ChatPlaceholder = ({ header, isNew }: { header: ReactNode; isNew: boolean }) => (
   <section className={classNames('chat-area', isNew && 'chat-area--landing')}>
     {header}

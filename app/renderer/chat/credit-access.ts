@@ -19,13 +19,13 @@ export interface CreditAccess {
   isBalanceConfirmed: boolean;
   /** The IDs of the models that the cloud service pays for. */
   paidModels: ReadonlySet<string>;
-  /** While the credits can't be confirmed, the models that the plan included when it was last read. Otherwise empty. */
+  /** The models that the plan included when it was last read. Empty if the credits can be confirmed. */
   formerlyIncluded: ReadonlySet<string>;
   /** All models that the user can use, whether through their own providers or paid by the cloud service. */
   providers: ProviderAvailability;
 }
 
-/** Marks the models that the cloud service pays for as available, and their providers as well. */
+/** Marks all models that are paid by the cloud service, and their providers, as available. */
 function withPaidModels(
   ownProviders: ProviderAvailability,
   paidModels: ReadonlySet<string>,

@@ -22,7 +22,7 @@ export const getLatestPrompt = (rows: readonly TranscriptRow[]): string | null =
 const ifSameChat = (known: LatestUserTurn | null, chat: Chat) =>
   known?.chatSessionKey === chat.chatSessionKey ? known : null;
 
-/** Uses the title of the chat's first prompt, even after further prompts. */
+/** Keeps the title of the chat's first prompt for all later prompts. */
 const withFirstTitle = (turn: LatestUserTurn, known: LatestUserTurn | null): LatestUserTurn => ({
   ...turn,
   title: ifSameChat(known, turn)?.title ?? turn.title,
@@ -52,7 +52,7 @@ export function updateLatestTurn(
   if (prompt === null) {
     // Keeps the prompt of the previous chat until this chat has one.
     if (!previousOfChat) return previous;
-    // The rows don't contain a prompt that is still being prepared, so its turn is kept.
+    // Keeps the turn of a prompt that is still being prepared, because the rows don't contain it yet.
     return isPreparing ? withConversation(previousOfChat, chat) : null;
   }
   const turn = getTitleAndText(prompt);

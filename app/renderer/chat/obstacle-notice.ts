@@ -5,7 +5,7 @@ import type { ChatAlert } from './chat-alerts';
 export interface ObstacleRemedies {
   place: ConversationRuntimeAccess;
   credits: { isRefreshing: boolean; refresh(): void };
-  /** Moves the chat to this computer. */
+  /** The button that moves the chat to this computer. */
   moveHere?: { disabled: boolean; onClick(): void } | null;
 }
 
@@ -33,7 +33,7 @@ function createWakeButton({
 }
 
 /**
- * The buttons that remove obstacles to sending prompts, such as "Resume" for a paused agent. Null if the button
+ * Functions that create the button for an action, such as "Resume" for a paused agent. They return null if the button
  * wouldn't help at the moment.
  */
 const BUTTONS: Record<ObstacleAction, (means: ObstacleRemedies) => Button | null> = {

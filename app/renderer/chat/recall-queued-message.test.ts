@@ -117,7 +117,7 @@ it('if a message is still being submitted, waits until it is queued before recal
   expect(cancelled).toBe(1);
 });
 
-it('removes the error of the first attempt once the message has been recalled', async () => {
+it('hides the error of a failed recall once another attempt has succeeded', async () => {
   const cancelQueuedForRecall = async () => {
     errors.push('Press Up again');
     return 'inconclusive' as const;

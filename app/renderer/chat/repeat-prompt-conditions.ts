@@ -16,10 +16,7 @@ interface RepeatPromptConditions {
   isTurnActive: boolean;
 }
 
-/**
- * Returns whether no AI has read the last prompt, because it was answered by the rehearsal model, which only simulates
- * an AI.
- */
+/** Returns whether the last prompt was answered by the rehearsal model, which only simulates an AI. */
 export const isPromptUnreadByAi = ({
   selection,
   providers,

@@ -59,7 +59,7 @@ it('shows all messages with content, including a prompt that is still being prep
   expect(getSuggestedNextActions([answer('a')])).toHaveLength(1);
 });
 
-it('inserts notices after the messages that they followed', () => {
+it('inserts each notice after the messages that preceded it', () => {
   const rows = [prompt('p'), answer('a')];
   const model = (label: string) => ({ kind: 'model-change', label, provider: 'openai' }) as const;
   const [first, second] = ['One', 'Two'].map((label) => createNoticeAfter([], model(label)));
@@ -106,7 +106,7 @@ it('names a new chat after its first prompt, even if more prompts follow immedia
   expect(updateLatestTurn(first, chat, 'Test it', true)).toMatchObject(next);
 });
 
-it('provides the latest prompt of the open chat only, and keeps it when the chat gets its ID', () => {
+it('returns only the latest prompt of the open chat, and keeps it when the chat gets its ID', () => {
   const chat = { conversationId: null, chatSessionKey: 'page', projectId: 'shop' };
   const preparing = createPreparingTurn(null, chat, {
     commandId: 'c',

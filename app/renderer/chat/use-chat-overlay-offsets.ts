@@ -73,7 +73,7 @@ export function useChatOverlayOffsets(
     const element = controls.current;
     const block = conversation.current;
     if (!element || !block) return;
-    // Also sets the height on the side panel, because the controls cover the panel while it fills the window.
+    // The side panel. It also gets the height of the controls, because they cover it while it fills the window.
     const panel = block.nextElementSibling as HTMLElement | null;
     let overlays: Element[] = [];
     let hasQuestion = false;
@@ -90,7 +90,8 @@ export function useChatOverlayOffsets(
       for (const [name, value] of Object.entries(style)) block.style.setProperty(name, value);
       panel?.style.setProperty('--browser-dock-inset', `${offsets.offset + DOCK_MARGIN}px`);
       setToastOffset(element, cornerHeight);
-      // The controls of a new chat are in the middle of the page. Their height isn't used for the next chat.
+      // Whether the chat is new. Its controls are in the middle of the page, so their height isn't used for the next
+      // chat.
       const isNew = block.classList.contains('chat-area--landing');
       if (!isNew) latest = style;
     };
@@ -102,7 +103,8 @@ export function useChatOverlayOffsets(
         foundOverlays.length === overlays.length &&
         foundOverlays.every((overlay, i) => overlay === overlays[i]);
       if (isSame) return;
-      // Reserves the space at once. Until the observer runs, the permission request would cover the text.
+      // Updates the reserved space at once, because a new permission request would cover the text until the observer
+      // runs.
       hasQuestion = asks;
       overlays = foundOverlays;
       stopObserving();

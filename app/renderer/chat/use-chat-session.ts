@@ -23,7 +23,7 @@ const useThreadViewer = ({ id, display_name, primary_email }: AuthUser): Viewer 
     [id, display_name, primary_email],
   );
 
-/** Provides the conversation of a page, its runtime, and everything that the user can do with it. */
+/** Provides a page's conversation, the state of its agent runtime, and the functions that act on the conversation. */
 export function useChatSession(viewer: AuthUser, props: ChatPageProps) {
   const { conversationId, chatSessionKey, activeProject } = props;
   const open = useOpenConversationTracker(viewer.id, conversationId);
@@ -46,8 +46,8 @@ export function useChatSession(viewer: AuthUser, props: ChatPageProps) {
   const { setUIState } = ui;
   const showError = useCallback((error: string | null) => setUIState({ error }), [setUIState]);
 
-  // Hides the last error when another folder is linked to the project, because it may have been about the previous
-  // folder.
+  // The project's folder. When another folder is linked, the last error is hidden, because it may have been about the
+  // previous one.
   const folder = activeProject?.path;
   const [knownFolder, setKnownFolder] = useState(folder);
   if (knownFolder !== folder) {
@@ -111,8 +111,8 @@ export function useChatSession(viewer: AuthUser, props: ChatPageProps) {
     isActorBusy: thread.isActorBusy,
   });
 
-  // Between two turns, there is a moment in which no turn is running. During this time, a chat with queued prompts
-  // still counts as active.
+  // Whether the next queued prompt is about to run. The chat then counts as active, although no turn is running at that
+  // moment.
   const isNextDue = thread.actorControl?.phase === 'idle' && thread.queuedMessages.length > 0;
   const isTurnActive = thread.stoppableCommandId !== null || pendingTurn !== null || isNextDue;
 

@@ -36,7 +36,7 @@ function useSendFacts(
   const usageNotice = credits.usageNotice?.message;
   const { isWalletOn } = parts.reach;
   const canEnableCredits = credits.billing?.wallet_spend_mode === 'user_choice';
-  // Before the models are loaded, it is unknown whether the selected one requires credits.
+  // Whether it is unknown if credits can pay for the selected model. This is also the case until the models are loaded.
   const isBalanceUnknown =
     modelAccess.isBalanceUnconfirmed || (isModelUnavailable && !areModelsKnown);
   const isBalanceLoading = !credits.isKnown;
@@ -87,7 +87,7 @@ function useSendFacts(
   );
 }
 
-/** Determines what the composer can currently do, and which notices are shown about it. */
+/** Determines what prevents the user from sending prompts at the moment, and creates the notices about it. */
 export function useComposerAvailability(session: ChatSession, page: ChatPageProps) {
   const { thread, chat, runtime, ui, liveRows, isTurnActive, parts } = session;
   const { credits } = parts;

@@ -70,7 +70,7 @@ export function useComposerState(inputs: ComposerStateInputs) {
   const walletSpendMode = billing?.wallet_spend_mode;
   const { wallet_enabled: walletPreference } = preferences;
   const { availableProviders } = inputs;
-  // Memoized, because a new object would render all rows of the transcript again.
+  // Memoized, because a new object would cause all rows of the transcript to be rendered again.
   const reach = useMemo(() => {
     const facts = { status, summary, billingEnabled, walletSpendMode };
     return getCreditAccess(facts, walletPreference, availableProviders);
@@ -138,7 +138,8 @@ export function useComposerState(inputs: ComposerStateInputs) {
     pills: pills.submission,
   } satisfies SubmissionInputs;
   const access = getModelAccess(model.modelSelection, reach, inputs.availableProviders);
-  // False if the chat could not be loaded. In this case, its model is unknown, so no warning about it is shown.
+  // Whether the chat's model is known. If the chat could not be loaded, it isn't, and no warning about the model is
+  // shown.
   const isModelKnown = !conversationId || conversation?.id === conversationId;
   return {
     arePreferencesResolved: hasResolved,

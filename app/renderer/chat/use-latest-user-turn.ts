@@ -28,7 +28,8 @@ export function useLatestUserTurn(inputs: LatestUserTurnInputs) {
   const [preparation] = useState(() => createSnapshotStore<TurnPreparation | null>(null));
   const prepared = useDeferredSnapshot(preparation);
   const command = prepared && commandsById.get(prepared.commandId);
-  // A command that the service has confirmed still counts as pending until the chat reports that an agent is working.
+  // Whether the turn is still pending. Even after the service has confirmed the command, the turn is pending until an
+  // agent is working.
   const isPending =
     !command ||
     command.state === 'submitting' ||

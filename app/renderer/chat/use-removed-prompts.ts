@@ -20,8 +20,9 @@ export function useRemovedPromptsAlert(
     for (const id of waiting.split(' ')) if (id && !queuedPrompts.has(id)) queuedPrompts.add(id);
   }, [waiting]);
 
-  // Finds the user's queued prompts that someone else has removed. If the chat has moved to another host, `canceledBy`
-  // is missing. Other people who use this computer may have prompts in `queuedPrompts` too, so the author is checked.
+  // Finds the user's queued prompts that someone else has removed. Checks their authors, because `queuedPrompts` can
+  // also contain prompts of other people who use this computer. If the chat has moved to another host, `canceledBy` is
+  // missing.
   const canceled = [...commandsById.values()]
     .filter(
       ({ command, state, executionSequence, canceledBy }) =>

@@ -24,8 +24,8 @@ export function useRepeatPromptAlert(
   };
   const { commandsById } = thread.threadStore.state;
   const promptModel = commandsById.get(commandId ?? '')?.command.metadata.model_selection;
-  // Checks the model that was used for the prompt instead of the current one, because the user may have disconnected
-  // the AI after it had answered.
+  // Whether no AI has read the prompt. Checks the model that was used for it instead of the current one, because the
+  // user may have disconnected the AI since then.
   const isUnheardNow = promptModel
     ? isPromptUnreadByAi({ ...facts, selection: promptModel })
     : false;

@@ -19,7 +19,8 @@ export function useTranscriptRowActions(
   const { credits, reach, context, files, pills } = parts;
 
   const { remoteConversationId } = projectSurface;
-  // Reads the files again whenever the chat was updated, because another computer doesn't report changed files.
+  // The time of the chat's last update. When it changes, the files are read again, because another computer doesn't
+  // report changed files.
   const chatUpdatedAt = thread.conversation?.updated_at;
   useEffect(() => {
     if (remoteConversationId && chatUpdatedAt) fileViewer.refreshProjectFiles();

@@ -11,7 +11,10 @@ import {
 import { createSnapshotStore } from '../services/snapshot-store';
 
 interface SeparateDrafts {
-  /** The key of the separate drafts while the first prompt of a new chat is being sent. Null at all other times. */
+  /**
+   * The key under which new input is stored while the first prompt of a new chat is being sent. Null at all other
+   * times.
+   */
   separateKey: string | null;
   /** The ID of the conversation that was created for the first prompt. Needed if the user has already left the chat. */
   createdConversationId: string | null;

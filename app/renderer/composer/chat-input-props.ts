@@ -35,7 +35,7 @@ export interface ChatInputProps {
   sessionId?: string | null;
 
   attachments?: ComposerAttachment[];
-  /** Returns or resolves to false if the files were not accepted. */
+  /** Called with the files that the user has added. Returns or resolves to false if they were not accepted. */
   onFilesSelected?(files: File[], options?: FilesSelectedOptions): boolean | Promise<boolean>;
   onRemoveAttachment?(reference: string): void;
   onOpenAttachment?(attachment: AttachmentRecord): void;

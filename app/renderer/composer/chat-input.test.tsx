@@ -46,7 +46,7 @@ it('shows a new draft that the page passes, without reporting it as a change', (
   expect(onDraftChange).not.toHaveBeenCalled();
 });
 
-it('restores a rejected prompt only once, even if the page passes the same text as the draft', async () => {
+it('restores a refused prompt only once, even if the page also passes its text as the draft', async () => {
   const { onDraftChange, change } = composer({
     onSubmit: async () => {
       throw new Error('refused');

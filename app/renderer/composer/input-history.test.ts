@@ -20,13 +20,13 @@ it('goes back through the sent prompts, and forward again to the draft', () => {
   expect(history.newer()).toBeNull();
 });
 
-it('still contains the last hundred prompts after a restart', () => {
+it('keeps the last hundred prompts after a restart', () => {
   sent(...Array.from({ length: 101 }, (_, index) => ` text ${index}`));
   expect([listSentTexts().length, listSentTexts()[0]]).toEqual([100, ' text 1']);
   expect(createInputHistory().older('')).toBe(' text 100');
 });
 
-it('contains the prompts of all chats, except deleted ones', () => {
+it('lists the prompts of all chats, except those of deleted chats', () => {
   const history = createInputHistory();
   history.sent('p:new-conversation', 'Begin');
   moveSentText('p:new-conversation', 'p:c8', (text) => text === 'Begin');
@@ -36,7 +36,10 @@ it('contains the prompts of all chats, except deleted ones', () => {
   expect(listSentTexts()).toEqual(['Go on']);
 });
 
-it.each(['{', 'null'])('starts with an empty history if %s is stored', (stored) => {
-  getUnsentTexts().write('sent', '', stored);
-  expect(listSentTexts()).toEqual([]);
-});
+it.each(['{', 'null'])(
+  'starts without any prompts if the stored history is invalid (%s)',
+  (stored) => {
+    getUnsentTexts().write('sent', '', stored);
+    expect(listSentTexts()).toEqual([]);
+  },
+);

@@ -13,7 +13,7 @@ export interface PromptSubmissionInputs {
   hasDraft(): boolean;
   readDraft(): string;
   writeDraft(text: string): void;
-  /** Removes the prompts that are being sent from the draft, so that only `rest` remains. */
+  /** Replaces the draft with `rest`, which no longer contains the prompts that are being sent. */
   leaveInDraft(rest: string): void;
   /** Returns the composer's status for a draft with this text. */
   getStatus(text: string): ComposerStatus;
@@ -113,8 +113,8 @@ export function createPromptSubmitter(composer: PromptSubmissionInputs): PromptS
       const text = separateFromWaiting(composer.readDraft().replace(/\n+$/, ''));
       const prompt = { mode, text, clickMonotonicMs: performance.now() };
       const { attachments, contextPills } = composer.getStatus(text);
-      // Prompts with attachments or quotes wait until the previous prompt is accepted. If it is refused, its
-      // attachments return to the composer, where they would get mixed up with those of the next prompt.
+      // Whether the prompt has to wait until the previous one is accepted. Prompts with attachments or quotes do,
+      // because those of a refused prompt return to the composer, where they would get mixed up with the new ones.
       const hasToWait = pendingCount > 0 && attachments.length + contextPills.length > 0;
       waiting = hasToWait && text.trim() ? [prompt] : [];
       if (!hasToWait && canSend(prompt)) send([prompt], '');

@@ -149,7 +149,7 @@ export function useComposer(props: ChatInputProps) {
         if (action === 'older' || action === 'newer') {
           const isOlder = action === 'older';
           const entry = isOlder ? history.older(read()) : history.newer();
-          // Lets the key move the cursor if there is no further entry.
+          // Lets the key move the cursor if the history has no further entry.
           if (entry === null) return;
           write(entry, isOlder ? 'start' : 'end');
         }
@@ -192,7 +192,8 @@ export function useComposer(props: ChatInputProps) {
     const awaited = awaitedField.read();
     const keyboard = awaitedField.keyboard();
     if (keyboard) wantsFocus.current = keyboard === 'here';
-    // Focuses the field synchronously, so that letters typed while the chat opens aren't lost.
+    // Whether the text field can get the focus now. It is focused synchronously, so that letters typed while the chat
+    // opens aren't lost.
     const mayFocus = document.hasFocus() && !document.querySelector(OPEN_SURFACE);
     if (wantsFocus.current && mayFocus) field.current?.focus();
     if (awaited) take(awaited);
@@ -221,7 +222,7 @@ export function useComposer(props: ChatInputProps) {
     if (!document.querySelector(OPEN_SURFACE)) {
       return decide(document.activeElement === document.body);
     }
-    // Waits until the open menu or dialog closes and the focus returns to the page.
+    // Ends the listener that waits until the open menu or dialog is closed and the focus returns to the page.
     const listener = new AbortController();
     const onFocus = ({ target }: FocusEvent) => {
       if (target instanceof Element && target.closest(SURFACE)) return;

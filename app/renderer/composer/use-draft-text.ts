@@ -58,8 +58,8 @@ export function useDraftText(
     const before = known.getSnapshot();
     if (initialDraft === before) return;
     const since = access.read();
-    // If the new draft ends with the previous one, the page has only added text at the beginning. Inserts this addition
-    // before the text that the user has changed in the meantime.
+    // Whether the page has only added text before the previous draft. This addition is then inserted before the text
+    // that the user has changed in the meantime.
     const isJoined = before.trim() !== '' && initialDraft.endsWith(before);
     const added = isJoined ? initialDraft.slice(0, -before.length).trimEnd() : initialDraft;
     if (since !== before && added.trim()) access.write(`${added}\n\n${since}`);
@@ -71,7 +71,8 @@ export function useDraftText(
   return {
     field,
     text: useDeferredSnapshot(known),
-    // Changes to false without delay, so that the send button is enabled as soon as the first letter is typed.
+    // Whether the text is blank. Changes to false without delay, so that the send button is enabled as soon as the
+    // first letter is typed.
     isBlank: useDeferredSnapshot(blank, false),
     ...access,
     onChange,

@@ -10,7 +10,7 @@ import type { ContextAction } from './pills/context-pill';
 import type { FinalAnswerBlock, NextAction } from './rows/transcript-row';
 import type { QueuedMessageView } from './thread/chat-thread';
 
-/** The request of an agent for environment variables, with functions to provide or refuse their values. */
+/** An agent's request for environment variables, with functions to provide or refuse their values. */
 export interface PendingEnvValues {
   request: DisplayedEnvRequest;
   busy: boolean;
@@ -35,8 +35,8 @@ export interface ChatController {
   ): Promise<void>;
   handleNextAction(action: Pick<NextAction, 'prompt'> & Partial<NextAction>): Promise<void>;
   /**
-   * Sends a failed prompt again if it has not arrived. Repeats any other turn, including the prompts that were sent to
-   * the agent during that turn.
+   * Sends a failed prompt again if it has not arrived. Otherwise, repeats the turn, including the prompts that were
+   * sent to the agent during that turn.
    */
   handleRetryMessage(turnId: string): Promise<void>;
   /** Removes an unsent prompt from the chat, and returns its command. */
@@ -62,7 +62,7 @@ export interface ChatController {
   ): Promise<'canceled' | 'not_canceled' | 'inconclusive'>;
   getQueuedCommandState(queued: QueuedMessageView): Promise<ActorCommandState | null>;
 
-  /** Null unless the agent is waiting for values of an environment file. */
+  /** The agent's request for values of an environment file. Null if there is none. */
   pendingEnvRequest: PendingEnvValues | null;
 
   pendingPermissionPrompt: PermissionPrompt | null;

@@ -20,7 +20,7 @@ export function measureVolume(frequencies: Uint8Array | null): number {
   return Math.min(1, (sum / frequencies.length / 255) * 3.2);
 }
 
-/** Adds one level for each time step since the last call. */
+/** Adds one volume level for each time step that has passed since the last call. */
 export function addVolumeLevels(
   { levels, shiftedAt }: VolumeLevels,
   now: number,

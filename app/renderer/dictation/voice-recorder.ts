@@ -2,7 +2,7 @@ import { CleanUps } from '../../../base/common/clean-ups';
 import { createSnapshotStore, type SnapshotStore } from '../services/snapshot-store';
 
 export interface VoiceRecorderState {
-  /** Measures the volume. Null if the browser doesn't support it. */
+  /** The audio node that measures the volume. Null if the browser doesn't support this. */
   analyser: AnalyserNode | null;
   elapsedMs: number;
   isRecording: boolean;
@@ -12,9 +12,9 @@ export interface VoiceRecorderState {
 
 export interface VoiceRecorder extends Pick<SnapshotStore<VoiceRecorderState>, 'subscribe'> {
   getSnapshot(): VoiceRecorderState;
-  /** Returns false if the microphone isn't available, or if a recording is already in progress. */
+  /** Starts recording. Returns false if the microphone isn't available, or if a recording is already in progress. */
   startRecording(): Promise<boolean>;
-  /** Returns the recorded text, or null if there is none. */
+  /** Returns the text of the recording, or null if there is none. */
   stopAndTranscribe(): Promise<string | null>;
   cancelRecording(): void;
 }

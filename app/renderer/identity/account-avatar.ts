@@ -15,7 +15,10 @@ function isProxiedAvatarUrl(url: string): boolean {
   return proxiedAvatarHosts.includes(new URL(url).hostname);
 }
 
-/** Returns the source of the account's own image. Returns undefined while it is loading, or if there is none. */
+/**
+ * Returns the address with which an image element can show the account's own image. Returns undefined while the image
+ * is loading, or if there is none.
+ */
 export function useAccountAvatar(url: string | null | undefined): string | undefined {
   const isProxied = Boolean(url && isProxiedAvatarUrl(url));
   const [picture, setPicture] = useState<string>();
@@ -34,7 +37,7 @@ export function useAccountAvatar(url: string | null | undefined): string | undef
       source = URL.createObjectURL(image);
       setPicture(source);
     };
-    // Shows no error, because the person's initials are visible until the image has loaded.
+    // Tries again without showing an error, because the person's initials are visible until the image has loaded.
     const stop = retryUntilSuccess(load, RETRY_MS);
     return () => {
       isWanted = false;

@@ -21,7 +21,7 @@ export const getFirstLetters = (words: string[]): string =>
     .join('')
     .toUpperCase();
 
-/** Returns up to two letters for a name or an email address. */
+/** Returns up to two initials for a name or an email address. */
 export function initialsOf(text: string): string {
   const words = text.trim().split(/\s+/);
   if (words.length > 1) return getFirstLetters(words);

@@ -9,7 +9,7 @@ import {
 import type { Conversation } from '../services/cloud/conversations/conversation';
 
 export interface ChatStatus {
-  /** Null while the chat is running. */
+  /** The icon for the chat's state. Null while the chat is running. */
   icon: LucideIcon | null;
   tone: 'primary' | 'success' | 'muted' | 'default';
   label: string;

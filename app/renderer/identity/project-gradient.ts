@@ -24,7 +24,7 @@ const pictures = {
 
 export type ProjectGradientId = keyof typeof pictures;
 
-/** In the order in which the user can choose them. */
+/** The gradients that a project can have, in the order in which the user can choose them. */
 export const projectGradientIds: ProjectGradientId[] = [1, 2, 3, 4, 5, 6];
 
 const isGradient = (id: unknown): id is ProjectGradientId =>
@@ -35,8 +35,8 @@ export const projectGradientForName = (name: string): ProjectGradientId =>
   projectGradientIds[hashText(name) % projectGradientIds.length] ?? 1;
 
 /**
- * Returns the CSS variables with a project's background and icon color. Uses the first gradient if the stored one is
- * unknown, because a newer version has stored it.
+ * Returns the CSS variables with a project's background and icon color. An unknown gradient was stored by a newer
+ * version, and is replaced by the first one.
  */
 export function projectGradientStyle(gradient?: number | null): CSSProperties {
   const id = isGradient(gradient) ? gradient : 1;

@@ -15,7 +15,7 @@ export const emptyPersonaForm: PersonaForm = {
 };
 
 interface PersonasState {
-  /** Null until they are loaded. */
+  /** The account's personas, or null until they are loaded. */
   personas: ReviewerPersona[] | null;
   selectedId: string | null;
   /** The form that is being edited. It belongs to a new persona if none is selected. */

@@ -21,7 +21,7 @@ export interface SelectedTextAnnotationsProps {
   annotations: readonly SelectedTextPill[];
   readOnly?: boolean;
   onRemove?(id: string): void;
-  /** Returns false if the comment exceeds the limit for context. */
+  /** Called when the user has changed a comment. Returns false if the comment exceeds the limit for context. */
   onUpdateComment?(id: string, comment: string): boolean;
 }
 

@@ -96,7 +96,7 @@ function CommentBubble({
   onClose,
 }: {
   selection: ChatSelection;
-  /** Returns false if the comment exceeds the limit for context. */
+  /** Called when the user has changed the comment. Returns false if the comment exceeds the limit for context. */
   onSave(comment: string): boolean;
   onClose(): void;
 }) {
@@ -209,7 +209,7 @@ function ActionBubble({
         variant="ghost"
         size="sm"
         title="Add selected text to chat"
-        // Keeps the text selection.
+        // Keeps the text selected, because pressing the button would otherwise clear the selection.
         onMouseDown={(event) => event.preventDefault()}
         onClick={onAdd}
       >

@@ -1,6 +1,6 @@
 const NAME = 'chat-annotation-selection';
 
-/** Returns undefined if the browser doesn't support the CSS Custom Highlight API. */
+/** Returns the registry for highlights, or undefined if the browser doesn't support the CSS Custom Highlight API. */
 const registry = (): HighlightRegistry | undefined => globalThis.CSS?.highlights;
 
 /**

@@ -31,11 +31,11 @@ const LONGEST_QUERY = 256;
 
 interface ChatSearchProps {
   onClose(): void;
-  /** Opens the chat. `typed` contains what the user has typed after choosing it. */
+  /** Opens the chat. `typed` contains the text that the user has typed after choosing the chat. */
   onSelectConversation(conversation: Conversation, typed: TypeAheadText): void;
   onSelectProject(project: Project): void;
   onNewConversation(): void;
-  /** Absent if the settings can't be opened. */
+  /** Opens the settings. Absent if they can't be opened. */
   onOpenSettings?(): void;
 }
 
@@ -50,8 +50,8 @@ function useChosenChat(
   /** The prompts that the user has typed and ended with Enter while the chosen chat is loading. */
   const prompts = useRef<string[]>([]);
   /**
-   * The text in the search field before the prompt that the user is typing. While the chosen chat is loading, prompts
-   * for it can already be typed in this field.
+   * The text that was in the search field before the user began to type a prompt. Prompts for the chosen chat can
+   * already be typed in this field while the chat is loading.
    */
   const textBefore = useRef('');
   const readPrompt = () => input.current?.value.slice(textBefore.current.length) ?? '';

@@ -44,8 +44,8 @@ function getSnippets(hits: readonly Hit[]): string[] {
 }
 
 /**
- * Creates a conversation with the data that its row shows. The complete conversation is loaded when the user chooses
- * it.
+ * Creates a conversation that only has the data shown in its row. The complete conversation is loaded when the user
+ * chooses it.
  */
 const conversationFromSearchHit = (hit: ConversationSearchResult): Conversation => ({
   id: hit.conversation_id,

@@ -24,7 +24,7 @@ const IDLE: SignInState = { startingProvider: null, error: null, notice: null };
 export function useBrowserSignIn() {
   const { startLogin } = useAuth();
   const [state, setState] = useState<SignInState>(() => ({ ...IDLE, error: readUrlLoginError() }));
-  // The number of the latest attempt. Results of earlier ones are ignored.
+  // The number of the latest attempt to sign in. Results of earlier attempts are ignored.
   const latestAttempt = useRef(0);
 
   const fail = (error: string) => {

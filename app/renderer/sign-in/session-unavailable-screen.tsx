@@ -27,7 +27,7 @@ export function SessionUnavailableScreen() {
     try {
       await retryAuthentication();
     } catch (error) {
-      // Only logged, because the screen already shows what is unavailable.
+      // Only logs the error, because the screen already shows what is unavailable.
       console.warn('[auth] retry failed', error);
     } finally {
       setIsRetrying(false);

@@ -36,7 +36,7 @@ function useStatus(): DesktopSetupStatus | null {
 
 /** Returns false only if the account certainly has no projects or chats. */
 async function mayHaveContent(): Promise<boolean> {
-  // The checks run at the same time, and reject if they find something, so that neither has to wait for the other.
+  // Throws an error if something was found, so that `Promise.all` rejects without waiting for the other request.
   const rejectIfAny = (count: number) => {
     if (count > 0) {
       throw new Error('The account has projects or chats, so the application can be shown.');
@@ -54,7 +54,7 @@ async function mayHaveContent(): Promise<boolean> {
     await Promise.all([checkProjects(), checkConversations()]);
     return false;
   } catch {
-    // The account has content, or the service can't be reached. In the second case, there may be content too.
+    // The account has projects or chats, or it is unknown whether it has any, because a request has failed.
     return true;
   }
 }
@@ -67,7 +67,8 @@ function Gate({ children }: { children: ReactNode }) {
   const [isOpen, setIsOpen] = useState<boolean | null>(null);
   if (isReady && !isOpen) setIsOpen(true);
 
-  // While this computer is being prepared, the application is only shown to users who already have projects or chats.
+  // Whether to check if the account has projects or chats. Only such accounts can use the application before this
+  // computer is ready.
   const mustCheckContent = status !== null && !isReady && isOpen === null;
   useEffect(() => {
     if (!mustCheckContent) return;
@@ -90,7 +91,10 @@ function Gate({ children }: { children: ReactNode }) {
   );
 }
 
-/** Lets new accounts wait until this computer can run agents. Other accounts see the progress in the sidebar. */
+/**
+ * Shows the application to new accounts only once this computer can run agents. Other accounts see the progress in the
+ * sidebar.
+ */
 export function DesktopSetupGate({ children }: { children: ReactNode }) {
   return desktopSetup() ? <Gate>{children}</Gate> : children;
 }

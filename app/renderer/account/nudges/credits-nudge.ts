@@ -8,7 +8,7 @@ import {
 const STATUSES = ['eligible', 'shown', 'snoozed', 'dismissed'] as const;
 const MAX_SNOOZES = 3;
 
-/** Whether and how a user has already seen the suggestion to connect an AI provider. */
+/** The state of the suggestion to connect an AI provider, and how often the user has closed it. */
 export interface CreditsNudgeState {
   status: (typeof STATUSES)[number];
   dismissals: number;
@@ -18,15 +18,18 @@ const getStorageKey = (userId: string) => `vostrel.ai-credits-nudge.${userId}`;
 const getSessionKey = (userId: string) => `vostrel.ai-credits-nudge-snoozed.${userId}`;
 
 /**
- * Returns a mark for `sessionStorage`, which is cleared when the application restarts. If it is missing later, the
- * application has restarted.
+ * Returns the value to store in `sessionStorage`, which is cleared when the application restarts. A missing value
+ * therefore shows that the application was restarted.
  */
 function getSessionMark({ status, dismissals }: CreditsNudgeState): string | null {
   if (status === 'eligible') return 'eligible';
   return status === 'snoozed' ? String(dismissals) : null;
 }
 
-/** Reads the stored state. A suggestion that was snoozed is shown again after the next start of the application. */
+/**
+ * Reads the stored state of the suggestion. If the user has snoozed it, it is shown again after the next start of the
+ * application.
+ */
 export function readCreditsNudgeState(userId: string | null): CreditsNudgeState | null {
   if (!userId) return null;
   const storedText = readStoredText(getWindowStorage('localStorage'), getStorageKey(userId));
@@ -50,7 +53,10 @@ export function writeCreditsNudgeState(userId: string, state: CreditsNudgeState)
   if (mark) writeStoredText(getWindowStorage('sessionStorage'), getSessionKey(userId), mark);
 }
 
-/** Returns the state after the user has closed the suggestion. After a few times, it is never shown again. */
+/**
+ * Returns the new state after the user has closed the suggestion. A suggestion that was closed several times is never
+ * shown again.
+ */
 export function nextCreditsNudgeState({ dismissals }: CreditsNudgeState): CreditsNudgeState {
   const count = dismissals + 1;
   return { status: count > MAX_SNOOZES ? 'dismissed' : 'snoozed', dismissals: count };

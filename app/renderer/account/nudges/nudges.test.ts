@@ -22,7 +22,7 @@ it.each([
   [120, 0, 'weekly', 0],
   [89.9, 10, null, 10],
 ])(
-  'warns about the limit that is closest to being reached: weekly %d %%, daily %d %%',
+  'warns about the usage limit that is closest to being reached (weekly usage: %d %%, daily usage: %d %%)',
   (weekly, daily, window, left) => {
     expect(usageLimitNudge(usage(weekly, daily))?.window ?? null).toBe(window);
     expect(includedUsageRemainingPercent(usage(weekly, daily))).toBe(left);

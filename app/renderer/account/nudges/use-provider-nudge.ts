@@ -15,8 +15,8 @@ const CONNECTION_METHODS = ['chatgpt', 'openrouter', 'api_key'];
 const states = createSnapshotStore<ReadonlyMap<string, CreditsNudgeState>>(new Map());
 
 /**
- * The number of open chats that hide the suggestion in the sidebar, because they show it themselves or use the AI of
- * their host.
+ * The number of open chats that hide the suggestion in the sidebar, because they show it themselves or use another
+ * person's AI.
  */
 const hidingChatCount = createSnapshotStore(0);
 
@@ -40,7 +40,7 @@ function useNudgeState(userId: string) {
   return { state, update };
 }
 
-/** Returns whether to suggest connecting an AI provider, and functions that change this. */
+/** Returns whether to suggest connecting an AI provider, and functions that update or dismiss the suggestion. */
 export function useProviderNudge(userId: string) {
   const { readiness } = useProviderConfig();
   const { data: billing, isPending } = useBillingSummary();
@@ -56,12 +56,13 @@ export function useProviderNudge(userId: string) {
       CONNECTION_METHODS.includes(method),
     ) ?? false;
   const canAddAi = isAiMissing && isConnectionOffered;
-  // Until the plan is known, assumes that it includes usage, so that the suggestion doesn't appear by mistake.
+  // Whether the plan includes usage. This is assumed until the plan is known, so that the suggestion doesn't appear by
+  // mistake.
   const isUsageIncluded = isPending || billing?.included_usage_configured === true;
   const hasStartedChat = state !== null && state.status !== 'eligible';
   return {
     canAddAi,
-    /** Whether to show the suggestion before the user's first conversation, because there is no AI for it. */
+    /** Whether the user needs the suggestion before the first conversation, because no AI is available for it. */
     isNeededFirst: canAddAi && !isUsageIncluded && !hasStartedChat,
     isShown: canAddAi && state?.status === 'shown',
     isHiddenInSidebar,
@@ -76,7 +77,7 @@ interface Progress {
   isConversationBusy: boolean;
 }
 
-/** Delays the suggestion for a new account until its first conversation has begun. */
+/** For a new account, delays the suggestion to connect an AI provider until the first conversation has begun. */
 export function useShowNudgeAfterFirstChat(
   { state, update }: Pick<ReturnType<typeof useProviderNudge>, 'state' | 'update'>,
   { isWorkspaceEmpty, isConversationBusy }: Progress,

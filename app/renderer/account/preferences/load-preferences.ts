@@ -3,7 +3,7 @@ import { wait } from '../../services/cloud/wait';
 import type { UserPreferencesResponse } from '../../services/session/user-preferences';
 
 const LOAD_TIMEOUT_MS = 30_000;
-/** The delays before the second and third attempt. */
+/** The delays before the second and third attempt to load the preferences. */
 const RETRY_DELAYS_MS = [1000, 2000];
 
 const FALLBACK = 'Preferences could not be loaded. Using session-only defaults for this session.';

@@ -92,12 +92,12 @@ export function createPreferencesStore() {
         () => adoptions,
       );
       const response = await load();
-      // Once the cloud service has responded, ignores the preferences that are cached on this device.
+      // Whether to use the response. A copy that was saved on this device only replaces the default preferences.
       const isNews = !response.isSavedCopy || getSnapshot().isUsingFallback;
       if (isNews && isNewest()) adopt(response);
       return response;
     }
-    // Returns false if preferences were saved after this request began, because its response is outdated then.
+    // Returns false if preferences were saved after this request began, which makes its response outdated.
     const isNewest = createFence(
       () => session,
       () => saves,
@@ -139,8 +139,8 @@ export function createPreferencesStore() {
   };
 
   /**
-   * Saves the defaults that an earlier window could not save. If the cloud service can't be reached, the next start
-   * tries again.
+   * Saves the defaults that an earlier window could not save. If the cloud service can't be reached, the application
+   * tries again after its next start.
    */
   async function saveUnsavedDefaults(): Promise<void> {
     const defaults = readUnsavedPreferences();
@@ -168,7 +168,8 @@ export function createPreferencesStore() {
       const loadUntilSuccessful = async () => {
         await refreshPreferences().catch(() => {});
         const isMissing = () => getSnapshot().isUsingFallback || getSnapshot().isSavedCopy;
-        // Tries again, because the window would otherwise use the default preferences until it is restarted.
+        // Repeats failed requests, because the window would otherwise use the default preferences until it is
+        // restarted.
         for (let failures = 1; isSameSession() && isMissing(); failures++) {
           await wait(getRetryDelayMs(failures));
           if (isSameSession()) await refreshPreferences({ background: true }).catch(() => {});

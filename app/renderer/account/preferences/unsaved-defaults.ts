@@ -19,7 +19,7 @@ export function storeUnsavedPreferences(preferences: Partial<UserPreferences>): 
   const text = JSON.stringify(preferences);
   writeStoredText(storage, key, text);
   return () => {
-    // Keeps newer defaults that were stored in the meantime.
+    // Only removes the defaults if they haven't changed, because newer ones may have been stored in the meantime.
     if (readStoredText(storage, key) === text) writeStoredText(storage, key, null);
   };
 }

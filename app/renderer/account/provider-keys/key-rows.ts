@@ -33,7 +33,7 @@ export const guessApiKeyProvider = (key: string): KeyProvider | null => {
 
 export interface ApiKeysState {
   drafts: Record<KeyProvider, string>;
-  /** Whether the unsaved key is visible in its field. */
+  /** For each provider, whether the unsaved key is visible in its field. */
   shown: Record<KeyProvider, boolean>;
   /** The key that is currently being saved or removed. */
   busy: { provider: KeyProvider; operation: 'save' | 'remove' } | null;

@@ -174,7 +174,7 @@ it.each([
   { by: 'pointer', detail: 1 },
   { by: 'key', detail: 0 },
 ])(
-  'keeps the second press of a double click or double key press from reaching the element that replaces the card ($by)',
+  'ignores the second press when the user double-clicks an answer or presses its key twice ($by)',
   ({ detail }) => {
     vi.useFakeTimers();
     const reached = vi.fn();

@@ -140,7 +140,7 @@ it('adds the annotation that the user was still writing when they stopped annota
   expect(picker.phase.getSnapshot()).toBe('idle');
 });
 
-it('allows no annotations if the prompt is full, and ignores an annotation that arrives after canceling', async () => {
+it('allows no further annotations if the prompt is full, and ignores one that arrives after the user has canceled', async () => {
   const annotation = { kind: 'browser_annotation' } as ContextPill;
   pills = Array.from({ length: 4 }, () => annotation);
   reserved = [annotation];

@@ -15,7 +15,9 @@ const LONGEST_WAIT_MS = 1000;
  */
 export interface DebouncedText {
   read(): string;
-  /** Reports that the user has typed. `write` returns the new text once it is needed. */
+  /**
+   * Must be called when the user has typed. `write` returns the new text, and is only called once the text is needed.
+   */
   edited(write: () => string): void;
   replaced(text: string): void;
 }

@@ -61,7 +61,8 @@ const referenceToText = (reference: JSONContent): JSONContent => ({
 export function escapeLiteralCharactersInDocument(node: JSONContent): JSONContent {
   if (node.attrs?.href !== undefined) return referenceToText(node);
   if (node.type === 'codeBlock') return node;
-  // Replaces a space at the beginning or end of the code, because the library would add another one there.
+  // Replaces a space at the beginning or end of the code with a placeholder, because the library would add another
+  // space there.
   if (isCode(node)) return { ...node, text: node.text?.replace(/^ | $/g, replaceCharacter) };
 
   const escaped = { ...node };

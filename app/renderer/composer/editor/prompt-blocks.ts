@@ -45,7 +45,10 @@ function readInnerBlocks(raw: string, width: number, lexer: Lexer): Token[] {
   return lexer.blockTokens(lines.map((line) => `${line.slice(width)}\n`).join(''));
 }
 
-/** Returns where a list item ends. It includes all following lines that are indented by the width of its marker. */
+/**
+ * Returns the position at which a list item ends. The item includes all following lines that are indented by the width
+ * of its marker.
+ */
 function findItemEnd(source: string, from: number, indent: string): number {
   let end = findLineEnd(source, from);
   let next = end;

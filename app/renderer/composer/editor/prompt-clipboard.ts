@@ -72,7 +72,7 @@ function hasSameParents({ content, openStart }: Slice, { $from }: Selection): bo
 const hasWholeBlocks = ({ content, openStart }: Slice) =>
   openStart === 0 && !content.firstChild?.isInline;
 
-/** The editor's state and the copied text when text was last copied or cut. */
+/** The editor's state when text was last copied or cut, and the copied text. */
 let lastCopied: { state: EditorState; text: string } | null = null;
 
 /**
@@ -125,7 +125,8 @@ function describePastedText(
   const joinsTextBefore = isAfterText && isSingleLine;
   const joinsTextAfter = isBeforeText && !copiedContent && !text.includes('\n');
   const joinsLine = joinsTextBefore || joinsTextAfter;
-  // Spreadsheets add a line break to a copied cell. It is removed if the text becomes a part of the line.
+  // Whether the text may be a cell that was copied from a spreadsheet. Spreadsheets add a line break to the cell, which
+  // is removed here.
   const mayBeCell = joinsLine && !copiedContent && !$from.parent.type.spec.code;
   return { text: mayBeCell ? text.replace(/\n+$/, '') : text, copiedContent, joinsLine };
 }
@@ -189,8 +190,8 @@ function insertPastedContent(state: EditorState, pasted: PastedContent): Transac
 function createPasteTransaction(editor: Editor, pasted: PastedContent): Transaction {
   const { state } = editor;
   const { $from, from } = state.selection;
-  // If the whole document is selected, `$from.parent` isn't a text block. The paste then replaces code blocks instead
-  // of inserting text into them.
+  // Whether the text is pasted into code. If the whole document is selected, it isn't, because it replaces all code
+  // blocks.
   const isInCode =
     $from.parent.isTextblock && (editor.isActive('codeBlock') || editor.isActive('code'));
   const transaction = isInCode

@@ -30,7 +30,8 @@ function writeListItem(
   { parentType, index, meta }: RenderContext,
 ): string {
   const [first, second] = content;
-  // An item can begin with another block, such as a nested list. That block then follows the marker on the same line.
+  // Whether the item begins with another block, such as a nested list. That block then follows the marker on the same
+  // line.
   const beginsWithOtherBlock = !first?.content?.length && second && second.type !== 'paragraph';
   const lines = convertBlocksToMarkdown(
     beginsWithOtherBlock ? content.slice(1) : content,

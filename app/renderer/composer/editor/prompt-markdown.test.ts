@@ -69,7 +69,7 @@ it.each(['- old\n+ new', '> quoted\nand not', '> \n> blanks behind a sign', '```
   },
 );
 
-it('parses text that only looks like markup as the plain text that was typed', () => {
+it('parses text that only looks like markup as plain text', () => {
   const lines = ['# 1 priority', '> a', '>', '- a', '2. b', '```js', '    indented', '*', ''];
   const typed = lines.map(paragraph);
   const written = write({ type: 'doc', content: [...typed, paragraph('end')] });

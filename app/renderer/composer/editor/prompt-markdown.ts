@@ -103,8 +103,8 @@ export function createPromptMarkdownConverter(extensions: AnyExtension[]): Promp
       const hidden = escapeCharactersAfterLiteralMarks(markdown);
       const parsed = manager.parse(hidden);
       const document = hidden === markdown ? parsed : unescapeLiteralCharactersInDocument(parsed);
-      // The parser counts a final line feed as part of the last block. The user expects an empty line there, so it is
-      // added here.
+      // Whether to add an empty line at the end. The user expects one there, but the parser counts a final line feed as
+      // part of the last block.
       const endsWithLineBreak = markdown.endsWith('\n');
       if (endsWithLineBreak) document.content?.push(LINE);
       if (normalize(write(document)) !== normalize(markdown))

@@ -57,7 +57,7 @@ export const promptSmartLink = referenceNode('promptSmartLink', 'data-prompt-lin
   parseMarkdown({ href = '', text = '', raw = '' }) {
     // Whether the address is in the text by itself, without a label.
     const isBare = raw === href;
-    // Only accepts known types of addresses, because `[key](value)` is code and not a link.
+    // Whether the type of the address is known. Otherwise, the text is probably code, as in `[key](value)`.
     const isKnown = /[./:]/.test(href) && classifySmartLink(href) !== null;
     if (
       !isKnown ||

@@ -22,7 +22,7 @@ const CHECK_FAILED = 'Could not check Auto model access. Try again when the back
 const NOT_CHECKED =
   'Auto could not check model access. Try again shortly or choose a model manually.';
 
-/** Returns whether the model picker offers “Auto”, and why it can't be used at the moment. */
+/** Returns whether the model picker offers “Auto”, and why “Auto” can't be used at the moment. */
 export function getAutoModelStatus(check: AutoAvailabilityCheck): AutoModelStatus {
   if (!check) return { isOffered: true, disabledReason: 'Checking available Auto models.' };
   if ('error' in check) {

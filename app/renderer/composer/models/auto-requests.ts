@@ -30,7 +30,10 @@ export const fetchAutoAvailability = (
     signal,
   });
 
-/** Calls the service. If its check of this computer's subscriptions has expired, repeats the check and the call. */
+/**
+ * Calls the service. If the last check of this computer's subscriptions has expired, repeats this check, and then the
+ * call.
+ */
 async function withMachineRecheck<Answer>(call: () => Promise<Answer>): Promise<Answer> {
   const recheck = getCredentialsApi()?.recheckMachine;
   try {

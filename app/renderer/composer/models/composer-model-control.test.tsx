@@ -36,7 +36,7 @@ function open(autoRoute?: AutoRouteOption) {
   };
 }
 
-it('lets the keyboard reach the last of 500 models, while only few of them are rendered', async () => {
+it('lets the keyboard reach the last of 500 models, although only a few of them are rendered', async () => {
   const { onChange, openPicker } = open();
   await openPicker();
   await userEvent.click(await screen.findByRole('button', { name: /^Change model/ }));

@@ -13,7 +13,7 @@ export function describeEffort(
   const effort = chosenEffort ?? model?.default_effort ?? efforts[0];
   if (efforts.length === 0 || !effort) return null;
   const label = effortLabel(effort) ?? effort;
-  // Whether to add "Max" to the label, because the label doesn't show that this is the highest effort.
+  // Whether to add "Max" to the label. Not necessary if the label itself says that this is the highest effort.
   const isMaximum = efforts.length > 1 && effort === efforts.at(-1) && effort !== 'max';
   return {
     efforts,

@@ -10,7 +10,7 @@ interface ModelEffortCardProps {
   provider: string;
   providerLabel: string;
   modelLabel: string;
-  /** Undefined if the model isn't in the catalog. */
+  /** The model's entry in the catalog, or undefined if there is none. */
   model?: CatalogModel;
   value: ModelSelection;
   onChange(selection: ModelSelection): void;

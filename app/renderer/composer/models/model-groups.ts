@@ -59,8 +59,8 @@ export const needsProviderConnection = (
   availability: ProviderAvailability,
 ): boolean =>
   !group.models.some((entry) => isCatalogModelUsable(entry, availability)) &&
-  // Credits that pay for some of its models make a provider count as connected. The user must then still connect an
-  // account, unless one of the models is unavailable for another reason.
+  // A provider whose models are paid with credits counts as connected. If none of its models is usable, the user must
+  // still connect an account, unless one of the models is unavailable for another reason.
   (!isProviderGroupConnected(group, availability) ||
     group.models.every((entry) => !entry.unavailable_reason));
 

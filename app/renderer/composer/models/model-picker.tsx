@@ -43,7 +43,7 @@ export function ModelPicker({
   const isField = variant === 'field';
   const model = findCatalogModel(value, availableProviders);
   const effort = isField ? null : describeEffort(model, value.effort);
-  // The name is unknown while the models are being loaded, or while the service is unavailable.
+  // Whether the model's name is unknown, because the models aren't loaded yet or the service is unavailable.
   const isUnknown = availableProviders.model_catalog.length === 0;
   const name = isUnknown ? 'Model' : modelLabel(value, availableProviders);
   const composerWidth = isFreePlan ? FREE_PLAN_WIDTH : PANEL_WIDTH;

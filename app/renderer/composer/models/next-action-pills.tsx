@@ -6,7 +6,7 @@ import './next-action-pills.css';
 
 interface NextActionPillsProps {
   actions: readonly NextAction[];
-  /** Sends the suggestion. The others are disabled until the returned promise settles. */
+  /** Sends the suggested prompt. The other suggestions are disabled until the returned promise settles. */
   onSelect(action: NextAction): Promise<unknown>;
   disabled?: boolean;
   disabledReason?: string;

@@ -18,8 +18,8 @@ type Listener = (intent: RoutingIntent) => void;
 const listeners = new Map<Listener, string>();
 
 /**
- * Calls the listener whenever the account's choice changes, anywhere in this window. Returns a function that stops
- * this.
+ * Calls the listener whenever the account switches between automatic and manual choice of models in this window.
+ * Returns a function that removes the listener.
  */
 export function subscribeToRoutingIntent(accountId: string, listener: Listener): () => void {
   listeners.set(listener, accountId);

@@ -44,7 +44,7 @@ interface AutoRoutingInputs {
 }
 
 interface AutoModelRouting {
-  /** Missing if the account doesn't have Auto. */
+  /** The model picker's entry “Auto”. Missing if the account doesn't have Auto. */
   option?: AutoRouteOption;
   /** Returns the model for a prompt: the one that the user has chosen or, with “Auto”, one that the service chooses. */
   resolve(request: RoutingRequest): Promise<AutoChoice | ModelSelection>;
@@ -84,7 +84,7 @@ async function checkNow(
   selection: ModelSelection,
 ): Promise<AutoAvailabilityCheck> {
   const { data, status } = client.getQueryState<AutoAvailability | 'off'>(QUERY_KEY) ?? {};
-  // Doesn't repeat the check for an account without Auto. If the check failed, the prompt would be refused, although it
+  // Doesn't check again whether the account has Auto. If this check failed, the prompt would be refused, although it
   // doesn't need Auto.
   if (data === 'off') return { answer: data };
   try {
@@ -137,14 +137,14 @@ export function useAutoModelRouting(inputs: AutoRoutingInputs): AutoModelRouting
   const { data, error, isFetched } = useQuery({
     queryKey: QUERY_KEY,
     queryFn: ({ signal }) => checkAuto(modelSelection, signal),
-    // Doesn't repeat the check for accounts without Auto. They can only get Auto by connecting a provider, and the
-    // effect below checks again after that.
+    // For accounts without Auto, doesn't check regularly whether Auto has become available. This only happens after the
+    // user has connected a provider, and the effect below checks then.
     refetchInterval: (query) =>
       getRetryInterval(query) || (query.state.data === 'off' ? false : RECHECK_MS),
     refetchOnWindowFocus: 'always',
   });
-  // The models that the user can use at the moment. The check is repeated when they change, for example because the
-  // user has connected an account.
+  // The IDs of the models that the user can use, joined to one string. When this string changes, the effect below
+  // checks again whether Auto is available.
   const usableModels = availableProviders.model_catalog
     .filter((entry) => isCatalogModelUsable(entry, availableProviders, true))
     .map(({ model_id }) => model_id)
@@ -170,7 +170,7 @@ export function useAutoModelRouting(inputs: AutoRoutingInputs): AutoModelRouting
     error && data !== 'off' ? { error } : data ? { answer: data } : null,
   );
   const isManual = routing.intent === 'manual';
-  // Until the check is finished, shows “Auto” if it was shown last time.
+  // Whether “Auto” was shown last time. If so, it is also shown until it is known whether Auto is available.
   const [wasShown] = useState(() => wasAutoModelActive(accountId));
   const isActive = !isManual && (isFetched ? isOffered && !disabledReason : wasShown === true);
   const isAwaited = !isManual && !isFetched && wasShown === null;

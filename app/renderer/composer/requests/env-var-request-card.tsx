@@ -137,7 +137,7 @@ interface TypedValues {
 }
 
 /**
- * What the user has typed into cards that aren't answered yet, by request id. It is kept while the user looks at
+ * The values that the user has typed into unanswered cards, by request ID. They are kept while the user looks at
  * another chat, but only in this window's memory.
  */
 const unanswered = new Map<string, TypedValues>();

@@ -32,7 +32,7 @@ const PROVIDERS = {
   model_catalog: [],
 };
 
-/** Renders the settings of a chat. The service rejects the given requests, and stores the rest. */
+/** Renders the settings of a chat. The simulated service rejects the given requests, and accepts all others. */
 function openPage(
   initial: Conversation | null,
   refuses: (request: SentRequest) => boolean = () => false,

@@ -2,7 +2,7 @@ import { isRecord } from '../../../../base/common/is-record';
 
 /** How much of the model's context window a conversation fills. */
 export interface ContextUsage {
-  /** Null while it is unknown. */
+  /** The estimated usage, or null while it is unknown. */
   estimate: {
     total_tokens?: number;
     context_window_tokens?: number;

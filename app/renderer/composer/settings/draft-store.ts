@@ -32,8 +32,8 @@ export class DraftStore implements AccountDraft {
 
   replaceText(scopeKey: string, text: string): void {
     const isChanged = text !== this.getText(scopeKey);
-    // The editor ignores a text that it was already given last time, even if the user has changed the draft since.
-    // Renders the user's text first, so that the editor accepts the same text again.
+    // If the editor is given the same text twice in a row, it ignores the second one, even if the user has changed the
+    // draft in between. Renders the user's text first to avoid this.
     if (text && isChanged && text === this.lastPut) flushSync(this.notifySubscribers);
     this.lastPut = text;
     this.storeText(scopeKey, text);

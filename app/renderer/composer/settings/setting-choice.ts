@@ -23,7 +23,7 @@ export class SettingChoice<Value> {
   readonly subscribe = this.choice.subscribe;
   readonly getSnapshot = this.choice.getSnapshot;
 
-  /** Keeps the value for a new chat, whose conversation will be created with it. */
+  /** Keeps the value for a new chat, whose conversation will be created with this value. */
   keep(chosen: Value): void {
     this.choice.publish({ chosen, isSaving: false });
   }

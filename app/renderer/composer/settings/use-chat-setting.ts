@@ -8,7 +8,7 @@ import { SettingChoice } from './setting-choice';
 
 /** The chat page that shows a setting. */
 export interface ChatSettingPage {
-  /** Null for a new chat, whose conversation will be created with the setting. */
+  /** The conversation's ID. Null for a new chat, whose conversation will be created with the setting. */
   conversationId: string | null;
   /** Null until it is loaded. */
   conversation: Conversation | null;

@@ -47,7 +47,8 @@ export function useComposerDraft({
   const [shown, setShown] = useState({ place: draftKey, conversationId });
   if (shown.place !== draftKey) {
     setShown({ place: draftKey, conversationId });
-    // When a new chat gets its conversation, moves the chat's draft to the conversation.
+    // Whether the page still shows the same chat, whose conversation was just created. The draft is then moved to the
+    // conversation.
     const isSameChat = conversationId !== null && shown.conversationId === null;
     if (isSameChat) openDrafts.move(shown.place, draftKey);
   }
@@ -56,8 +57,8 @@ export function useComposerDraft({
     openDrafts.getText(draftKey),
   );
   const [, drawAgain] = useReducer((times: number) => times + 1, 0);
-  // The previous page stores its last changes when it is removed, after this page has already read the draft. Renders
-  // again if the draft has changed.
+  // Renders again if the draft has changed since this page read it, because the previous page only stores its last
+  // changes when it is removed.
   useLayoutEffect(() => {
     if (openDrafts.getText(draftKey) !== currentComposerDraft) drawAgain();
   }, [openDrafts, draftKey, currentComposerDraft]);

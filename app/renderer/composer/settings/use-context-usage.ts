@@ -10,7 +10,7 @@ import { ContextUsageReader } from './context-usage-reader';
 
 interface ContextUsageInputs {
   conversationId: string | null;
-  /** Null until the conversation and the models are loaded. */
+  /** The selected model, or null until the conversation and the models are loaded. */
   modelSelection: ModelSelection | null;
 }
 

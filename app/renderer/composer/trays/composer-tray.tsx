@@ -77,8 +77,8 @@ const unfinishedPlanTooltip = ({ fromEarlierPrompt }: TodoPlan) =>
     : 'The last answer ended before these steps were done. Ask the agent to continue it.';
 
 /**
- * Shows the steps of the agent's plan as a collapsible list. `standsAlone` means that no tabs above the list say what
- * it is.
+ * Shows the steps of the agent's plan as a collapsible list. With `standsAlone`, the list shows its name, because there
+ * are no tabs above it.
  */
 function PlanCard({
   plan,

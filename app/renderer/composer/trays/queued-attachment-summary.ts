@@ -4,7 +4,7 @@ import type { AttachmentRecord } from '../../services/cloud/attachments/attachme
 const PICTURE_NAME = /\.(?:png|jpe?g|gif|webp|avif|bmp|svg|heic|heif)$/i;
 
 interface AttachmentSummary {
-  /** Empty if there are no attachments. */
+  /** A short description of the attachments. Empty if there are none. */
   summary: string;
   firstImage: AttachmentRecord | null;
 }

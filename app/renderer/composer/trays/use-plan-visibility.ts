@@ -5,7 +5,7 @@ const FINISHED_MS = 5000;
 const EXIT_MS = 180;
 
 interface ShownPlan {
-  /** Null if there is no plan. */
+  /** Identifies the plan. Null if there is none. */
   planKey: string | null;
   isFinished: boolean;
   provenance: 'live' | 'history';
@@ -27,7 +27,8 @@ export function usePlanVisibility({
   useEffect(() => {
     if (!planKey || !isFinished || provenance !== 'live') return;
     let timer = setTimeout(() => {
-      // The exit animation moves the whole tray, which stays open while prompts are queued.
+      // Hides the plan without an animation while prompts are queued. The tray then stays open, but the animation would
+      // move the whole tray.
       if (latestHasQueued()) return setExit('hidden');
       setExit('exiting');
       timer = setTimeout(() => setExit('hidden'), EXIT_MS);

@@ -9,7 +9,7 @@ import {
 import { apiFetch, jsonRequest } from '../../services/session/api-fetch';
 
 export interface FoundationException {
-  /** Null for the default library. */
+  /** The UI library that was requested, or null for the default one. */
   requested_library_or_stack: string | null;
   [field: string]: unknown;
 }

@@ -52,7 +52,7 @@ it('saves the chosen UI library for the prompt that was newest when the dialog o
   });
 });
 
-it('keeps the space for choosing a UI library while the chat is open, even if the user turns out to have no choice', async () => {
+it('keeps the space for choosing a UI library while the chat is open, even if the user may not choose one', async () => {
   fetchApi.mockResolvedValue(answer({ can_change: false, foundation_exception: null }));
   const client = new QueryClient();
   const show = () => {

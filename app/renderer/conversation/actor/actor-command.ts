@@ -22,7 +22,9 @@ export const isTerminalCommandState = (state: ActorCommandState) => STATE_RANKS[
 export const isTerminalSnapshot = (snapshot: ActorSnapshot | null): snapshot is ActorSnapshot =>
   snapshot !== null && snapshot.status !== 'pending' && snapshot.status !== 'streaming';
 
-/** Compares the ages of two snapshots: above zero if the first one is newer. `null` counts as the oldest. */
+/**
+ * Compares the ages of two snapshots. Returns a positive number if the first one is newer. `null` counts as the oldest.
+ */
 export function compareSnapshotCursors(a: ActorSnapshot | null, b: ActorSnapshot | null): number {
   const [first, second] = [a?.actor_cursor, b?.actor_cursor];
   return (
@@ -89,8 +91,8 @@ export function requestTurnIdOf({ command, assistantMessageId }: ActorCommandEnt
 }
 
 /**
- * Returns the names of the files that were attached to a command, or `null` if it has no such list. Leaves out empty
- * names, which some clients send.
+ * Returns the names of the files that were attached to a command, or `null` if the command has no list of files. Leaves
+ * out empty names, which some clients send.
  */
 export function getAttachmentNames({ metadata }: ActorCommand): string[] | null {
   const names: unknown = metadata.attachment_filenames;

@@ -222,7 +222,7 @@ describe('applying a projection', () => {
     ['no commands are missing', 4, ['old', 'sent', 'new'], true],
     ['a command is missing', 5, ['sent', 'new'], false],
   ])(
-    'keeps the known commands only if the new checkpoint follows them directly (%s)',
+    'keeps the known commands only if no command is missing between them and the new checkpoint (%s)',
     (_name, execution_sequence, ids, historyComplete) => {
       const newer = record('new', { execution_sequence, state: 'processed' });
       const state = stateAfter([
@@ -373,7 +373,7 @@ describe('a prompt from this window', () => {
     ).toBe(0);
   });
 
-  it('keeps the interruption flags from the service, even if the response to its submission arrives later', () => {
+  it('keeps the interruption flags from the service, even if the response to the submission arrives later', () => {
     const reserved = record('a', { interrupt_reserved: true, interrupt_deferred: true });
     const state = stateAfter([submitted('a'), frame(1, [reserved])]);
     const late = stateAfter([{ type: 'receipt_applied', acceptance: receipt(record('a')) }], state);
@@ -432,7 +432,7 @@ describe('the queue', () => {
     expect([...queuedCommandIds(state)]).toEqual(hidden);
   });
 
-  it('contains a prompt that should interrupt the turn only if another prompt will interrupt it first', () => {
+  it('contains an interrupting prompt only if another prompt is already waiting to interrupt the turn', () => {
     const interrupt = command('i', { kind: 'interrupt', expected_active_command_id: 'run' });
     const event: ActorProjectionEvent = { type: 'local_submitted', command: interrupt };
     const free = stateAfter([projection(5, [], { control: running }), event]);

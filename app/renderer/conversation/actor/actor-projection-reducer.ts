@@ -32,7 +32,9 @@ export type ActorProjectionEvent =
   | {
       type: 'local_submitted';
       command: ActorCommand;
-      /** Where the transcript shows the command. Only set for commands that were sent before a restart. */
+      /**
+       * The position at which the transcript shows the command. Only set for commands that were sent before a restart.
+       */
       transcriptAnchorSequence?: number | null;
     }
   | {
@@ -40,7 +42,7 @@ export type ActorProjectionEvent =
       commandId: string;
       error: string;
       failure: SubmissionFailure | null;
-      /** In milliseconds since 1970. */
+      /** The time of the failure, in milliseconds since 1970. */
       failedAt: number;
     }
   | { type: 'submission_reconciling'; commandId: string }
@@ -117,7 +119,7 @@ function withHistoryEnd(
   return withChanges(state, { historyComplete, hasMore: has_more && !historyComplete });
 }
 
-/** Adds a page of older turns. */
+/** Adds a page of older turns to the state. */
 function applyHistoryPage(
   state: ConversationActorState,
   page: ActorProjection,
@@ -143,7 +145,7 @@ function applyProjection(
   if (kind === 'frame' && isNewer && (prev_revision ?? 0) > currentRevision) {
     return coalesceProjectionSync(state, { targetRevision: control.revision });
   }
-  // Without a revision number, only the commands are valid, not the control state.
+  // Whether the projection's control state is valid. Without a revision number, only its commands are.
   const hasControl = kind === 'checkpoint' || control.revision > 0;
   if (hasControl && control.revision < currentRevision) return state;
 
@@ -164,7 +166,7 @@ function applyCheckpoint(
   const { conversation_id: conversationId, kind, control, commands } = projection;
   if (kind === 'frame' || isOtherConversation(state, conversationId)) return state;
   const isCheckpoint = kind === 'checkpoint';
-  // A checkpoint resolves a conflict even if it is older than the current state.
+  // Whether the projection resolves a conflict. A checkpoint does, even if it is older than the current state.
   const resolvesConflict = isCheckpoint && state.degraded !== null;
   const isOutdated = control.revision < getCurrentRevision(state);
   if (isOutdated && !resolvesConflict) return state;

@@ -25,10 +25,10 @@ export interface SteeringIntent {
 
 export interface ActorCommandEntry {
   command: ActorCommand;
-  /** Null until the actor has acknowledged the command. */
+  /** The number that the actor has assigned to the command. Null until the actor has acknowledged the command. */
   actorSequence: number | null;
   executionSequence: number | null;
-  /** The execution sequence of the turn after which the transcript shows the prompt if it could not be sent. */
+  /** If the prompt could not be sent, the execution sequence of the turn after which the transcript shows it. */
   transcriptAnchorSequence: number | null;
   state: ActorCommandState;
   userMessageId: string | null;

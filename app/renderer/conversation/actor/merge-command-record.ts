@@ -50,7 +50,7 @@ function decideSnapshotMerge(
 }
 
 /**
- * Decides what to do with a record that the service has sent without a request. A conflict means that the record
+ * Decides how to merge a record that the service has sent without a request. A conflict means that the record
  * contradicts the current entry.
  */
 function decideMerge(current: ActorCommandEntry, record: ActorCommandRecord): MergeDecision {
@@ -116,8 +116,8 @@ export const getExecutionSequence = (record: ActorCommandRecord): number | null 
   record.execution_sequence ?? record.snapshot?.execution_sequence ?? null;
 
 /**
- * Clears the request to steer or delete a queued prompt once it is finished, which means that the prompt has left the
- * queue or that the actor has refused to steer it.
+ * Clears the request to steer or delete a queued prompt once the prompt has left the queue, or the actor has refused to
+ * steer it.
  */
 function clearFinishedQueueMutation(
   current: ActorCommandEntry,
@@ -132,7 +132,7 @@ function clearFinishedQueueMutation(
   return { steeringIntent: null, queueMutation: null, queueMutationPromotionSequence: null };
 }
 
-/** Returns this window's command with the author that the service has recorded. */
+/** Returns the command with the author that the service has recorded, who may differ from the author in this window. */
 const withAuthor = (author_id: string, command: ActorCommand): ActorCommand =>
   command.author_id === author_id ? command : { ...command, author_id };
 
@@ -144,7 +144,7 @@ function mergeIntoEntry(
   const snapshot = keepSnapshot(current.snapshot, record.snapshot);
   const isQueued = record.state === 'pending' && !record.interrupt_reserved;
   const isOlderState = commandStateRank(record.state) < commandStateRank(current.state);
-  // A missing field keeps its current value. Null replaces the value.
+  // Fields that are missing in the record keep their current values. Fields that are null replace them.
   const {
     latest_promotion_outcome = current.latestPromotionOutcome,
     turn_started_at = current.turnStartedAt,
@@ -180,8 +180,8 @@ function mergeIntoEntry(
 }
 
 /**
- * Returns the current snapshot if the new one is equal. Compares their cursors first, because comparing the text of a
- * long answer takes time.
+ * Returns the current snapshot if the new one is equal. Compares the cursors of the snapshots first, because comparing
+ * the text of a long answer takes time.
  */
 const keepSnapshot = (current: ActorSnapshot | null, updated: ActorSnapshot | null) =>
   current && updated && compareSnapshotCursors(current, updated) === 0

@@ -8,7 +8,10 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-/** Stubs a service that returns the given responses one after the other, separately for revisions and projections. */
+/**
+ * Stubs a service that returns the given responses one after the other. Requests for revisions and for projections have
+ * separate lists.
+ */
 function stubResponses(revisions: unknown[], projections: unknown[]) {
   const answers = { revision: [...revisions], projection: [...projections] };
   stubCloudService(({ path }: SentRequest) =>

@@ -22,7 +22,7 @@ interface Source {
   bare: string;
 }
 
-/** The searchable texts of rows, by row. An unchanged row stays the same object, so its text is only prepared once. */
+/** The searchable text of each row. An unchanged row stays the same object, so its text is only prepared once. */
 const sourceCache = new WeakMap<TranscriptRow, Source>();
 
 function getSource(row: TranscriptRow): Source {

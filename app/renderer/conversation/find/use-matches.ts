@@ -46,7 +46,8 @@ export function useSearchMatches(text: string, viewport: FindViewport | null) {
   const [found, setFound] = useState(NOTHING_FOUND);
   const direction = useRef<1 | -1>(1);
   /**
-   * Whether the current match must still be scrolled into view. This happens once, so that the user can scroll away.
+   * Whether the current match must still be scrolled into view. This is done only once, so that the user can scroll
+   * away afterwards.
    */
   const mustReveal = useRef(false);
   const isNew = text !== found.text;

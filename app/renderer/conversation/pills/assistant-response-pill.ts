@@ -10,7 +10,7 @@ export interface QuotedAnswer {
   blocks: readonly { blockId: string }[];
 }
 
-/** Creates the context item for a prompt about an answer. Returns null if the answer has no text. */
+/** Creates the context item that quotes an answer in a prompt. Returns null if the answer has no text. */
 export function buildAssistantResponseContext({
   action,
   messageId,

@@ -104,7 +104,7 @@ describe('renaming a conversation', () => {
 });
 
 describe('the cached conversation', () => {
-  it('ignores late changes from before it was removed from the cache and added again', () => {
+  it('ignores late changes that were meant for an earlier cache entry of the same conversation', () => {
     ensureConversationCached(client, record());
     const token = conversationWriteToken(client, 'c1');
     removeConversationFromCache(client, 'c1');
@@ -150,7 +150,7 @@ describe('useConversationMetadata', () => {
     <QueryClientProvider client={client}>{children}</QueryClientProvider>
   );
 
-  it('returns the conversation that the page has just created while the address contains no ID yet', async () => {
+  it('returns the conversation that the page has just created, even if the address does not contain its ID yet', async () => {
     stubCloudService(({ path }) => record({ id: path.split('/').at(-1) }));
     const { result, rerender } = renderHook(({ id }) => useConversationMetadata(id), {
       wrapper,

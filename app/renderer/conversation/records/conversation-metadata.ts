@@ -180,8 +180,8 @@ export async function fetchConversationMetadata(
 ): Promise<Conversation> {
   const entry = findConversationMetadataQuery(client, conversationId);
   const updates = entry?.state.dataUpdateCount;
-  // If no turns are cached, this request gets a high priority, because the page can't show the chat before the
-  // response.
+  // Whether turns are cached. If not, this request gets a high priority, because the page can't show the chat before
+  // the response.
   const hasTurns =
     client.getQueryData([PERMANENT_QUERIES.conversationBootstrap, conversationId]) !== undefined;
   const priority = hasTurns ? 'auto' : 'high';
@@ -224,10 +224,11 @@ export async function fetchConversationMetadataQuery(
     const before = readQueryState();
     const fetched = await client.fetchQuery({ ...query, staleTime: 0 });
     const updateCount = (readQueryState()?.dataUpdateCount ?? 0) - (before?.dataUpdateCount ?? 0);
-    // The response is the first update. Another one means that the conversation was changed during the request, so that
-    // the response was ignored.
+    // Whether the response was ignored, because the conversation was changed during the request. Such a change causes a
+    // second update.
     const wasDiscarded = updateCount > 1;
-    // If a request was already running, `fetchQuery` returns its response, which may be outdated.
+    // Whether the response may be outdated. If a request was already running, `fetchQuery` returns the response to that
+    // one.
     const mayBeOutdated = before?.fetchStatus === 'fetching';
     const isUsable = !wasDiscarded && !mayBeOutdated;
     if (isUsable || attempt === MAX_READS) return fetched;

@@ -129,7 +129,7 @@ describe('the streamed text of an answer', () => {
     expect(outcome(events)).toEqual(expected);
   });
 
-  it('appears in the row of its answer until the record contains text', () => {
+  it('appears in the row of its answer until the record of the service contains text', () => {
     const rowsWith = (units: ReturnType<typeof snapshot>['units']) => {
       const live = { state: 'processing', snapshot: snapshot('a', 1, { units }) } as const;
       return buildTranscriptRows(stateAfter([projection(1, [record('a', live)])]));

@@ -4,8 +4,8 @@ import type { AnswerText } from '../thread/chat-thread';
 export type MessageRef = Pick<AnswerText, 'conversationId' | 'messageId'>;
 
 /**
- * What is known while a conversation is being opened. Until its first projection arrives, it is unknown which prompt
- * the streamed text answers.
+ * The state while a conversation is being opened. Until its first projection arrives, it is unknown which prompt the
+ * streamed text answers.
  */
 interface Opening {
   conversationId: string;
@@ -26,6 +26,7 @@ export interface AnswerPreviewState {
   suppressed: MessageRef | null;
   /** The IDs of messages whose streamed text must not be shown. */
   heldBack: readonly string[];
+  /** Set until a projection says which prompt the running turn answers. */
   opening: Opening | null;
 }
 
@@ -127,7 +128,7 @@ function reset(
 ): AnswerPreviewState {
   const { opening, preview } = state;
   const isShown = preview?.conversationId === conversationId;
-  // The answer to hide: the one that was shown, the one that was already hidden, or that of the running turn.
+  // The answer to hide: the one that was shown, the one that was already hidden, or else that of the running turn.
   let suppressed: MessageRef | null = null;
   if (isShown) suppressed = refOf(preview);
   else if (state.suppressed?.conversationId === conversationId) suppressed = state.suppressed;
@@ -157,7 +158,7 @@ function openWithOwnAnswer(
     return { preview: state.preview, suppressed: active, heldBack, opening: null };
   }
   const text = opening.texts.get(messageId);
-  // All other text belongs to another answer, which stays hidden.
+  // Another answer whose streamed text must stay hidden, if there is one.
   const [hiddenMessageId] = heldBack;
   return {
     preview: text && !isShown ? { ...active, content: text } : state.preview,
@@ -196,7 +197,10 @@ function openWithOtherAnswer(
   return { ...state, opening: null, suppressed: isComplete ? suppressed : active };
 }
 
-/** Decides what to do with the streamed text once a projection says which prompt the running turn answers. */
+/**
+ * Once a projection says which prompt the running turn answers, shows the streamed text if the user has just sent this
+ * prompt, and otherwise hides it.
+ */
 function applyOpeningProjection(
   state: AnswerPreviewState,
   { conversation_id: conversationId, kind, commands, control }: ActorProjection,

@@ -14,8 +14,8 @@ const isEqualExcept = <T extends object>(a: T, b: T, ...names: (keyof T)[]) =>
 const isNonBlank = (text: unknown) => typeof text === 'string' && text.trim() !== '';
 
 /**
- * Replaces the text of a unit with a flag that says whether it has text. Two versions of a growing answer are equal
- * then.
+ * Replaces the text of a unit with a flag that says whether it has text, so that two versions of a growing answer are
+ * equal.
  */
 function withoutText({ type, data }: SnapshotUnit): SnapshotUnit {
   if (type === 'text' || type === 'markdown') {

@@ -131,8 +131,8 @@ export function markAsQueuedForRepetition(row: AssistantTranscriptRow): Assistan
 const withAutoModel = new WeakMap<AssistantTranscriptRow, AssistantTranscriptRow>();
 
 /**
- * Adds the model that Auto selected to an answer. Needed for prompts that have inherited the model from an earlier
- * turn.
+ * Returns the row of an answer with the model that Auto selected. Needed for prompts that have inherited this model
+ * from an earlier turn.
  */
 export function addAutoModel(
   row: AssistantTranscriptRow,

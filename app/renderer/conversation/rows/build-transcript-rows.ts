@@ -37,7 +37,10 @@ export function compareActorCommands(a: ActorCommandEntry, b: ActorCommandEntry)
   );
 }
 
-/** The commands of each search window. They are created only once, so that unchanged rows aren't rendered again. */
+/**
+ * The commands of older messages around search results, by projection. Created only once, so that unchanged rows aren't
+ * rendered again.
+ */
 const windowCache = new WeakMap<ActorProjection, Commands>();
 
 function getWindowCommands(projection: ActorProjection): Commands {
@@ -123,7 +126,7 @@ export function buildTranscriptRows(state: ConversationActorState): TranscriptRo
     if (isHidden(entry) || chains.folded.has(id)) continue;
     if (hasPrompt(entry)) rows.push(buildUserRow(entry));
 
-    // Shows only the answer of the last attempt.
+    // The retries of the prompt. Only the answer of the last attempt is shown.
     const retries = chains.attemptsByRoot.get(id) ?? [];
     const answer = buildAnswerRow(retries.at(-1) ?? entry);
     const followUpRows = buildFollowUpRows([entry, ...retries]);

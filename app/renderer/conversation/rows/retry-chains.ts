@@ -1,8 +1,6 @@
 import type { ActorCommandEntry } from '../actor/actor-state';
 
-/**
- * Groups the retries of each prompt. The transcript shows a retried prompt once, with the result of its last attempt.
- */
+/** The retries of each prompt. The transcript shows a retried prompt once, with the result of its last attempt. */
 interface RetryChains {
   attemptsByRoot: ReadonlyMap<string, ActorCommandEntry[]>;
   /** The IDs of retries that get no row of their own. */
@@ -33,8 +31,8 @@ function findFirstAttempt(
 }
 
 /**
- * Groups the retries of each prompt that get no row of their own. `canReplace` decides whether a retry replaces the
- * first attempt.
+ * Groups retries by the prompt that they repeat, if they get no row of their own. `canReplace` decides whether a retry
+ * replaces the first attempt.
  */
 export function findRetryChains(
   orderedCommands: readonly ActorCommandEntry[],

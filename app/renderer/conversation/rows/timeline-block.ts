@@ -15,7 +15,10 @@ export type CredentialSource = 'managed' | 'subscription' | 'api_key' | 'unknown
 export type ToolCallStatus =
   'running' | 'progress' | 'completed' | 'failed' | 'canceled' | 'interrupted';
 
-/** The verb and object that describe how a summary, diff or document was produced, such as "Created" and "the plan". */
+/**
+ * Describes how a summary, diff or document was produced, for example with the verb "Created" and the target "the
+ * plan".
+ */
 export interface ProducerDisplay {
   verb?: string;
   target?: string;
@@ -106,9 +109,9 @@ export interface TimelineBlock {
   started_at?: string | null;
   completed_at?: string | null;
   elapsed_ms?: number;
-  /** Only in blocks of the kind "assistant_trace". */
+  /** The groups of tool calls. Only blocks of the kind "assistant_trace" have them. */
   groups?: TraceGroup[];
-  /** Missing in blocks of the kind "assistant_trace". */
+  /** The block's content. Missing in blocks of the kind "assistant_trace". */
   data?: TimelineBlockData;
 }
 

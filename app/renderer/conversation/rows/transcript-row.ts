@@ -3,7 +3,7 @@ import type { SubmissionFailure } from '../../services/cloud/errors/submission-f
 import type { ContextPill } from '../pills/context-pill';
 import type { TimelineBlock } from './timeline-block';
 
-/** A row of the transcript. Rows keep their identity until they change. */
+/** A row of the transcript. An unchanged row stays the same object. */
 export type TranscriptRow = UserTranscriptRow | AssistantTranscriptRow | NoticeTranscriptRow;
 
 export interface UserTranscriptRow {

@@ -40,7 +40,7 @@ interface LastSnapshot {
 let lastLocalRuntimeSnapshot: LastSnapshot | null = null;
 
 /**
- * The `performance.now` time since which agents can't run because a requirement is missing. It is kept when the user
+ * For each runtime, the `performance.now` time at which a requirement of agents became unavailable. Kept when the user
  * opens another chat.
  */
 const missingSince = new WeakMap<LocalRuntime, number>();
@@ -136,7 +136,8 @@ export function createLocalRuntimeConnection(
 
   function follow(from: LocalRuntime): () => void {
     subscription = {};
-    // Starts measuring the waiting time again if no chat has been open for a while, for example after signing out.
+    // The time when the status was last received. If that was long ago, for example before signing out, the waiting
+    // time is measured from the beginning again.
     const lastSeenAt = lastLocalRuntimeSnapshot?.confirmedAt ?? 0;
     if (performance.now() - lastSeenAt > STATUS_VALID_MS) missingSince.delete(from);
     const handleNews = (event: RuntimeEvent) => () => {

@@ -1,7 +1,7 @@
 import type { LocalRuntimeStatus } from './local-runtime-status';
 import { describeMissingRequirement } from './missing-requirement-message';
 
-/** Whether the agent runtime on this computer accepts prompts, and what the composer says about it. */
+/** Whether the agent runtime on this computer accepts prompts, and the message that the composer shows about it. */
 export interface LocalRuntimeReadiness {
   status: LocalRuntimeStatus['status'] | 'offline';
   isAvailable: boolean;

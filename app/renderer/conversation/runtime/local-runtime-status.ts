@@ -70,7 +70,7 @@ export function deriveLocalRuntimeStatus(
   const hasWorked = wasReady || backend.runtimeLastReadyAt || phase === 'reconnecting';
   let status: LocalRuntimeStatus['status'] = hasWorked ? 'reconnecting' : 'starting';
   const isPermanent = !common.retryable || common.reasonCode === 'account_disabled';
-  // In these cases, the user has to do something. All other problems are resolved automatically.
+  // Whether the user has to do something. All other problems are resolved automatically.
   const needsUser = phase === 'auth_required' || (phase === 'unavailable' && isPermanent);
   if (needsUser) status = 'disconnected';
   return {
@@ -92,7 +92,7 @@ export function applyRuntimeEvent(
 ): LocalRuntimeStatus {
   switch (event.type) {
     case 'lost': {
-      // A runtime that was never ready can't be reconnecting, so it is still starting.
+      // Whether the runtime is still starting. A runtime that was never ready can't be reconnecting.
       const isStarting = !sessionId || current.status === 'starting';
       return {
         ...current,

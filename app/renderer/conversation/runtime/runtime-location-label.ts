@@ -15,7 +15,7 @@ export const CHECKING_LOCATION = 'Checking location…';
 
 const HERE = 'Running on this device';
 
-/** The host's connection states that the label includes. */
+/** The connection states of the host that the location label mentions. */
 const MENTIONED_STATES: readonly unknown[] = ['reconnecting', 'offline', 'unknown'];
 
 function describeOtherComputer(name: unknown): string {

@@ -6,7 +6,7 @@ import {
 } from '../../services/placement/conversation-placement';
 import { platformCapabilities } from '../../services/session/platform-capabilities';
 
-/** Where a conversation runs, and what that means for its prompts. */
+/** The place where a conversation runs, and whether prompts can be sent there. */
 export interface RuntimePlacement {
   isCollaboratorConversation: boolean;
   /** Whether the agent works on another computer, possibly on that of another person. */

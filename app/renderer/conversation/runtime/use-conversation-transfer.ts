@@ -16,7 +16,7 @@ export interface ConversationTransferInputs {
   onConversationUpdated(conversation: Conversation): void;
 }
 
-/** Returns the computers to which a chat can move, and a function that moves it. */
+/** Returns the computers to which a chat can move, and a function that moves the chat. */
 export function useConversationTransfer(inputs: ConversationTransferInputs) {
   const { enabled, projectId } = inputs;
   const conversationId = inputs.conversation?.id ?? null;

@@ -16,7 +16,7 @@ const GIVE_UP_AFTER_MS = 60_000;
 export function useRuntimeLocationLabel(location: RuntimeLocation) {
   const { conversation, locationPending } = location;
   const pendingId = (locationPending && conversation?.id) || null;
-  /** Set once the location of a conversation has been unknown for a moment. */
+  /** The conversation whose location has been unknown for more than a moment. Null if there is none. */
   const [slowCheck, setSlowCheck] = useState<{ id: string; hasGivenUp: boolean } | null>(null);
   useEffect(() => {
     if (!pendingId) return;

@@ -3,7 +3,7 @@ import type { EnvRequestAnswer } from '../../../features/browser-workspace/contr
 const ASK_FOR_GITIGNORE = 'Ask the agent to make git ignore this file, then save the values again.';
 const ASK_FOR_OTHER_FILE = 'Ask the agent to choose a different file for these values.';
 
-/** Tells the user what to do, by error code. */
+/** The advice that the user gets, by error code. */
 const REMEDIES: Record<string, string> = {
   env_file_not_ignored: ASK_FOR_GITIGNORE,
   env_file_tracked: ASK_FOR_GITIGNORE,

@@ -4,8 +4,9 @@ import { excludeAnnotationScreenshots } from '../pills/exclude-screenshots';
 import { parseContextPills } from '../pills/parse-context-pills';
 
 /**
- * Returns the command of an edited prompt without context that the user can't see. The edited prompt is sent in the
- * user's name, so only the visible files of another person's prompt are kept. Its quotes may contain hidden text.
+ * Returns the command of an edited prompt without context that the user can't see, because the edited prompt is sent in
+ * the user's name. If another person wrote the original, only its visible files are kept, because its quotes may
+ * contain hidden text.
  */
 export function removeContextHiddenFromUser(
   command: ActorCommand,

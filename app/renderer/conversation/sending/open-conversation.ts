@@ -40,8 +40,7 @@ export class ConversationOpener {
   ensureConversation = async (promptText?: string, isCancelled = NEVER): Promise<string> => {
     if (this.opening) {
       const id = await this.opening.catch((error: unknown) => {
-        // If the user has stopped the prompt that was creating the conversation, creates the conversation for this
-        // prompt.
+        // If the user has stopped the prompt that was creating the conversation, the current prompt creates it instead.
         if (!(error instanceof TurnPreparationCancelledError) || isCancelled()) throw error;
         return this.ensureConversation(promptText, isCancelled);
       });

@@ -19,8 +19,8 @@ export type Presence = 'here' | 'elsewhere' | 'signed-out';
 /** The current state of the chat page that a prompt was sent from. */
 export interface PromptOrigin {
   /**
-   * Returns whether the conversation is still open. Call this after each `await`. With null, only checks whether the
-   * account is still signed in.
+   * Returns whether the conversation is still open. Call this after each `await`. If the ID is null, only checks
+   * whether the account is still signed in.
    */
   presence(conversationId: string | null): Presence;
   thread: Pick<
@@ -36,7 +36,7 @@ export interface PromptOrigin {
 
 interface Delivery {
   origin: PromptOrigin;
-  /** Sends the command to the conversation's actor. It can be called again for the same command. */
+  /** Sends the command to the conversation's actor. Can safely be called again for the same command. */
   send(command: ActorCommand): Promise<AcceptedCommand>;
   /** Whether the prompt may be sent again automatically. False if this attempt is a retry by the user. */
   allowAutomaticReplay: boolean;
@@ -339,8 +339,8 @@ export class PendingPrompts {
   private fail(command: ActorCommand, error: unknown, origin: PromptOrigin): SubmissionError {
     const failure = createSubmissionFailure(error, true);
     const isUnknown = failure.classification === 'submission_ambiguous';
-    // Some refusals are temporary, so the user can retry the same prompt. For example, it may be accepted after signing
-    // in again.
+    // Whether the user can retry the same prompt, because the refusal may be temporary. For example, the prompt may be
+    // accepted after signing in again.
     const retryable = isRuntimeAdmissionError(error)
       ? failure.retryable
       : !PERMANENT_REFUSAL_CODES.has(failure.code);

@@ -89,7 +89,7 @@ interface PreparedPromptDetails {
   retryOfCommandId?: string;
 }
 
-/** Returns what the service has to know about a model that Auto has selected. */
+/** Returns the part of a command's metadata that describes the model choice of Auto. */
 function getRoutingMetadata(choice: AutoChoice): Partial<ActorCommandMetadata> {
   const { funding_kind, routing_classifier, decision_id, credential_provider } = choice;
   return {

@@ -190,7 +190,8 @@ export class PromptSender {
     if (isRouted) logPrepared(command);
     try {
       const sending = this.dispatch(command, true);
-      // The list of unconfirmed prompts now contains the prompt, so the copy for a crash is no longer needed.
+      // The list of unconfirmed prompts now contains the prompt, so the copy that was stored in case of a crash is no
+      // longer needed.
       leaving?.end();
       // The thread shows the prompt from now on, so its temporary rows are removed. In a new chat, they stay until the
       // page shows the new conversation.
@@ -261,8 +262,8 @@ export class PromptSender {
       try {
         return await this.page().sendMessage(complete);
       } catch (error) {
-        // Only a changed checkout ID can be corrected here. If the agent runtime reports that the chat has moved
-        // elsewhere, the error is shown instead.
+        // Whether the checkout's ID has changed, which can be corrected. If the agent runtime reports that the chat has
+        // moved elsewhere, the error is shown instead.
         const isMismatch =
           (error as { code?: unknown }).code === HOST_MISMATCH && !isRuntimeAdmissionError(error);
         if (!isMismatch || !mayRecoverHost) throw error;

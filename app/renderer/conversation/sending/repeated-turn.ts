@@ -5,7 +5,7 @@ const distinct = (values: unknown[]) => [
   ...new Map(values.map((value) => [JSON.stringify(value), value])).values(),
 ];
 
-/** Returns the prompts that have steered a turn, in the order in which they were executed. */
+/** Returns the prompts that were sent to the agent during a turn, in the order in which they were executed. */
 export const listSteeringCommands = (
   turnId: string,
   commands: ReadonlyMap<string, ActorCommandEntry>,
@@ -15,7 +15,7 @@ export const listSteeringCommands = (
     .sort((a, b) => (a.executionSequence ?? 0) - (b.executionSequence ?? 0))
     .map(({ command }) => command);
 
-/** Combines the prompt of a turn with those that have steered it. */
+/** Combines the prompt of a turn with the prompts that were sent to the agent during the turn. */
 export function mergeSteeringCommands(
   command: ActorCommand,
   steering: ActorCommand[],

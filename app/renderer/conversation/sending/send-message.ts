@@ -16,8 +16,7 @@ import type { Presence } from './pending-prompts';
 import { accountChanged } from './sending-page';
 
 /**
- * What a chat page knows about where and how to send its messages. Read it again after each `await`, because it may
- * change.
+ * The information that a chat page needs to send its messages. Read it again after each `await`, because it may change.
  */
 export interface MessageContext {
   accountId: string | null;

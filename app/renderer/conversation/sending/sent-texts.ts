@@ -4,7 +4,7 @@ const MAX_ENTRIES = 100;
 
 interface SentText {
   text: string;
-  /** In milliseconds since 1970. */
+  /** The time when the text was sent, in milliseconds since 1970. */
   at: number;
 }
 

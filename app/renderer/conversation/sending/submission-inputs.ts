@@ -39,7 +39,7 @@ export interface RoutingRequest {
     expected_active_command_id: string | null;
     target_command_id: null;
   };
-  /** The model of the prompt that this one is queued behind. */
+  /** The model of the prompt after which this one will run. */
   queuedBehind: ModelSelection | null;
 }
 
@@ -79,11 +79,11 @@ export interface SubmissionInputs {
   pills?: {
     list(): ContextPill[];
     remove(ids: string[]): void;
-    /** Hides the items of a prompt that is being sent. They still count toward the composer's limits. */
+    /** Hides the context items of a prompt that is being sent. They still count toward the composer's limits. */
     reserve(pills: ContextPill[]): void;
     /**
-     * Ends the reservation of these items. With `restore`, they return to the composer of their chat, even if another
-     * chat is open.
+     * Must be called with the reserved items once the prompt was sent or refused. With `restore`, they return to the
+     * composer of their chat, even if another chat is open.
      */
     settle(pills: ContextPill[], options: { restore: boolean }): void;
     /** Creates a context item that quotes an answer. Returns null if the answer has no text. */

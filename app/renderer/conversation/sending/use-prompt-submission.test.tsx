@@ -37,7 +37,7 @@ interface Setting {
   opened?: Conversation | null;
 }
 
-/** Opens a chat page with a simulated actor, and with a separate draft for each scope. */
+/** Opens a chat page with a simulated actor, and with a separate draft for each chat. */
 function openPage({ fates = ['accepted'], inputs = {}, opened = conversation() }: Setting = {}) {
   const actor = new SimulatedActor(fates);
   const thread = createConversationThread(opened?.id ?? null, null, [], () => {});
@@ -650,7 +650,7 @@ describe('sending again', () => {
     expect(pages.flatMap(({ screen }) => screen.sent)).toHaveLength(1);
   });
 
-  it('reuses the same command when the notice about provided environment variables is sent again', async () => {
+  it('sends the same command if the notice about provided environment variables is sent again', async () => {
     const { actor, screen, thread, operations } = openPage();
     const resume = () => operations.sendEnvResumptionMessage('c1', 'Go on', 'env-resumption:1');
     await resume();

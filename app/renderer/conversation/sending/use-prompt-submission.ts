@@ -77,7 +77,7 @@ export function usePromptSubmission(inputs: PromptSubmissionInputs): PromptSubmi
   return useMemo(() => {
     const sender = new PromptSender(page);
     /**
-     * Returns the commands among which the given one is found: the latest ones, or those around an opened search
+     * Returns the list of commands that contains the given one: the latest commands, or those around an opened search
      * result.
      */
     const findCommandsAround = (id: string) => {
@@ -125,8 +125,8 @@ export function usePromptSubmission(inputs: PromptSubmissionInputs): PromptSubmi
           await submitted.sending;
         } catch (error) {
           if (composerShouldRestore(error)) {
-            // Restores the texts of later prompts first. Each text is inserted before the existing draft, which
-            // results in the original order.
+            // Waits until the texts of later prompts have been restored. Each text is inserted before the existing
+            // draft, which results in the original order.
             await submitted.next;
             drafts?.restore(scopeKey, text);
           }

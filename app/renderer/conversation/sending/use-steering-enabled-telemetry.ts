@@ -8,7 +8,7 @@ interface CommandTiming {
   clearCommandTiming(commandId: string): void;
 }
 
-/** Logs how long it took from sending a prompt until its turn could be steered. */
+/** Logs the time between sending a prompt and the moment at which further prompts could be sent to its running turn. */
 export function useSteeringEnabledTelemetry(
   conversationId: string | null,
   control: ActorControl | null,

@@ -56,11 +56,12 @@ export class ConversationLoader {
     const { signal } = this.closing;
     const bootstrap = cache.get(conversationId);
     if (thread.readState().conversationId !== conversationId) thread.reset(conversationId);
-    // Adds the cached state to the thread if it was loaded after the thread had been created.
+    // Adds the cached state to the thread, which may have been created before that state was loaded.
     if (bootstrap && !thread.readState().control) this.applyHistory(bootstrap.projection);
     const state = thread.readState();
     this.isHistoryLoaded = bootstrap !== null;
-    // If the history is cached, or the user has just created the conversation, every new projection is a live change.
+    // Whether new projections are live changes. They are if the history is cached, or if the user has just created the
+    // conversation.
     this.isLive = bootstrap !== null || state.commandsById.size > 0;
     this.acceptedRecoveries = state.acceptedRecoveryGeneration;
 

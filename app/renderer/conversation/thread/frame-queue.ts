@@ -1,6 +1,6 @@
 /**
- * The shortest time between two flushes. New text arrives more often, but rendering each piece separately would slow
- * down the page.
+ * The shortest time between two flushes of the queue. New text arrives more often, but rendering each piece separately
+ * would slow down the page.
  */
 const MIN_INTERVAL_MS = 50;
 /** The longest time to wait for a frame. A hidden page renders no frames, so its queue runs after this time. */

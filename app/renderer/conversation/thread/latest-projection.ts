@@ -28,7 +28,7 @@ export const readProjectionOfCommands = (
 interface LatestRead {
   projection: Promise<ActorProjection>;
   isFresh: boolean;
-  /** False while the read waits for the previous one. */
+  /** Whether this read has started. It first waits until the previous one has ended. */
   hasStarted: boolean;
 }
 

@@ -9,7 +9,9 @@ interface Problems {
 
 const NONE: Problems = { load: null, sync: null, isBehind: false };
 
-/** Stores the errors from loading a conversation. As long as there are any, it tries again at regular intervals. */
+/**
+ * Stores the errors from loading a conversation. As long as there are errors, loading is repeated at regular intervals.
+ */
 export class LoadProblems {
   private facts = NONE;
   private timer: ReturnType<typeof setInterval> | undefined;

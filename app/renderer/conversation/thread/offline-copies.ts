@@ -59,11 +59,11 @@ export function createOfflineConversationWriter(client: QueryClient) {
     running.add(writing);
   }
 
-  /** Serializes the conversation with pauses before writing it, because it may be long. */
+  /** Serializes the conversation in short steps before writing it, so that a long one doesn't block the window. */
   async function writeWithPauses(conversationId: string): Promise<void> {
     const bootstrap = readConversationBootstrap(client, conversationId);
     if (bootstrap) await runWithoutBlocking(serializeRecordsStepwise(bootstrap.projection));
-    // Skips writing if the copy was already written during a pause.
+    // Does nothing if the copy was already written in the meantime.
     if (timers.has(conversationId)) write(conversationId);
   }
 

@@ -6,9 +6,15 @@ import type { ConversationThread } from './conversation-thread';
 
 const MIN_PAGE_LENGTH = 10;
 const MAX_PAGE_LENGTH = 200;
-/** If loading a page takes less than this longer than the fastest page, the next page contains more turns. */
+/**
+ * If a page took less than this many milliseconds longer to load than the fastest one, the next page contains more
+ * turns.
+ */
 const LENGTHEN_BELOW_MS = 15;
-/** If loading a page takes more than this longer than the fastest page, the next page contains fewer turns. */
+/**
+ * If a page took more than this many milliseconds longer to load than the fastest one, the next page contains fewer
+ * turns.
+ */
 const SHORTEN_ABOVE_MS = 40;
 /**
  * The number of turns that are loaded before the chat is rendered again, because rendering takes longer than loading.

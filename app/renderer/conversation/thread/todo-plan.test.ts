@@ -55,7 +55,7 @@ describe('the plan above the composer', () => {
     ['completed before the last prompt', [[[DONE, DONE]], []], undefined],
     ['completed after the last prompt', [[[DONE]]], false],
   ])(
-    'is hidden if it has no items, or was completed before the last prompt (%s)',
+    'is hidden if it has no items, or if all of them were completed before the last prompt (%s)',
     (_, turns, fromEarlierPrompt) => {
       expect(shown(...turns)?.fromEarlierPrompt).toBe(fromEarlierPrompt);
     },

@@ -96,7 +96,7 @@ export function useChatThread({
   const isTurnOpen = control !== null && ['running', 'stopping', 'blocked'].includes(control.phase);
   const hasQueuedCommands = control !== null && control.pending_command_ids.length > 0;
 
-  // A chat with prompts of other people counts as shared, even after these people have left.
+  // Whether the chat contains prompts of other people. It then counts as shared, even after these people have left.
   const hasPromptOfOthers = messages
     .flatMap(listPromptsInRow)
     .some(({ authorId }) => authorId && authorId !== viewer.id);

@@ -63,8 +63,8 @@ function useDiagramZoom(natural: { width: number; height: number }) {
   const onWheel = useEffectEvent((event: WheelEvent) => {
     if (!viewport || !(event.ctrlKey || event.metaKey)) return;
     event.preventDefault();
-    // A very large diagram may only fit into the window at a zoom below `MIN_ZOOM`. The wheel then ignores this
-    // minimum, because the diagram would otherwise jump to it.
+    // Limits the zoom with the wheel. If a very large diagram only fits into the window below `MIN_ZOOM`, this minimum
+    // is ignored, because the diagram would otherwise jump to it.
     const clampWheel = zoom < MIN_ZOOM ? createClamp(Number.EPSILON, MAX_ZOOM) : clamp;
     zoomTo(zoomFromWheel(zoom, event, viewport.clientHeight, clampWheel), event);
   });

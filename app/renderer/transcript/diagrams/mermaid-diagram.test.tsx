@@ -135,7 +135,7 @@ it.each([
   '<p>x</p>',
 ])('rejects the unsafe or invalid SVG %s', (text) => expect(parseSafeSvg(text)).toBeNull());
 
-it('removes the oldest diagrams from the cache when the budget is exceeded', () => {
+it('removes the oldest diagrams from the cache when all diagrams together exceed the size limit', () => {
   const cache = createDiagramCache(10);
   for (const key of ['a', 'b', 'c']) cache.set(key, '1234');
   cache.set('d', 'too long for it');

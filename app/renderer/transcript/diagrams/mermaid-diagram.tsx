@@ -20,7 +20,7 @@ const UNFOLDING_MS = 300;
 interface RenderedDiagram {
   code: string;
   theme: DiagramTheme;
-  /** Null if the diagram can't be rendered. */
+  /** The rendered diagram, or null if it can't be rendered. */
   svg: string | null;
   /**
    * The height of the source text, which is shown until the diagram is rendered. A smaller diagram gets the same

@@ -5,7 +5,7 @@ import type { DiagramRequest, DiagramResponse } from './diagram-worker';
 const MAX_LENGTH = 20_000;
 const MAX_STATEMENTS = 1000;
 const TIMEOUT_MS = 10_000;
-/** The time limit until the worker begins. On a busy computer, loading the large renderer can take long. */
+/** How long to wait until the worker begins. On a busy computer, loading the large renderer can take long. */
 const LOADING_MS = 60_000;
 
 export type DiagramTheme = DiagramRequest['theme'];

@@ -20,7 +20,7 @@ export interface CodeFilePanelHandle {
 }
 
 interface CodeFilePanelProps {
-  /** Relative to the project folder. */
+  /** The path of the file, relative to the project folder. */
   path: string;
   projectPath: string | null;
   /** The chat through which the file is read if it is on another computer. */

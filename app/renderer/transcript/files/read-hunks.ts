@@ -30,7 +30,9 @@ const DIGITS_WITHOUT_HUNKS = 2;
 /** The number of characters that are read before other work gets a chance to run. */
 const PIECE_LENGTH = 100_000;
 
-/** Matches characters that change the direction of text, so that code looks different from what a compiler reads. */
+/**
+ * Matches characters that change the direction of text. They can make code look different from what a compiler reads.
+ */
 const DIRECTION_MARKS = /[\u202a-\u202e\u2066-\u2069]/g;
 const showDirectionMarks = (text: string) => text.replace(DIRECTION_MARKS, formatCharacterCode);
 
@@ -91,7 +93,8 @@ function createHunkReader() {
 
   function read(piece: readonly string[]): void {
     for (const line of piece) {
-      // Within a hunk, a line such as "--- a" isn't a file header. It says that the line "-- a" was removed.
+      // Whether the line is within a hunk. There, a line such as "--- a" isn't a file header, but says that the line
+      // "-- a" was removed.
       const isInHunk = (oldLeft > 0 || newLeft > 0) && ' +-'.includes(line.charAt(0));
       if (!isInHunk) {
         const isFileHeader = !isCombined && FILE_HEADER.test(line);

@@ -22,7 +22,7 @@ function useHiddenEdges() {
     if (!viewport) return;
     const update = () => markHiddenEdges(viewport);
     viewport.addEventListener('scroll', update, { passive: true });
-    // Also calls `update` for the initial sizes.
+    // Calls `update` for the initial sizes, and whenever a size changes.
     const sizes = new ResizeObserver(update);
     for (const element of [viewport, viewport.firstElementChild]) {
       if (element) sizes.observe(element);

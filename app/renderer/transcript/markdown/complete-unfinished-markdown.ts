@@ -1,7 +1,7 @@
 import { UNSPACED } from '../../../../base/common/unspaced-scripts';
 import { createFenceFinder } from './normalize-markdown';
 
-/** Matches an incomplete last line that may become a rule, a list item or the underline of a heading. */
+/** Matches an incomplete last line that may become a horizontal rule, a list item or the underline of a heading. */
 const UNKNOWN_LINE = /(?<![^\n])[ \t]*[-=+]+$/;
 /** Matches formatting marks at the end of the text. Their meaning is unclear until more characters follow. */
 const LAST_MARKS = /[*_~`\\]+$/;

@@ -20,7 +20,7 @@ import { LONG_TEXT, type TextPiece } from './split-text';
 const END_LENGTH = 10_000;
 const PIECES_PER_STEP = 10;
 /**
- * The maximum number of steps in which the beginning is rendered. With more steps, rendering would take longer, because
+ * The maximum number of steps in which the beginning of a long text is rendered. More steps would take longer, because
  * the browser processes all earlier steps again in each one.
  */
 const MAX_STEPS = 100;

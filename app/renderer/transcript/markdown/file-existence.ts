@@ -1,6 +1,6 @@
 /**
- * Checks whether a project file exists. The function is replaced whenever files may have changed:
- * `schedulerScope.current` is then the new function, and waiting checks of the previous one are skipped.
+ * Checks whether a project file exists. Whenever files may have changed, a new function replaces this one and is stored
+ * in `schedulerScope.current`. Waiting checks of the previous function are then skipped.
  */
 export interface FileExistenceCheck {
   (path: string): Promise<boolean>;

@@ -132,7 +132,7 @@ describe('markdown text', () => {
     expect(container.textContent).toBe('PR #7 and https://127.0.0.1:3000/');
   });
 
-  it('scrolls from a link to a heading of a document', () => {
+  it('scrolls to a heading when the user clicks a link to it', () => {
     const scrolled = vi.fn();
     Element.prototype.scrollIntoView = scrolled;
     const text = '## Getting *Started*!\n\na\nb\n\n# Über uns\n\n[us](#über-uns)';
@@ -157,7 +157,7 @@ describe('markdown text', () => {
     expect(scrolled.mock.contexts.map((to) => (to as Element).textContent?.trim())).toEqual(places);
   });
 
-  it("renders a document's images from the project, and no others", () => {
+  it('shows the images of a document only if they are files of the project', () => {
     const text = '![a](img/a%20b.png) [![c][c]](d.md) ![e](https://x.y/e.png) ![f](//x.y/f.png)';
     const container = draw(`${text}\n\n[c]: /c.svg`, {
       variant: 'document',
@@ -232,13 +232,13 @@ describe('markdown text', () => {
     }
   });
 
-  it('renders the markdown in a fence around the whole text only when the text is complete', () => {
+  it('removes a fence around the whole text once the text is complete, and renders the markdown in it', () => {
     const text = '```\n# a\n```';
     expect(draw(text).querySelector('h1')).not.toBeNull();
     expect(draw(text, { isGrowing: true }).querySelector('h1')).toBeNull();
   });
 
-  it("reuses the page's elements when text is added and when the text is complete", () => {
+  it('keeps the existing elements of the page when text is added and when the text is complete', () => {
     const paragraphs = Array.from(
       { length: 90 },
       (_, index) => `Paragraph ${index} of some words.`,

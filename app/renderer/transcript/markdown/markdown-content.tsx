@@ -175,8 +175,8 @@ export const MarkdownContent = memo(function MarkdownContent({
   projectPath,
   Picture,
 }: MarkdownContentProps) {
-  // Updated with a low priority. When a long text is complete, many pieces are rendered again, which would block the
-  // window.
+  // Whether more text can follow. Updated with a low priority, because many pieces of a long text are rendered again
+  // when it is complete, which would block the window.
   const isGrowing = useDeferredValue(isGrowingNow);
   // Memoized, because every piece is rendered again when this object changes.
   const options = useMemo(
@@ -220,7 +220,7 @@ export const MarkdownContent = memo(function MarkdownContent({
     [pieces],
   );
   const links = useLinkRegistry();
-  // A growing text is never rendered in steps.
+  // The number of pieces at the beginning of a long text that are rendered after its end. Always 0 for a growing text.
   const [beginning] = useState(() => (isGrowing ? 0 : countDeferredPieces(pieces)));
 
   const className = classNames(

@@ -73,7 +73,8 @@ export function MarkdownLink({
   const shownText = options.isTyped ? children : written || children;
   const name = request ?? preview?.label ?? shownText;
   const url = preview?.url ?? link;
-  // In a prompt, links to files appear a moment after the text. They have no icon, because it would move the text.
+  // Whether the link appears a moment after the text, like links to files in a prompt. It then has no icon, because an
+  // icon would move the text.
   const isLinkedLate = options.isTyped && !isExternal && !request && !preview;
   const hasIcon = icon && !isLinkedLate && !node?.properties[NO_ICON];
 
@@ -99,7 +100,8 @@ export function MarkdownLink({
   const onKeyDown = ({ key, currentTarget }: KeyboardEvent<HTMLElement>) => {
     if (key === 'Enter') currentTarget.click();
   };
-  // Links to files have no `href`. The browser would show a meaningless address for them in the status bar.
+  // Whether the link refers to a file. It then has no `href`, because the browser would show a meaningless address in
+  // the status bar.
   const isFile = !pullRequest && !preview && isRelativeLink(link);
   const Anchor: ElementType = 'a';
   return (

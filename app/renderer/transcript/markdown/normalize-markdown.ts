@@ -17,7 +17,7 @@ const STRUCTURE = /^\s{0,3}(?:#{1,6}\s|```|[-*+]\s|\d+[.)]\s|>\s|\|.*\|)/;
 const LONGEST_WORD = 10_000;
 
 /**
- * Matches the first line of a diagram. Some keywords are everyday words, so that "graph the sales" and
+ * Matches the first line of a diagram. Some keywords are everyday words, but texts such as "graph the sales" and
  * "graph.add(node)" must not match.
  */
 const DIAGRAM =
@@ -101,7 +101,7 @@ const isData = (line: string) =>
   line.length > LONGEST_WORD && splitIntoWords(line).some((word) => word.length > LONGEST_WORD);
 const fenceData = (line: string) => (isData(line) ? ['```', line, '```'] : [line]);
 
-/** Returns the index of the first line from `start` on that doesn't match. */
+/** Returns the index of the first line from `start` on for which `matches` returns false. */
 function findEndOfLines(
   lines: readonly string[],
   start: number,

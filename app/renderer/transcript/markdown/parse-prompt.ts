@@ -40,7 +40,7 @@ const ADDRESS = /https?:\/\/[^\s<>"'`]*[^\s<>"'`.,:;!?)\]}]/gi;
  * `[key](value)`.
  */
 function isComposerMarkup(node: Nodes, raw: string, textBefore: string): boolean {
-  // Markup can begin anywhere in scripts that have no spaces between words.
+  // Whether the markup is in a script without spaces between words, where it can begin anywhere.
   const isUnspaced = IS_UNSPACED.test(raw);
   const isInWord = !isUnspaced && WORD_END.test(textBefore);
   switch (node.type) {
@@ -50,7 +50,7 @@ function isComposerMarkup(node: Nodes, raw: string, textBefore: string): boolean
       const mark = MARKS[node.type];
       const content = raw.slice(mark.length, -mark.length);
       const isAfterSlash = !isUnspaced && textBefore === '/';
-      // In `src/**` and `**/*.ts`, the marks belong to a path pattern.
+      // Whether the marks belong to a path pattern, as in `src/**` and `**/*.ts`.
       const isPathPattern = isAfterSlash || /^[.,:;/)\]}]/.test(content);
       const hasLineBreak = /\n|\\$/.test(content);
       return raw.startsWith(mark) && !isInWord && !isPathPattern && !hasLineBreak;

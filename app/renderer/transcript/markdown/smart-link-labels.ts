@@ -35,8 +35,8 @@ function repositoryOf(link: string): string | null {
 const pathOf = (link: string) => parseLinkTarget(link).path;
 
 /**
- * Returns the short name of a link, and what distinguishes it from other links with that name: a file's path, or a
- * GitHub repository.
+ * Returns the short name of a link, and the file path or GitHub repository that distinguishes it from other links with
+ * that name.
  */
 export function getLinkNameAndPlace(link: string): { name: string; place: string } | null {
   const name = linkTargetKind(link) && classifySmartLink(link)?.label;

@@ -74,7 +74,7 @@ interface AssistantErrorCardProps {
   onDismiss?(): void;
 }
 
-/** Explains why a turn failed, and offers buttons for what can solve the problem. */
+/** Explains why a turn failed, and offers buttons that can solve the problem. */
 export function AssistantErrorCard({
   parsed,
   onOpenSettings,
@@ -101,7 +101,7 @@ export function AssistantErrorCard({
   }
   if (onEdit) buttons.push({ label: 'Edit', onClick: onEdit });
   const [primary, secondary] = buttons;
-  // Hides the details if they would only repeat the description.
+  // Whether to show the details. They are hidden if they would only repeat the description.
   const hasDetails = Boolean(
     parsed.details || (parsed.rawMessage && parsed.rawMessage !== description),
   );

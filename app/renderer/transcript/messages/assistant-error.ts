@@ -41,14 +41,14 @@ export type ErrorProvider = 'Gemini' | 'Anthropic' | 'OpenAI';
 interface ErrorAdvice {
   retryable?: boolean;
   suggestedAction?: string;
-  /** A Unix timestamp in seconds. */
+  /** The time when the limit ends, as a Unix timestamp in seconds. */
   resetAt?: number;
 }
 
 export interface AssistantErrorInfo extends ErrorAdvice {
   code: AssistantErrorCode;
   provider?: ErrorProvider;
-  /** The message. Secrets are removed from it and from the details. */
+  /** The error's message. Secrets are removed from the message and from `details`. */
   rawMessage: string;
   details?: string;
   /** The part of the answer before the error. */
@@ -102,7 +102,7 @@ function codeFor(backendCode: string): AssistantErrorCode | undefined {
 const containsAny = (text: string, words: readonly string[]) =>
   words.some((word) => text.includes(word));
 
-/** Returns whether one of the words follows the first word on the same line. */
+/** Returns whether one of `words` appears after `first` on the same line. */
 const isFollowedBy = (text: string, first: string, words: readonly string[]) =>
   text.split('\n').some((line) => {
     const start = line.indexOf(first);

@@ -19,7 +19,7 @@ export const promptEdits = {
    */
   placeOf: (turnId: string, conversationId = ''): string => `${turnId}:${conversationId}`,
 
-  /** Returns null if the prompt isn't being edited. An empty text is a valid edit. */
+  /** Returns the edited text, or null if the prompt isn't being edited. An empty text is a valid edit. */
   textAt(editKey: string): string | null {
     const storedText = getUnsentTexts().read('edit', editKey);
     return beingSent.get(editKey) ?? (storedText === null ? null : JSON.parse(storedText));

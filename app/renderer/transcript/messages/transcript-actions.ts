@@ -24,11 +24,11 @@ export interface ArtifactOpenOptions {
 export interface TranscriptActions
   extends Partial<AttachmentSource>,
     Pick<MarkdownOptions, 'onOpenDocument' | 'onOpenFile' | 'projectPath'> {
-  /** Undefined for a new chat until it has an ID. */
+  /** The ID of the conversation. Undefined for a new chat until it has one. */
   conversationId?: string;
   fileExists?: FileExistenceCheck;
   modelCatalog?: readonly CatalogModel[];
-  /** Only set in shared chats. */
+  /** Returns the name and avatar of a prompt's author. Only set in shared chats. */
   resolvePromptAuthor?(authorId: string): ResolvedAuthor;
   onOpenArtifact?(path: string, options: ArtifactOpenOptions): void;
   onOpenArtifactWith?(path: string, options: ArtifactOpenOptions): Promise<void>;
@@ -40,7 +40,7 @@ export interface TranscriptActions
   onDismissPrompt?(commandId: string): void;
   /** Removes a failed prompt from the chat, and puts its text and attachments into the composer. */
   onEditPrompt?(commandId: string): Promise<void>;
-  /** Rejects if the edited prompt couldn't be sent. */
+  /** Sends an edited prompt. Rejects if the prompt couldn't be sent. */
   onResubmitMessage?(text: string, editedCommandId: string): Promise<void>;
   onAddSelectedTextPill?(pill: SelectedTextPill): boolean;
   onUpdateSelectedTextComment?(id: string, comment: string): boolean;

@@ -6,10 +6,10 @@ import { ignoreDoubleClickOutside } from '../../kit/ignore-second-press';
 interface UserMessageEditorProps {
   text: string;
   isSending: boolean;
-  /** Whether the user has just opened the editor, as opposed to an edit that was restored. */
+  /** Whether the user has just opened the editor. False if an earlier edit was restored. */
   takesFocus: boolean;
   onChange(text: string): void;
-  /** Rejects if the prompt couldn't be sent. The error is shown elsewhere. */
+  /** Sends the edited prompt. Rejects if the prompt couldn't be sent. */
   onSend(): Promise<void>;
   onClose(): void;
 }
@@ -35,8 +35,8 @@ export function UserMessageEditor({
     if (isSending || isBlank) return;
     onSend().catch(() => {
       const { activeElement } = document;
-      // The “Send” button has lost the focus, because it was disabled. Returns the focus to the text, unless the user
-      // has focused another field.
+      // Whether the text can get the focus back. The “Send” button has lost it when it was disabled, but the user may
+      // have focused another field since then.
       const isFree =
         activeElement === document.body || field.current?.form?.contains(activeElement);
       if (isFree) field.current?.focus();

@@ -98,7 +98,7 @@ function calculateOpeningPosition(
   return { top: Math.max(0, rowTop - (openingPlace?.top ?? 0)), rows };
 }
 
-/** The position of a row after the virtualizer has scrolled to it, in pixels below the top of the view. */
+/** The place where a row begins after the virtualizer has scrolled to it, in pixels below the top of the view. */
 interface Aim {
   distance: number;
 }
@@ -252,16 +252,16 @@ function Rows({ messages, viewport, renderRow, targetKey }: ChatMessageListProps
     scrollPaddingStart: aim.distance,
     anchorTo: 'end',
     followOnAppend: isFollowing,
-    // If the transcript doesn't follow its end, a negative threshold keeps the virtualizer from doing so. Content that
-    // the user opens at the end then grows downwards.
+    // If the transcript should stay in place, a negative threshold keeps the virtualizer from scrolling to the end.
+    // Content that the user opens at the end then grows downwards.
     scrollEndThreshold: isFollowing ? END_TOLERANCE : -1,
     // Moves the rows below a growing answer without rendering them again.
     directDomUpdates: true,
     directDomUpdatesMode: 'position',
     scrollToFn(offset, options, instance) {
       const { scrollElement } = instance;
-      // If a row at the end shrinks, the browser has already scrolled up. The virtualizer must not do this a second
-      // time.
+      // Whether a row at the end has shrunk. The browser has then already scrolled up, and the virtualizer must not do
+      // this a second time.
       const isForShrunkRow = (options.adjustments ?? 0) < 0 && viewport.following.getSnapshot();
       const staysAtEnd = isForShrunkRow && scrollElement && isAtEnd(scrollElement);
       elementScroll(offset, options, instance);

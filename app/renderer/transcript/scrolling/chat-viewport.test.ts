@@ -135,7 +135,7 @@ describe('opening a transcript', () => {
       rows.isAnswering = isAnswering;
       const leave = open();
       leave();
-      // Simulates that the first visible row begins higher up when it is rendered again.
+      // Changes the stored reading position to another row.
       if (remembered) remembered.anchorRowKey = '14';
       rows.count = count;
       rows.top = 0;
@@ -144,7 +144,7 @@ describe('opening a transcript', () => {
     },
   );
 
-  it('opens at the end if the row of the last reading position was removed', () => {
+  it('scrolls to the end if the row of the last reading position was removed', () => {
     remembered = { anchorRowKey: '99', anchorViewportTop: 0, endRowKey: null, rows: [] };
     open();
     expect(rows.top).toBe(1500);

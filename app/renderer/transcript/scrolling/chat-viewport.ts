@@ -7,11 +7,11 @@ import { getScrollState, isAtEnd, readingLineOffset, type ScrollMetrics } from '
 export type Motion = 'auto' | 'smooth';
 
 /**
- * The rendered rows. They keep the visible text in place when something above it changes, and stay at the end while the
- * transcript follows it.
+ * The rendered rows. They keep the visible text in place when something above it changes, and keep the end visible
+ * while the transcript scrolls along with new text.
  */
 export interface ScrolledRows {
-  /** Returns null while the transcript is hidden. */
+  /** Returns the transcript's scroll position and size, or null while it is hidden. */
   metrics(): ScrollMetrics | null;
   has(key: string): boolean;
   /** Returns the row at this distance below the top of the view, and its position. */
@@ -72,7 +72,7 @@ interface ExpectedRow {
   arrive(): void;
 }
 
-/** Controls the scroll position of a transcript, and whether it follows new text at its end. */
+/** Controls the scroll position of a transcript, and whether the transcript scrolls along with new text. */
 export class ChatViewport {
   readonly scrollState = createChatScrollStore();
   readonly ready = createSnapshotStore(false);
@@ -84,7 +84,10 @@ export class ChatViewport {
   /** The scroll movement in progress. */
   #movement: ScrollMovement | null = null;
   #expected: ExpectedRow | null = null;
-  /** Set while the user is pressing a control. Contains whether the transcript follows its end again afterwards. */
+  /**
+   * Set while the user is pressing a control. `followsAfterwards` says whether the transcript scrolls along with new
+   * text again after the control is released.
+   */
   #press: { followsAfterwards: boolean } | null = null;
   #place: Place | null = null;
   #isFrameRequested = false;
@@ -106,8 +109,8 @@ export class ChatViewport {
   opening({ has, latestKey }: Pick<ScrolledRows, 'has' | 'latestKey'>): Opening {
     const lastPosition = this.#ports.memory.read();
     if (!lastPosition || !has(lastPosition.anchorRowKey)) return { place: null };
-    // A transcript that was at its end opens at the end again. The stored position may be above it, because rows may
-    // have become higher since then.
+    // Whether the transcript was at its end. It then opens at the end again, although the stored position may be above
+    // it, because rows may have become higher since then.
     const isEnd = lastPosition.endRowKey !== null && lastPosition.endRowKey === latestKey();
     const { anchorRowKey: key, anchorViewportTop: top, rows } = lastPosition;
     return { place: isEnd ? null : { key, top }, rows };
@@ -191,14 +194,14 @@ export class ChatViewport {
         this.#startMovement((onEnd) => this.#rows?.scrollToEnd('auto', onEnd));
       }
     } else if (isShorter && !this.isMoving && isAtEnd(metrics)) {
-      // The transcript has become shorter, because the user has closed something at its end, such as the details of a
-      // step.
+      // Scrolls along with new text again, because the end came into view when the user closed something there, such as
+      // the details of a step.
       this.following.publish(true);
     }
     this.update();
   };
 
-  /** Stops following the end, because the user wants to read at the current position. */
+  /** Stops scrolling along with new text, because the user wants to read at the current position. */
   readonly read = (): void => {
     this.#expected = null;
     if (this.#press) this.#press.followsAfterwards = false;

@@ -129,7 +129,7 @@ interface MarkProps {
   tick: Tick;
   place: number;
   top: number;
-  /** How many pixels longer than usual the mark is. The closer it is to the pointer, the longer. */
+  /** How many pixels longer than usual the mark is. Marks near the pointer are longer. */
   boost: number;
   isActive: boolean;
   /** Whether the tab key focuses this mark. The arrow keys move the focus from there to the other marks. */

@@ -4,8 +4,8 @@ import type { ChatViewport } from './chat-viewport';
 import { getVisibleExtent } from './visible-extent';
 
 /**
- * Applies a change that gives an element another height, and keeps the text that the user is reading in place. If the
- * transcript follows its end, the change can be animated for `animationMs`.
+ * Applies a change that gives an element another height, and keeps the text that the user is reading in place. While
+ * the transcript scrolls along with new text, the change can be animated for `animationMs`.
  */
 export type KeepReadingPosition = (
   element: Element,
@@ -39,7 +39,7 @@ export const KeepReadingPositionContext = createContext<KeepReadingPosition>((_p
 
 /**
  * Keeps the text above the element in place, or the text below it if the element begins above the view. A transcript
- * that follows its end stays there.
+ * that scrolls along with new text stays at its end.
  */
 export const createKeepReadingPosition =
   (viewport: ChatViewport): KeepReadingPosition =>

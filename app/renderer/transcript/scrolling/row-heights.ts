@@ -30,7 +30,7 @@ function hasKnownRow(
 ): boolean {
   const neighbor = row[side];
   if (!(neighbor instanceof HTMLElement)) return false;
-  // Ignores a row that isn't adjacent. Such a row is only rendered because it has the focus.
+  // Whether the neighboring element is the adjacent row. Otherwise, it is only rendered because it has the focus.
   const isBeside = Math.abs(Number(neighbor.dataset.index) - Number(row.dataset.index)) === 1;
   return isBeside && (knownRows.has(neighbor) || hasKnownRow(neighbor, side, knownRows));
 }
@@ -80,8 +80,8 @@ export function createRowMeasurer() {
       { scrollOffset }: RowVirtualizer,
     ): boolean {
       const top = scrollOffset ?? 0;
-      // The row was added above the visible ones. At the very beginning of the transcript, it has to come into view
-      // instead.
+      // Scrolls if the row was added above the visible ones. At the very beginning of the transcript, the new row has
+      // to come into view instead.
       if (isAbove && top > 0) return true;
       return (isFirstMeasure ? start : end - 1) < top;
     },

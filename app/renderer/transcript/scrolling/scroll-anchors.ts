@@ -14,7 +14,7 @@ export interface ScrollAnchorSnapshot {
 
 const MAX_SNAPSHOTS = 50;
 
-/** Sorted by time, the latest position last. */
+/** The reading positions in conversations, with the latest one last. */
 const snapshots = new Map<string, ScrollAnchorSnapshot>();
 
 const keyOf = (viewerId: string | null, conversationId: string | null) =>

@@ -44,8 +44,9 @@ function isKeyForTranscript(scroller: Element, { target, defaultPrevented }: Key
 }
 
 /**
- * Watches how the user moves in the transcript. The transcript stops following its end when the user scrolls up, opens
- * something, or moves the focus with the tab key. It starts again when the user returns to the end.
+ * Watches how the user moves in the transcript. The transcript no longer scrolls along with new text after the user has
+ * scrolled up, opened something, or moved the focus with the tab key. It does so again when the user returns to the
+ * end.
  */
 export function watchScrollIntent(
   scroller: HTMLElement,
@@ -78,7 +79,7 @@ export function watchScrollIntent(
     endUnfolding();
     if (line.ariaExpanded !== 'false') return;
     endUnfolding = scrollToExpandingContent(scroller, line, viewport, (distance) => {
-      // Keeps the transcript from following its end again if this movement reaches the end.
+      // Keeps the transcript from scrolling along with new text again if this movement reaches the end.
       act('stay');
       viewport.scrollBy(distance);
     });
@@ -137,7 +138,8 @@ export function watchScrollIntent(
   scroller.addEventListener(
     'focusin',
     ({ target }) => {
-      // Stops following the end of the transcript, because new text would move the focused element out of view.
+      // Whether the user has focused a text field. The transcript then no longer scrolls along with new text, because
+      // this would move the field out of view.
       const isField = (target as Element).matches(EDITABLE);
       if (isField || (isTabbing && target !== scroller)) act('stay');
     },

@@ -8,7 +8,7 @@ import { forgetScrollAnchor, readScrollAnchor, storeScrollAnchor } from './scrol
 import { watchScrollIntent } from './scroll-intent';
 
 export interface ChatViewportInputs {
-  /** Null while a new chat has no conversation yet. */
+  /** The ID of the conversation. Null while a new chat has none yet. */
   conversationId: string | null;
   /** Identifies the user whose reading position is stored. */
   viewportScopeId: string;

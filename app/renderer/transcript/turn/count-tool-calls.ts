@@ -100,7 +100,7 @@ function countCall(call: ToolCall): CountedCall {
   return result;
 }
 
-/** Returns whether a call is included in the numbers. Edits that failed or were canceled aren't. */
+/** Returns whether a call is included in the numbers of the summary. Edits that failed or were canceled aren't. */
 const isCounted = (kind: ToolVerbCategory, { status = 'completed' }: ToolCall): boolean =>
   kind !== 'edit' || !['failed', 'canceled', 'interrupted'].includes(status);
 

@@ -10,7 +10,7 @@ const clock = new Intl.DateTimeFormat([], { hour: '2-digit', minute: '2-digit' }
 
 interface MessageQuickActionsProps {
   timelineBlocks: readonly TimelineBlock[];
-  /** In milliseconds since the epoch. */
+  /** The time that is shown for the answer, in milliseconds since 1970. */
   createdAt?: number | null;
 }
 

@@ -52,7 +52,8 @@ export function nestToolCalls(
     const isOuterCall = !snapshot.inner_tool_call_id;
     const children = isOuterCall ? (childrenOfOuterCall ?? []) : [];
     const row = { snapshot, children, groups: groupsOf(snapshot) };
-    // An inner call is shown at the top level if its outer call isn't visible.
+    // Whether the row belongs below the row of its outer call. It is shown at the top level if the outer call isn't
+    // visible.
     const isNested = !isOuterCall && isInnerToolCall(snapshot);
     const siblings = isNested ? (childrenOfOuterCall ?? roots) : roots;
     siblings.push(row);

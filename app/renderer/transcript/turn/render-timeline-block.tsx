@@ -21,7 +21,9 @@ export interface TurnRenderContext {
 }
 
 export interface BlockRenderContext extends TurnRenderContext {
-  /** If the block stands for a prompt that the user sent during the turn: this prompt, once it is loaded. */
+  /**
+   * The prompt that the block stands for, once it is loaded. Only set for prompts that the user sent during the turn.
+   */
   prompt?: UserTranscriptRow;
 }
 

@@ -34,7 +34,7 @@ interface ProducerLineProps {
   producerDisplay?: ProducerDisplay;
 }
 
-/** Says which tool call has created the content below. */
+/** Shows which tool call has created the content below. */
 function ProducerLine({ toolCallId = '', producerDisplay }: ProducerLineProps) {
   const producer = joinWords(producerDisplay?.verb, producerDisplay?.target);
   return producer ? (

@@ -1,8 +1,8 @@
 import type { ToolCall } from '../../conversation/rows/timeline-block';
 
 /**
- * The tools that start coding agents. The chat shows the agent's steps instead of the tool call. Only a failed call is
- * shown itself.
+ * The tools that start coding agents. The chat shows the agent's steps instead of the tool call, unless the call has
+ * failed.
  */
 const CODING_AGENTS: ReadonlySet<string> = new Set([
   'apply_code_change',

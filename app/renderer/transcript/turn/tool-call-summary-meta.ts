@@ -26,7 +26,7 @@ export function toolCallSummaryMeta(summary: string, command: string, verb: stri
   if (exitCode === undefined) return { label: text };
   const code = Number(exitCode);
   if (code === 0) return { label: '' };
-  // Search commands end with code 1 if they have found nothing.
+  // Whether a search command has found nothing. It ends with code 1 in that case.
   const foundNothing = code === 1 && isSearchCommand(command);
   return { label: foundNothing ? 'no matches' : 'ended with an error', title: `Exit code ${code}` };
 }

@@ -37,7 +37,7 @@ const warningsOf = ({ warnings }: RuntimeHandoffStatus): string[] =>
 const keyOf = (record: RuntimeHandoffStatus | null) =>
   record && JSON.stringify([record.handoff_id, record.phase, record.runtime_connected]);
 
-/** Follows where a conversation runs, as long as it is on the screen. */
+/** Tracks whether a conversation runs on a computer or in the cloud, as long as the conversation is on the screen. */
 export class HandoffFollower {
   readonly store;
   private readonly preview: PreviewSync;
@@ -59,7 +59,7 @@ export class HandoffFollower {
     this.preview = new PreviewSync(conversationId, this.store, options);
   }
 
-  /** Starts to follow the conversation, and returns a function that stops it. */
+  /** Starts tracking the conversation. Returns a function that stops this. */
   start(): () => void {
     this.leaving = new AbortController();
     const { signal } = this.leaving;

@@ -198,7 +198,7 @@ export class PreviewSync {
     return response?.success ? response.state : null;
   }
 
-  /** Restores the preview on this computer. Returns false if its folder isn't known yet. */
+  /** Restores the preview on this computer. Returns false if the folder of the chat isn't known yet. */
   private async restoreLocal(fallbackError: string): Promise<boolean> {
     const projectPath = this.returnedTo ?? this.options().projectPath;
     const workspace = projectPath && (await this.findWorkspace(projectPath).catch(() => null));
