@@ -4,8 +4,8 @@ import { BROWSER_ANNOTATION_IPC } from '../contract/annotations';
 import { BROWSER_WORKSPACE_IPC } from '../contract/browser-workspace';
 
 /**
- * Builds the API with which the window controls the built-in browser. In its names, "web view" stands for a guest page:
- * a page that is open in this browser.
+ * Builds the API with which the window controls the built-in browser. In the API's names, "web view" stands for a guest
+ * page: a page that is open in this browser.
  */
 export function buildBrowserWorkspaceApi(endpoint: BridgeEndpoint) {
   const {

@@ -94,7 +94,7 @@ export function validateTarget(
   const { kind, id, selector, tag, role, name, textPreview, row } = target;
   if (!rect || !isValidId(id)) return null;
   if (kind === 'region') {
-    // The position in the document may be negative, for example on pages that are written from right to left.
+    // Allows a negative position, because pages that are written from right to left extend to the left of the origin.
     const documentRect = validateRectCoordinates(
       target.documentRect,
       LIMITS.maxDocumentCoordinate,

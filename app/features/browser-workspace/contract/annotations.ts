@@ -19,7 +19,7 @@ export const BROWSER_ANNOTATION_LIMITS = {
   textChars: 1000,
   urlChars: 2048,
   titleChars: 512,
-  /** The size of a whole message as UTF-8 encoded JSON. */
+  /** The maximum size of a message, in bytes of UTF-8 encoded JSON. */
   payloadBytes: 65_536,
   maxViewportDimension: 16_000,
   maxDocumentCoordinate: 10_000_000,
@@ -45,7 +45,7 @@ export interface BrowserAnnotationRect extends BrowserAnnotationViewport {
 export interface BrowserAnnotationElement {
   kind: 'element';
   id: string;
-  /** The position in the viewport. */
+  /** The element's position in the viewport. */
   rect: BrowserAnnotationRect;
   selector: string;
   tag: string;
@@ -63,7 +63,7 @@ export interface BrowserAnnotationRegion {
   kind: 'region';
   id: string;
   rect: BrowserAnnotationRect;
-  /** The position in the document. */
+  /** The area's position in the document. */
   documentRect: BrowserAnnotationRect;
 }
 

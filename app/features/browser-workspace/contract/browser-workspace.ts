@@ -20,10 +20,10 @@ import type {
 /** The prefix of the temporary IDs that chats have until their first message is sent. */
 export const DRAFT_CHAT_ID_PREFIX = 'draft:';
 
-/** The state of a tab that the main process sends to the window. */
+/** The state of a browser tab, as the main process sends it to the window. */
 export interface BrowserTab {
   tabId: string;
-  /** An empty string for a blank tab. */
+  /** An empty string if the tab is blank. */
   url: string;
   title: string;
   /** The page's icon as a data URL. */
@@ -48,7 +48,7 @@ export interface BrowserTab {
    */
   conversationId: string | null;
   /**
-   * The storage partition of the page, if it isn't that of the workspace. An open page keeps its partition when its
+   * The page's storage partition, if it differs from that of the workspace. An open page keeps its partition when its
    * chat moves to another folder.
    */
   partition?: string;
@@ -72,7 +72,7 @@ export interface BrowserWorkspaceStateSnapshot {
   activeTabId: string | null;
   previewConfig: PreviewConfig | null;
   previewRuntime: PreviewRuntimeRecord;
-  /** The last address at which the development server was reachable with the current preview configuration. */
+  /** The address at which the development server was last reachable with the current preview configuration. */
   previewAddress?: string;
   /** Whether the preview of another chat is now reachable at the address of this workspace's stopped preview. */
   isPreviewReplaced?: boolean;
@@ -106,8 +106,8 @@ export interface RebindRequest {
   projectId?: string | null;
   projectPath: string;
   /**
-   * The folder that the chat's browser workspace had when the user confirmed the change. The request fails if the
-   * workspace belongs to another folder by now.
+   * The folder to which the chat's browser workspace belonged when the user confirmed the change. The request fails if
+   * the workspace now belongs to another folder.
    */
   expectedBoundProjectPath: string;
   /** Whether to show the new workspace. Defaults to true. */
@@ -117,7 +117,7 @@ export interface RebindRequest {
 export interface BrowserGuestRegistration {
   workspaceId: string;
   tabId: string;
-  /** The ID of the guest page. The element that shows the page has it as its `contentsId`. */
+  /** The ID of the guest page, which is also the `contentsId` of the element that shows the page. */
   webContentsId: number;
   /** The width and the height are either both set or both missing. */
   viewportWidth?: number;
@@ -230,13 +230,12 @@ export const BROWSER_WORKSPACE_IPC = {
   ),
   /** Succeeds even if the page can't be loaded. The error is then in the tab's state. */
   navigateTab: stateRequest<BrowserTabRequest & { url: string }>('browserWorkspace:navigateTab'),
-  /** Returns the IDs of the workspaces whose pages contain text that the user has entered and would lose. */
+  /** Returns the IDs of the workspaces with pages that contain unsaved input from the user. */
   listWritten: request<[], string[]>('browserWorkspace:listWritten', 0),
   goBack: request<[tab: BrowserTabRequest], BrowserAnswer>('browserWorkspace:goBack', 1),
   goForward: request<[tab: BrowserTabRequest], BrowserAnswer>('browserWorkspace:goForward', 1),
   /**
-   * Reloads a page. `isUnasked` means that the user didn't request this: a page in which the user has entered text is
-   * then not reloaded.
+   * Reloads a page. If `isUnasked` is true, the user didn't request this, and a page with unsaved input isn't reloaded.
    */
   refreshTab: request<[tab: BrowserTabRequest & { isUnasked?: boolean }], BrowserAnswer>(
     'browserWorkspace:refreshTab',
@@ -268,8 +267,8 @@ export const BROWSER_WORKSPACE_IPC = {
     0,
   ),
   /**
-   * Of the user's answers to requests for environment values, returns the oldest one that the chat's agent hasn't
-   * received yet. Call `ackPendingEnvResumption` to get the next one.
+   * Returns the oldest answer to a request for environment values that the chat's agent hasn't received yet. Call
+   * `ackPendingEnvResumption` to get the next one.
    */
   getPendingEnvResumption: request<
     [conversationId: string],

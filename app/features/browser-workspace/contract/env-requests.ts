@@ -6,7 +6,7 @@ export interface EnvVarSpec {
   secret: boolean;
 }
 
-/** A requested variable as the window sees it, which never includes the value. */
+/** A requested variable, as the window sees it. Never includes the value. */
 interface DisplayedEnvVar extends EnvVarSpec {
   /** Whether the variable already has a value in this file or in the corresponding file of the project folder. */
   isKnown: boolean;
@@ -20,7 +20,7 @@ export interface PendingEnvRequest {
   requestId: string;
   conversationId: string;
   workspaceId: string;
-  /** The path as the agent specified it. */
+  /** The path of the environment file, as the agent specified it. */
   envFilePath: string;
   vars: EnvVarSpec[];
   createdAt: string;

@@ -3,46 +3,48 @@
 export interface ElementQuery {
   /** A selector in the syntax of Playwright's selector engine. */
   selector: string;
-  /** The position among the matching elements. If it is missing, exactly one element must match. */
+  /**
+   * The position of the element among all that match the selector. If it is missing, exactly one element must match.
+   */
   index?: number;
   /**
-   * Whether the tool waits for an element to appear. The selector may then match any element, not only the one for
-   * which an earlier snapshot listed it.
+   * Whether the tool waits for an element that may not exist yet. The selector can then match any element, not only the
+   * one that an earlier snapshot has listed with it.
    */
   isToCome?: boolean;
   /**
-   * Whether this tool call has already found the element. The same element is then used again, even if the text of its
-   * row has changed, for example because the pointer is over it.
+   * Whether this tool call has already found the element. It then uses the same element again, even if the text of the
+   * element's row has changed, for example because the pointer is over it.
    */
   isFound?: boolean;
 }
 
 export interface ProbeRequest extends ElementQuery {
   scrollIntoView?: boolean;
-  /** Focuses the element if a click would reach it. */
+  /** Whether to focus the element if a click would reach it. */
   focus?: boolean;
   selectContent?: boolean;
   /**
-   * Waits for two frames to check whether the element is moving, because a moving element can't be clicked reliably.
+   * Whether to check for two frames that the element isn't moving, because a moving element can't be clicked reliably.
    */
   watchesPlace?: boolean;
   /**
-   * Removes the focus from the current field if the element is disabled. Some forms validate a field only when it loses
-   * the focus, and then enable their buttons.
+   * Whether to remove the focus from the current field if the element is disabled. Some forms validate a field only
+   * when it loses the focus, and then enable their buttons.
    */
   leavesField?: boolean;
-  /** Ensures that the next click reaches this element or is blocked. */
+  /** Whether to block the next click if it would hit another element. */
   guardsPress?: boolean;
 }
 
 export interface ProbedElement {
   visible: boolean;
-  /** Whether the element, or a label that stands for it, is visible. */
+  /** Whether the element or its label is visible. */
   offered: boolean;
   enabled: boolean;
   editable: boolean;
   nativeSelect: boolean;
-  /** Whether the element is a field such as a date, whose value has to be set as a whole instead of being typed. */
+  /** Whether the element's value has to be set as a whole instead of being typed, as in a date field. */
   takesWholeValue: boolean;
   /**
    * Whether the element belongs to a code editor. Its value can't be checked then, because the editor's input field
@@ -58,9 +60,9 @@ export interface ProbedElement {
 
 export interface LocatorProbe {
   matchCount: number;
-  /** The number of visible matches. Missing if the selector is invalid. */
+  /** The number of visible elements that match. Missing if the selector is invalid. */
   visibleCount?: number;
-  /** Null if no element matches, or if several match and the query has no `index`. */
+  /** The matching element. Null if there is none, or if there are several and the query has no `index`. */
   selected: ProbedElement | null;
   /** The reason why an element of an earlier snapshot can't be found anymore, or an empty string. */
   lost: string;
@@ -72,8 +74,8 @@ export interface SelectionRequest extends ElementQuery {
   values: string[];
   labels: string[];
   /**
-   * The token that authorizes the change. Without it, nothing is changed: the page only checks whether it still has the
-   * `expected` values.
+   * The token that authorizes the change. Without it, the page changes nothing, and only checks whether it still has
+   * the `expected` values.
    */
   token?: string;
   expected?: string[];
@@ -82,7 +84,7 @@ export interface SelectionRequest extends ElementQuery {
 export interface ValueRequest extends ElementQuery {
   value: string;
   /**
-   * The token that authorizes the change. Without it, nothing is changed: the page only checks whether the field still
+   * The token that authorizes the change. Without it, the page changes nothing, and only checks whether the field still
    * has the value.
    */
   token?: string;
@@ -110,7 +112,7 @@ type DocumentReadyState = 'loading' | 'interactive' | 'complete';
 export interface PageReading {
   /** The content of the page as JSON. */
   page: string;
-  /** JSON data that identifies the page's elements after the page has been reloaded. */
+  /** JSON data with which the page's elements can be found again after the page has been reloaded. */
   names: string;
 }
 
@@ -123,7 +125,7 @@ export interface PageTools {
   recall(snapshots: string[]): void;
   probe(request: ProbeRequest): Promise<LocatorProbe>;
   /**
-   * Ends the protection that `guardsPress` has started. Returns an empty string if the click has reached the right
+   * Stops blocking clicks after a call with `guardsPress`. Returns an empty string if the click has reached the right
    * element, and otherwise a description of the element that was in its place.
    */
   endPress(): string;
@@ -138,7 +140,7 @@ export interface PageTools {
 
 /** The ID of the isolated JavaScript world in which Vostrel's own scripts run in pages of the built-in browser. */
 export const GUEST_WORLD_ID = 998;
-/** The name of the global variable that contains the `PageTools` in that world. */
+/** The name of the global variable that contains the `PageTools` in the isolated world of Vostrel's scripts. */
 export const PAGE_TOOLS_GLOBAL = '__vostrelPageTools';
 
 /** The attribute that marks the overlay for annotations, so that tools ignore it. */

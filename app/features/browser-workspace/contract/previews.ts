@@ -28,7 +28,7 @@ export interface PreviewShellApproval {
 /** The preview configuration: how to start the development server of a project. */
 export interface PreviewConfig {
   version: number;
-  /** An absolute path inside the project. */
+  /** The working directory of the command: an absolute path inside the project. */
   cwd: string;
   /** The absolute path of the program, or an empty string if a shell command is used instead. */
   command: string;
@@ -49,8 +49,8 @@ export const PREVIEW_ENDED_EARLY = 'Preview exited before becoming ready';
 /** The error if another program uses the server's port. */
 export const PREVIEW_PORT_CONFLICT = 'Preview port conflict.';
 /**
- * The error if another chat's preview uses a port that this preview needs. This preview may still be running, if only a
- * second server, such as its API, found its port in use.
+ * The error if another chat's preview uses a port that this preview needs. If only a second server, such as an API,
+ * needs that port, this preview may still be running.
  */
 export const PREVIEW_CHAT_CONFLICT = 'Preview port conflict with another chat.';
 
@@ -77,7 +77,7 @@ export interface PreviewStateChange {
 export interface PreviewConfigUpdate {
   workspaceId: string;
   config: PreviewConfig;
-  /** Required for a shell command that the user hasn't approved yet. */
+  /** Proves that the user has approved the shell command. Only required for a new or changed command. */
   shellApprovalToken?: string;
 }
 

@@ -1,5 +1,5 @@
 declare global {
-  // Returns whether the page contains text that the user has entered and would lose. Called by the main process.
+  // Returns whether the page contains unsaved input from the user. Called by the main process.
   var __vostrelHoldsWords: (() => boolean) | undefined;
 }
 
@@ -10,10 +10,7 @@ const hasText = (field: EventTarget): boolean =>
   field.isConnected &&
   Boolean('value' in field ? field.value : field.textContent);
 
-/**
- * Defines the function with which the main process checks whether the page contains text that the user has entered
- * and would lose.
- */
+/** Defines the function with which the main process checks whether the page contains unsaved input from the user. */
 export function trackEditedFields(): void {
   const rememberField = (event: Event) => {
     const [field] = event.composedPath();

@@ -28,7 +28,7 @@ async function loadInlineFavicon(address: string, images: ShellImages): Promise<
   return size > MAX_FAVICON_BYTES ? null : normalizeFavicon(await images.decode(address));
 }
 
-/** Returns null if the icon is too large. Leaving the loop cancels the rest of the download. */
+/** Reads an icon. If it is too large, cancels the rest of the download and returns null. */
 async function readIcon(body: ReadableStream<Uint8Array>): Promise<Buffer | null> {
   const chunks: Uint8Array[] = [];
   let size = 0;

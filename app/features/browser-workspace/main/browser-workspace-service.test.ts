@@ -124,7 +124,7 @@ describe('the browser workspace of a chat', () => {
     const left = async () => getUrls((await service.getState(pages.workspaceId)) ?? { tabs: [] });
     await service.conversations.bindConversationProjectPath('a', path('worktree'));
     await service.conversations.bindConversationProjectPath('never used', path('worktree'));
-    // The window doesn't know about the move yet, and opens another tab in the previous workspace.
+    // The window doesn't know yet that the chat has moved, and opens another tab in the chat's previous workspace.
     expect(await left()).toHaveLength(3);
     const late = await service.tabs.createTab(pages.workspaceId, 'https://late.example/');
     own.push(...(late?.tabs.slice(-1) ?? []));
@@ -133,7 +133,7 @@ describe('the browser workspace of a chat', () => {
     expect([state.hasMovedPages, others.hasMovedPages]).toEqual([true, undefined]);
     expect(state.partition).not.toBe(pages.partition);
     await vi.waitFor(async () => expect(await left()).toEqual(getUrls(others)));
-    // Agents that were already running still send the previous folder.
+    // Agents that were already running when their chat moved still send its previous folder.
     for (const chat of ['a', 'never used']) {
       const found = await service.conversations.resolveForTool(chat, path('shop'), true);
       expect(found?.canonicalProjectPath).toBe(path('worktree'));
@@ -160,7 +160,7 @@ describe('the browser workspace of a chat', () => {
     expect(getUrls(moved.state)).toEqual(getUrls({ tabs }));
   });
 
-  it('reloads a page with entered text only if the user asks for it', async () => {
+  it('reloads a page with unsaved input only if the user requests it', async () => {
     const { workspaceId, ...state } = await openPage('a', 'shop', 'http://localhost:4000/');
     const tabId = state.activeTabId ?? '';
     const { page, guest } = await attach({ workspaceId, ...state });
@@ -356,7 +356,7 @@ describe('after a restart of the application', () => {
     // Waits until the saved tabs have been loaded, so that nothing is writing the file.
     await service.getState('');
     const good = await readFile(stateFile(), 'utf8');
-    // Makes all further writes fail.
+    // Makes all further writes fail, because a file takes the place of the folder.
     await rename(dirname(stateFile()), path('aside'));
     await writeFile(dirname(stateFile()), '');
     await openPage('a', 'shop', 'https://b.example/');

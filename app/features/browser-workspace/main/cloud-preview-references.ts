@@ -31,7 +31,7 @@ export function configureCloudPreviewResolver(resolve: CloudPreviewResolver): vo
   resolver = resolve;
 }
 
-/** Returns whether the URL belongs to a preview in the cloud. Includes its WebSocket connections. */
+/** Returns whether the URL belongs to a preview in the cloud. Also returns true for its WebSocket connections. */
 export function isManagedCloudPreviewUrl(url: string): boolean {
   const address = url.replace(/^wss:/i, 'https:');
   return URL.canParse(address) && conversationsByOrigin.has(new URL(address).origin);
@@ -40,7 +40,8 @@ export function isManagedCloudPreviewUrl(url: string): boolean {
 const referenceTo = (conversationId: string) => PREFIX + encodeURIComponent(conversationId);
 
 /**
- * Matches characters after an origin that make it a different origin, such as a port or the rest of a longer host name.
+ * Matches the text after an origin if the origin actually continues, for example with a port or the rest of a longer
+ * host name.
  */
 const CONTINUES_ORIGIN = /^(?:[\w@-]|[.:][\w-])/;
 

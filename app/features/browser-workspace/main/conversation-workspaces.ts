@@ -282,8 +282,8 @@ export class ConversationWorkspaces {
     if (boundFolder) {
       throw new BrowserWorkspaceBindingConflictError(boundFolder, folder ?? 'the current project');
     }
-    // The chat's workspace has no folder yet. It is kept for the chat's new folder, unless that folder already has a
-    // workspace. In that case, the chat's tabs are moved there.
+    // The chat's workspace has no folder yet. If the chat's new folder already has a workspace, the chat's tabs are
+    // moved there. Otherwise, the chat keeps its workspace.
     if (!folderWorkspace) return current;
     const isSeen = isOpened || this.canChangeActiveTab(folderWorkspace, conversationId);
     if (this.moveTabs(conversationId, current, folderWorkspace, isSeen)) {
@@ -338,7 +338,10 @@ export class ConversationWorkspaces {
   }
 }
 
-/** Assigns tabs that were opened before a chat's first message, under its temporary ID, to the chat's final ID. */
+/**
+ * Assigns tabs with a chat's temporary ID to its final ID. The temporary ID is used until the chat's first message is
+ * sent.
+ */
 function assignDraftTabs(
   { tabs }: BrowserWorkspaceRecord,
   draftId: string,

@@ -81,7 +81,7 @@ export interface GuestPageRegistry {
 
   /**
    * Loads an address into a tab and updates the tab's state. Never throws an error: the result and the state contain
-   * it. If `actor` is null, the address is loaded on behalf of whoever used the page last.
+   * it. If `actor` is null, the load counts as an action of whoever used the page last, the user or an agent.
    */
   load(
     workspace: BrowserWorkspaceRecord,
@@ -92,7 +92,7 @@ export interface GuestPageRegistry {
   ): Promise<BrowserLoadResult>;
   /** Asks the page whether it can be closed. Returns false if it asks for confirmation and stays open. */
   leave(workspaceId: string, tabId: string, actor: PageActor): Promise<boolean>;
-  /** Returns the IDs of the workspaces whose pages contain text that the user would lose. */
+  /** Returns the IDs of the workspaces with pages that contain unsaved input from the user. */
   listWritten(): Promise<string[]>;
   /** Makes a tab blank and cancels its load. The caller has to save the change and send it to the window. */
   makeBlank(workspaceId: string, tab: BrowserTabRecord): void;

@@ -1,14 +1,14 @@
 import type { ShellSession } from '../../../shell';
 import { subscribeToCloudPreviewOrigins } from './cloud-preview-references';
 
-/** The request header that skips the warning page which the host of cloud previews shows at the first visit. */
+/** The request header that skips a warning page, which the host of cloud previews shows at the first visit. */
 const SKIP_WARNING = { 'X-Daytona-Skip-Preview-Warning': 'true' };
 
 const isConfigured = new WeakSet<ShellSession>();
 
 /**
- * Configures the session of a partition once. Needs no settings for permissions, downloads and new windows, because
- * guest pages are never allowed to use them.
+ * Configures the session of a partition once. Permissions, downloads and new windows need no settings, because guest
+ * pages can't use them.
  */
 export function configureBrowserWorkspacePartitionSession(session: ShellSession): ShellSession {
   if (isConfigured.has(session)) return session;

@@ -29,7 +29,6 @@ export function createBrowserWorkspaceRecord(
   };
 }
 
-/** Returns a blank copy of the tab, without its page. */
 export function createBlankCopyOfTab(tab: BrowserTabRecord): BrowserTabRecord {
   const blank = { ...tab };
   resetTabToBlank(blank);

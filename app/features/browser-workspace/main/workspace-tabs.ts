@@ -160,7 +160,7 @@ export class WorkspaceTabs {
 
   /**
    * Loads an address. If the page can't be loaded, the tab's state contains the error. Throws an error if the address
-   * is invalid. If `actor` is null, the address is loaded on behalf of whoever used the page last.
+   * is invalid. If `actor` is null, the load counts as an action of whoever used the page last, the user or an agent.
    */
   async navigateTab(
     workspaceId: string,

@@ -3,7 +3,7 @@ import { openSubscription, type WatchHandle } from '../../../bridge/watch-subscr
 import { PROJECT_SOURCE_IPC } from '../contract';
 import type { GitActionViewEvent, GitActionViewRequest } from '../contract/git-actions';
 
-/** The state that subscribers receive. */
+/** The git state of a checkout and its conversation, as subscribers receive it. */
 export type GitActionViewUpdate = Omit<GitActionViewEvent, 'subscriptionId'>;
 
 /**

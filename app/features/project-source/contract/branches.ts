@@ -40,13 +40,12 @@ export interface UnmergedWork {
 
 export interface ConversationMoveRequest {
   conversationId: string;
-  /** The path of the project folder. */
   projectPath: string;
 }
 
 export interface ConversationWorktreeMoveRequest extends ConversationMoveRequest {
   baseBranch: string;
-  /** Recreates the worktree of `branch`, whose folder no longer exists, instead of creating a new one. */
+  /** Whether to recreate the worktree of `branch`, whose folder no longer exists, instead of creating a new one. */
   repair?: boolean;
   branch?: string;
 }

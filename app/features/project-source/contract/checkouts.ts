@@ -18,11 +18,11 @@ export interface PrepareExecutionWorkspaceRequest {
   /** The folder in which a conversation is about to work. */
   projectPath: string;
   /**
-   * Set to work in a new worktree. If `repair` is also set, the existing worktree of `branch` is used, and its folder
-   * is recreated if it is missing.
+   * Set if the conversation will work in a new worktree. If `repair` is also set, the existing worktree of `branch` is
+   * used, and its folder is recreated if it is missing.
    */
   worktree?: { branch?: string; baseBranch: string; repair?: boolean };
-  /** The checkout that the caller expects in this folder. The request fails if it has changed. */
+  /** The git metadata that the caller expects for this folder. The request fails if it has changed. */
   expectedGit?: ConversationGitMetadata;
 }
 
@@ -36,8 +36,8 @@ export interface CheckoutRecord {
   git_remote_fingerprint: string;
   git_root_fingerprint: string;
   /**
-   * “primary” for the repository's main checkout, which is also registered in place of a worktree. “worktree” if the
-   * main checkout can't be found, and “unknown” if the origin isn't on GitHub.
+   * “primary” for the repository's main checkout, which is also registered if the folder is one of its worktrees.
+   * “worktree” if the main checkout can't be found, and “unknown” if the origin isn't on GitHub.
    */
   checkout_kind: 'primary' | 'worktree' | 'unknown';
   origin_runtime_id: string | null;
@@ -56,7 +56,7 @@ export interface GitHubRepositoryIdentity {
   canonical_clone_url_hash: string;
 }
 
-/** What the cloud service needs to know about a folder to connect it with a project. */
+/** The data that the cloud service needs to connect a folder with a project. */
 export interface CheckoutRegistration {
   repository_full_name: string | null;
   repository: GitHubRepositoryIdentity | null;

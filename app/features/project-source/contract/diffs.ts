@@ -1,9 +1,9 @@
 import { request } from '../../../shared/channels/channel';
 import type { IpcResult } from '../../../shared/ipc-result';
 
-/** What is compared: the files with the index, the index with HEAD, or HEAD with the main branch. */
+/** The states to compare: the files with the index, the index with HEAD, or HEAD with the main branch. */
 export type GitDiffMode = 'unstaged' | 'staged' | 'committed';
-/** What is reverted: a file's unstaged changes, its staged changes, or an untracked file itself, which gets deleted. */
+/** The changes to revert: a file's unstaged ones or its staged ones. An untracked file is deleted. */
 export type GitRevertMode = 'unstaged' | 'staged' | 'untracked';
 
 /** Describes the branch's commits that the base branch doesn't have. Set only in the mode “committed”. */

@@ -31,7 +31,7 @@ export interface GitActionView {
   git: ConversationGitMetadata | null;
   publishState: (GitPublishState & { success: true }) | null;
   mergeState: PullRequestMergeState | null;
-  /** Whether the branch has commits that haven't been pushed yet, and that aren't in its base branch either. */
+  /** Whether the branch has unpushed commits that aren't in its base branch either. */
   hasCommitsToPush?: boolean;
   /** Null if all commits of the base branch have been pushed. */
   unpushedBase?: UnpushedBase | null;
@@ -64,10 +64,7 @@ export type GitOperation =
   | 'push-base'
   | 'create-pr'
   | 'merge-pr'
-  /**
-   * Rebases the chat's branch to remove commits that it got from the user's branch, and that the user has since deleted
-   * there.
-   */
+  /** Rebases the chat's branch, and leaves out commits of the user's branch that the user has removed there since. */
   | 'leave-taken-back';
 
 /** The user's decision whether to commit their own changes, which were copied into the chat's worktree. */
@@ -80,13 +77,13 @@ export interface OwnFilesAnswer {
 /** Part of a failure response: the action can't start until the user has decided whether to commit these files. */
 export interface OwnFilesQuestion {
   ownFiles?: string[];
-  /** The files in `ownFiles` that the user has never committed, but that the chat has changed or moved. */
+  /** The files in `ownFiles` that the chat has changed or moved, although the user has never committed them. */
   reworkedFiles?: string[];
 }
 
 /**
- * The maximum number of names in a list of files or commits that the user has to decide about. Laying out many more would
- * block the window.
+ * The maximum number of files or commits to list in a question to the user. Laying out many more would block the
+ * window.
  */
 export const MAX_NAMES_IN_QUESTION = 1000;
 
@@ -109,7 +106,7 @@ export function describeUserFiles(
 export interface GitActionRequest extends GitActionViewRequest {
   operation: GitOperation;
   prNumber?: number | string | null;
-  /** The pull request's head commit that the user has seen. The merge is refused if the head has changed since. */
+  /** The last commit of the pull request when the user saw it. The merge is refused if this has changed. */
   prHeadSha?: string | null;
   /** The branch that the user saw when the action began. */
   expectedBranch?: string | null;

@@ -60,7 +60,7 @@ export type GitHubProjectCreation =
 export interface GitHubSourceStatus {
   /** Whether Vostrel Git can store the code of new projects. */
   managedSourceAvailable: boolean;
-  /** The account's default for new projects. */
+  /** The git host that the account uses for new projects by default. */
   sourceProvider: SourceStorageProvider;
 }
 
@@ -71,7 +71,7 @@ export interface GitHubIntegrationStatus extends GitHubSourceStatus {
   /** The connection in use. */
   selected: GitHubMethod | null;
   projectCreation: GitHubProjectCreation;
-  /** Set while the GitHub App isn't connected, because publishing needs it. */
+  /** Set while publishing isn't possible, because the GitHub App isn't connected. */
   publishing?: { state: 'github_app_required'; message: string };
 }
 
@@ -113,7 +113,7 @@ export interface GitHubSyncRequest {
   projectPath: string;
   /** The name for a new repository; by default the folder's name. */
   repositoryName?: string;
-  /** Whether to merge newer commits from the branch on GitHub first. */
+  /** Whether to first merge newer commits of the branch on GitHub. */
   mergeNewer?: boolean;
   ownFiles?: OwnFilesAnswer;
   /** Whether to also push the user's own commits that the chat's branch is based on. */
@@ -144,7 +144,7 @@ export type GitHubSyncAnswer =
       createdCommit?: boolean;
       /** Submodules with uncommitted changes, which can only be committed in the submodules themselves. */
       leftBehind?: string[];
-      /** Anything else that the user has to know. */
+      /** Other information for the user. */
       notice?: string;
       /** When the commits were pushed, in milliseconds since 1970. */
       at?: number;

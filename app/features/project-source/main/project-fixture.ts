@@ -14,9 +14,8 @@ export async function createTemporaryFolder(
 }
 
 /**
- * Returns a function that creates repositories faster, because git starts many processes for each one. In an empty
- * folder, it copies the first repository that it has created. In any other folder, it creates a new one, and commits
- * the files that are there.
+ * Returns a function that creates repositories quickly. In an empty folder, it copies the first repository that it has
+ * created. In any other folder, it creates a new one, and commits the files that are there.
  */
 export function createCachedRepositoryFactory(
   createRepository: (folder: string) => Promise<void>,

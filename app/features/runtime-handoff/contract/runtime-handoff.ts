@@ -66,7 +66,7 @@ export interface CloudPreviewRestoreRequest {
 export type CloudPreviewRestoreAnswer =
   | {
       success: boolean;
-      /** False if the project has no preview. */
+      /** Whether the project has a preview. */
       available: boolean;
       state?: BrowserWorkspaceStateSnapshot | null;
       localUrl?: string | null;

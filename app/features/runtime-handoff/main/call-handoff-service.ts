@@ -52,7 +52,6 @@ export async function callHandoffService(
 export const getHandoffApiPath = (conversationId: string): string =>
   `/runtime-handoff/${encodeURIComponent(conversationId)}`;
 
-/** Returns the handoff status that a response contains, or null. */
 export const getHandoffStatus = ({ ok, body }: HandoffResponse): RuntimeHandoffStatus | null =>
   ok && body ? (body as unknown as RuntimeHandoffStatus) : null;
 

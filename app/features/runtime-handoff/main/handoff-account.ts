@@ -17,13 +17,16 @@ export interface HandoffAccount {
    */
   token: (signInMessage?: string) => Promise<string>;
   /**
-   * Returns the last known token if there is no new one. A handoff can then be ended even after its account has signed
-   * out.
+   * Returns a new token, or the last known one if there is none. A handoff can then be ended even after its account has
+   * signed out.
    */
   lastToken: () => Promise<string>;
 }
 
-/** Returns the account that is signed in now. Throws an error with `signInMessage` if there is none. */
+/**
+ * Returns the account that is signed in now, with functions that check that it hasn't changed. Throws an error with
+ * `signInMessage` if nobody is signed in.
+ */
 export async function getHandoffAccount(
   { getAccessToken, getManagedAccountId }: AccountOptions,
   signInMessage: string,

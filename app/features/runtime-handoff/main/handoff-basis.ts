@@ -73,8 +73,8 @@ export class HandoffBasis {
   };
 
   /**
-   * Finds the project and the checkout of the chat. `isCompact` uses a single request, if the cloud service supports
-   * that.
+   * Finds the project and the checkout of the chat. With `isCompact`, sends only a single request, if the cloud service
+   * supports that.
    */
   async find(isCompact: boolean): Promise<void> {
     this.isCompact = isCompact;

@@ -67,7 +67,7 @@ function readBaseBranch(metadata: unknown): string | null | undefined {
 }
 
 interface ContextRequest {
-  /** Reads everything with a single request, if the cloud service supports that. */
+  /** Whether to read all data with a single request. Not every cloud service supports this. */
   isCompact: boolean;
   /** The ID of the project, if it is known. The project is then read at the same time as the conversation. */
   knownProjectId?: string;

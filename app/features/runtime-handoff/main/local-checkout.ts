@@ -119,7 +119,7 @@ async function readJournal(path: string): Promise<PendingLocalCheckout | null> {
     const journal: unknown = JSON.parse(text);
     if (isRecord(journal)) return journal as unknown as PendingLocalCheckout;
   } catch {
-    // A damaged file leads to the error below.
+    // Ignores a damaged file here, because it leads to the error below.
   }
   return refuse(FOLDER_CHANGED);
 }

@@ -82,7 +82,7 @@ const isWorthRepeating = ({ ok, body }: HandoffResponse) => {
 /** The handoff of a chat from this computer to the cloud. */
 class CloudHandoff {
   readonly warnings: string[] = [];
-  /** Set as soon as the cloud service has to be told how the handoff ends. */
+  /** The handoff's ID. Set as soon as the cloud service has to be told how the handoff ends. */
   handoffId: string | null = null;
   /**
    * Whether the cloud service knows how the handoff has ended. Null until the first request that changes something is
@@ -197,7 +197,7 @@ class CloudHandoff {
     return this.account.token(changed);
   };
 
-  /** Links the project to its repository, if the cloud service doesn't know that yet. */
+  /** Links the project to its repository, if the cloud service doesn't know the repository yet. */
   private async linkRepository({ credential }: GitHubPreparation): Promise<void> {
     const { projectId, project } = this.ground.context;
     if (project.repository_full_name) return;

@@ -55,7 +55,7 @@ const branchesOf = ({ branch, repository, base_branch }: HandoffRevision) =>
 
 /** The return of a chat from the cloud to this computer. If it fails, the next attempt can repeat each step. */
 class LocalReturn {
-  /** Set as soon as the cloud service has to be told how the handoff ends. */
+  /** The handoff's ID. Set as soon as the cloud service has to be told how the handoff ends. */
   handoffId: string | null = null;
   checkout = '';
   /** The folder that was created for a chat without a folder on this computer, or null. */

@@ -118,7 +118,7 @@ export class AnnotationOverlay {
   showHover = (rect: BrowserAnnotationRect | null): void => setRect(this.hover, rect);
   showPreview = (rect: BrowserAnnotationRect | null): void => setRect(this.preview, rect);
 
-  /** Explains why the user can't add another annotation. */
+  /** Explains that no more annotations can be added to this prompt. */
   showFullMessage({ x, y }: { x: number; y: number }): void {
     this.note.textContent =
       'This prompt can’t take more annotations. Send it, or remove an annotation.';

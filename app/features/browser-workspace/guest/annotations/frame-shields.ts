@@ -9,10 +9,12 @@ const STYLES = `
 :host([hidden]) { display: none !important; }
 div { position: fixed; top: 0; left: 0; pointer-events: auto; background: rgb(0 0 0 / 0.4%); }
 `;
-/** The time for which the shields are hidden after the user has started to scroll a frame. */
+/** The time for which the frames stay uncovered after the user has started to scroll one of them. */
 const SCROLLING_MS = 600;
 
-/** Covers the frames of a page, because clicks inside a frame couldn't be handled otherwise. */
+/**
+ * Covers the frames of a page with transparent elements, because clicks inside a frame couldn't be handled otherwise.
+ */
 export class FrameShields {
   private readonly host = createElement('div');
   private readonly root = this.host.attachShadow({ mode: 'closed' });

@@ -29,7 +29,7 @@ import {
 } from './gestures';
 
 declare global {
-  // Returns whether the user is annotating the page. The agents' tools don't click during that time.
+  // Returns whether the user is annotating the page. While this is the case, the agents' tools don't click.
   var __vostrelIsMarking: (() => boolean) | undefined;
 }
 
@@ -163,7 +163,7 @@ export function setUpAnnotations(endpoint: GuestEndpoint): void {
     if (cancelled && cancelled.sessionId === session?.id) endSession();
   });
 
-  /** Adds a listener that is called before those of the page, while a session is active. */
+  /** Adds a listener that runs before the page's own listeners, but only while the user is annotating the page. */
   const listen = <Type extends keyof WindowEventMap>(
     type: Type,
     listener: (event: WindowEventMap[Type], overlay: AnnotationOverlay) => void,
@@ -187,7 +187,7 @@ export function setUpAnnotations(endpoint: GuestEndpoint): void {
     const newGesture = beginAnnotationGesture(event);
     if (!newGesture.drag) return;
     if (overlay.card.shown) {
-      // Hides the press from the page, because it only closes the comment card.
+      // Hides this press from the page, because it only closes the comment card.
       stopEvent(event);
       return;
     }
@@ -247,7 +247,7 @@ export function setUpAnnotations(endpoint: GuestEndpoint): void {
       const overlay = session?.overlay;
       const isOutsideCard = overlay?.card.shown && event.isTrusted && !overlay.containsEvent(event);
       if (isSwallowed || isOutsideCard) stopEvent(event);
-      // Ignores the second click of a double-click, whose first click has selected the annotated element.
+      // Ignores the second click of a double-click, because its first click has selected the annotated element.
       if (isOutsideCard && !isSwallowed && event.detail < 2) overlay.card.requestClose();
       else if (event.isTrusted) overlay?.card.restoreFocus();
     },

@@ -34,7 +34,7 @@ export function blockNextClickOutside(receiver: Element): void {
     if (!event.isTrusted) return;
     const path = event.composedPath();
     wrongElement ??= path.includes(receiver) ? '' : getEngine().previewNode(path[0] as Node);
-    // Detects that the page has replaced the element with an identical one after `mousedown`.
+    // Detects that the page has replaced the element with an identical copy since `mousedown`.
     if (event.type === 'pointerup' && isConnectedAfterMouseDown && !path.includes(receiver)) {
       const preview = getEngine().previewNode(receiver);
       wasReplaced = path.some(

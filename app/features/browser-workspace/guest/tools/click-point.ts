@@ -19,7 +19,7 @@ const OTHER_CONTROLS = 'a[href],button,input:not([type=hidden]),select,textarea'
  * element must not hit the inner control. In all other elements, the inner control is usually the intended target.
  */
 const MAY_CONTAIN_CONTROLS = 'a[href],button,label,summary';
-/** The maximum difference in size between a field and the box around it, in pixels. */
+/** The maximum difference in size between a field and the element around it, in pixels. */
 const MAX_MARGIN = 48;
 const EDGE_DISTANCE = 4;
 
@@ -86,7 +86,7 @@ function findPlaceBesideControls(element: Element): Place | undefined {
 
 /**
  * Returns the element that a library displays on top of a native field, such as the selected entry of a list. Only
- * accepts it if both are in a box that isn't much larger than the field and has no other controls.
+ * accepts it if both are in a container that isn't much larger than the field and has no other controls.
  */
 function findCoveringElement(field: Element, place: Place): Element | null {
   const topElement = elementAt(place);
@@ -109,8 +109,8 @@ function findCoveringElement(field: Element, place: Place): Element | null {
 }
 
 /**
- * Returns a point on the box around a combobox field. The field itself may be covered, but a click on the box opens the
- * list.
+ * Returns a point on the container of a combobox field. The field itself may be covered, but a click on its container
+ * opens the list.
  */
 function findComboboxBox(field: Element): ClickPoint | null {
   const box = field.role === 'combobox' ? getRenderedParent(field) : null;
@@ -126,7 +126,7 @@ export function findClickPoint(element: Element, visibility: Visibility): ClickP
     (element.matches(MAY_CONTAIN_CONTROLS) && findPlaceBesideControls(element)) ||
     places.find((place) => isClickPossibleAt(place, element));
   if (own) return { ...own, receiver: element };
-  // A covered field can still be used by clicking what covers it, the box around it, or its label.
+  // A covered field can still be used by clicking its label, its container, or the element that covers it.
   if (isField(element)) {
     for (const place of [...places, getLeftEdge(element)]) {
       const coveringElement = findCoveringElement(element, place);

@@ -17,7 +17,7 @@ export interface AutomationEngine {
 }
 
 declare global {
-  // The build bundles the engine with the script of the tools.
+  // The automation engine, which the build bundles with the script of the tools.
   var __vostrelEngine: AutomationEngine;
 }
 

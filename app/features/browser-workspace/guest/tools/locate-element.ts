@@ -20,9 +20,7 @@ function generateSelector(element: Element): { selector: string; elements: Eleme
   }
 }
 
-/**
- * Finds selectors for elements. It caches what it has found, so it must not be used after the page may have changed.
- */
+/** Finds selectors for elements. Caches its results, so a new instance is needed whenever the page may have changed. */
 export class ElementLocator {
   private readonly byTag = new Map<string, Element[]>();
 
@@ -34,8 +32,8 @@ export class ElementLocator {
     if (!isQuick) {
       const { selector, elements } = generateSelector(element);
       const index = elements.indexOf(element);
-      // The engine sometimes returns a selector for another element, such as the button around an image. It isn't used
-      // then.
+      // The engine sometimes returns a selector for another element, such as the button around an image. Such a
+      // selector isn't used.
       if (index >= 0) return { selector, index, count: elements.length };
     }
     const selector = `css=${CSS.escape(element.localName)}`;

@@ -17,7 +17,7 @@ const DIALOGS = 'dialog,[role=dialog],[role=alertdialog],[aria-modal=true]';
 const MENUS = '[role=menu],[role=listbox],[role=tree],[role=grid]';
 const OPENER = '[aria-expanded=true]:is([aria-haspopup],[role=combobox])';
 
-/** Returns whether a box extends along an edge of the window, like a toolbar or a sidebar. */
+/** Returns whether an element with this rectangle extends along an edge of the window, like a toolbar or a sidebar. */
 function isBar({ left, top, right, bottom, width, height }: DOMRect): boolean {
   const isAtEdge = (start: number, end: number, size: number) =>
     start < size / 2 ? start < MARGIN && end < size / 2 : end > size - MARGIN;
@@ -28,8 +28,8 @@ function isBar({ left, top, right, bottom, width, height }: DOMRect): boolean {
 }
 
 /**
- * Returns whether a box is probably a popup: it has a z-index, and is either a child of the body or extends beyond its
- * positioned parent.
+ * Returns whether an element is probably a popup: it has a z-index, and is either a child of the body or extends beyond
+ * its positioned parent.
  */
 function isProbablyPopup(box: Element, rect: DOMRect): boolean {
   if (!(Number(getComputedStyle(box).zIndex) > 0)) return false;
@@ -44,12 +44,15 @@ function isProbablyPopup(box: Element, rect: DOMRect): boolean {
   );
 }
 
-/** Returns whether a box is a layer, such as a dialog or menu. "perhaps" means: only if it covers something. */
+/**
+ * Returns whether an element is a layer, such as a dialog or menu. "perhaps" means that it is a layer only if it covers
+ * other elements.
+ */
 function kindOf(box: Element): 'layer' | 'perhaps' | 'none' {
   if (box.matches(DIALOGS)) return 'layer';
   if (!/absolute|fixed/.test(getComputedStyle(box).position)) return 'none';
   const rect = box.getBoundingClientRect();
-  // Ignores boxes that are too small for a menu or have fewer than two controls, such as a button on a card.
+  // Ignores elements that are too small for a menu, or have fewer than two controls, such as a button on a card.
   const isTooSmall = rect.height < MIN_LAYER_HEIGHT || box.querySelectorAll(CONTROLS).length < 2;
   if (isTooSmall || isBar(rect)) return 'none';
   if (isProbablyPopup(box, rect)) return 'layer';

@@ -1,8 +1,9 @@
 /**
- * Finds elements again that an agent has read, or a user has marked, after the page has changed.
+ * Finds elements of earlier snapshots and annotations again after the page has changed.
  *
- * The rule: an element is identified by its text and by the text of its row, the nearest list item or table
- * row except headers. If two elements have both texts in common, the next larger box is the row, and so on.
+ * The rule: an element is identified by its text and by the text of its row. The row is the nearest list item or table
+ * row that isn't a header. If two elements have both texts in common, the next parent element becomes the row, and so
+ * on.
  *
  * - While the element is in the page, and both texts are still the same, it is used.
  * - Otherwise, the only visible element with the same two texts is used.
@@ -17,7 +18,7 @@
  *   don't mark that row as expanded, so an element in the details is only used while it is in the page.
  * - The row of a day in a calendar is the whole month. Its weeks differ from those of the next month.
  * - Lists and tables are identified by their label instead of their text: they grow as they are scrolled.
- * - If no box tells two elements apart, their order does, while the element itself is in the page.
+ * - If no parent element tells two elements apart, their order does, while the element itself is in the page.
  * - "Choose a month" above a calendar is used while it is in the page. Its text changes with the month.
  */
 import type { ElementQuery } from '../../contract/page-tools';
@@ -31,11 +32,11 @@ interface RememberedElement {
   element?: WeakRef<Element>;
   kind: string;
   text: string;
-  /** The number of levels between the element and the box that counts as its row. */
+  /** The number of levels between the element and the parent element that counts as its row. */
   rowHeight: number;
   /** The text that identifies the row. Empty if there were too many elements to compare. */
   rowText: string;
-  /** The part of the row's text that the agent is shown, such as a person's name. */
+  /** The part of the row's text that is shown to the agent, such as a person's name. */
   rowName: string;
   /** Whether the agent has read the element on another page, and hasn't read the current page yet. */
   isFromOtherPage?: boolean;
@@ -44,7 +45,10 @@ interface RememberedElement {
 type SavedSnapshot = { address: string; elements: [key: string, element: RememberedElement][] };
 
 declare global {
-  /** The elements by their locators. Shared by two bundles: the agents' tools, and the script for marking elements. */
+  /**
+   * The remembered elements, by their locators. Shared by two bundles: the agents' tools, and the script for marking
+   * elements.
+   */
   var __vostrelRememberedElements: Map<string, RememberedElement> | undefined;
 }
 
@@ -103,7 +107,9 @@ export function readCalendarDays(element?: Element | null): string {
   return texts.every((text) => /^\d{0,2}$/.test(text)) ? texts.join(' ') : '';
 }
 
-/** Returns whether a button is in a calendar header that contains only buttons, and no other has the same label. */
+/**
+ * Returns whether a button is in a calendar header that contains only buttons, and none of the others has its label.
+ */
 function isInCalendarHeader(element: Element): boolean {
   const header = element.closest(':has(+ * td)');
   if (!header || !readCalendarDays(header.nextElementSibling?.querySelector('td'))) return false;
@@ -112,7 +118,7 @@ function isInCalendarHeader(element: Element): boolean {
   return same.length === 1 && !readTexts(header, new Set(buttons)).some(Boolean);
 }
 
-/** Returns an element and all boxes around it, from the innermost one to the page. */
+/** Returns an element and all its parent elements, from the innermost one to the root of the page. */
 function boxesAround(element: Element): Element[] {
   const boxes: Element[] = [];
   for (let box: Element | null = element; box; box = getRenderedParent(box)) boxes.push(box);
@@ -129,20 +135,25 @@ const countAll = (texts: readonly string[]) =>
   new Map(Array.from(Map.groupBy(texts, String), ([text, same]) => [text, same.length]));
 
 interface Row {
-  /** The row's text without small numbers, and in full. Both begin with the element's position in it, such as "1/2". */
+  /**
+   * The row's text, first without small numbers and then in full. Both begin with the element's position in the row,
+   * such as "1/2".
+   */
   texts: string[];
-  /** The first of these texts that no other row has. */
+  /** The first of the `texts` that no other row has. */
   uniqueText?: string;
   name: string;
 }
 
-/** Returns the largest box around each element that doesn't contain all the others, and so can tell them apart. */
+/**
+ * Returns for each element its largest parent that doesn't contain all the others, so that these parents tell the
+ * elements apart.
+ */
 function partsOf(elements: readonly Element[], height: number): Set<Element> {
   const parts = new Set(elements.map((each) => boxesAround(each)[height] ?? each));
   return parts.size > 1 ? parts : partsOf(elements, height - 1);
 }
 
-/** Reads the rows of elements that have the same text. */
 function readRows(elements: readonly Element[], height: number): Map<Element, Row> {
   const boxOf = (element: Element) => boxesAround(element)[height] ?? document.documentElement;
   const boxes = Array.from(Map.groupBy(elements, boxOf), ([box, group]) => {
@@ -157,10 +168,12 @@ function readRows(elements: readonly Element[], height: number): Map<Element, Ro
   const counts = countAll(boxes.flatMap(({ names }) => names.filter(Boolean)));
   const rows = new Map<Element, Row>();
   for (const { group, text, names, isRow } of boxes) {
-    // The name is one of the rarest texts. Identical cards share their name, but a text in all rows can't be a name.
+    // Uses one of the rarest texts as the row's name. Identical cards may share a name, but a text in all rows can't be
+    // one.
     const lowest = Math.min(boxes.length - 1, ...names.flatMap((each) => counts.get(each) ?? []));
     const rarest = names.filter((each) => counts.get(each) === lowest);
-    // In a box that isn't a row, such as "Ann [Edit] Bob [Edit]", there may be no text that names all elements.
+    // If the elements aren't in separate rows, as in "Ann [Edit] Bob [Edit]", there may be no name that fits all of
+    // them.
     const between = isRow ? [] : names.slice(names.indexOf(''), names.lastIndexOf(''));
     const isMixed = new Set(rarest.map((each) => between.includes(each))).size > 1;
     const name = rarest.find((each) => /\p{L}{3}/u.test(each)) ?? rarest.join(' ');
@@ -186,13 +199,18 @@ function chooseSelector(query: ElementQuery, { text, rowText }: RememberedElemen
   }
 }
 
-/** Identifies elements by their texts. It caches the texts, so it must not be used after the page may have changed. */
+/**
+ * Identifies elements by their texts. Caches the texts, so a new instance is needed whenever the page may have changed.
+ */
 export class ElementIdentifier {
   private readonly snapshot: SavedSnapshot['elements'] = [];
   private readonly elements: Record<string, Map<string, Element[]>> = {};
   private readonly rows: Record<string, Map<Element, Row>> = {};
 
-  /** Returns the selector for the agent, and the name of the element's row if other rows contain the same element. */
+  /**
+   * Returns the selector for the agent, and the name of the element's row if other rows contain an element with the
+   * same text.
+   */
   remember(query: ElementQuery, element: Element): { selector: string; row: string } {
     const identified = this.identify(element);
     const selector = chooseSelector(query, identified);
@@ -230,13 +248,13 @@ export class ElementIdentifier {
     for (let rowHeight = rowHeightOf(element); ; rowHeight++) {
       const row = this.rowsAt(rowHeight, kind, text).get(element);
       if (!row) return { kind, text, rowHeight: 0, rowText: '', rowName };
-      // The name of a larger box replaces the previous name only if the box contains no other element with this text.
+      // The name of a larger row replaces the previous one only if that row contains no other element with this text.
       if (!rowName || row.texts[0]?.startsWith('1/1 ')) rowName = row.name || rowName;
       if (row.uniqueText) return { kind, text, rowHeight, rowText: row.uniqueText, rowName };
     }
   }
 
-  /** Returns the rows of all visible elements of this kind that have this text. */
+  /** Returns the rows of all visible elements with this kind and text. */
   private rowsAt(height: number, kind: string, text: string): Map<Element, Row> {
     if (!this.elements[kind]) {
       const [tag = ''] = kind.split(' ');
@@ -253,7 +271,7 @@ export class ElementIdentifier {
 /** Restores the elements of the agents' last snapshots after a page was loaded. */
 export function restoreSnapshotElements(snapshots: readonly string[]): void {
   const [entry] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[];
-  // After a reload, the elements belong to this page even if the page has changed its own address.
+  // After a reload, the saved elements belong to this page even if the page has changed its own address.
   const isReloaded = entry?.type === 'reload';
   for (const snapshot of snapshots) {
     const { address, elements } = JSON.parse(snapshot) as SavedSnapshot;
@@ -271,11 +289,14 @@ export interface FoundElements {
   matches: Element[];
   /** Null if the query matches no element, or several of them without an index. */
   element: Element | null;
-  /** The reason why an element that the agent has read can't be found again, or an empty string. */
+  /** The reason why an element of an earlier snapshot can't be found anymore, or an empty string. */
   lost: string;
 }
 
-/** Finds the element that an agent has read with this locator. If there is none, searches for the selector. */
+/**
+ * Finds the element that an earlier snapshot has listed with this locator. If there is none, finds the elements that
+ * match the selector.
+ */
 export function findElements(query: ElementQuery): FoundElements {
   const known = query.isToCome ? undefined : remembered.get(keyOf(query));
   if (!known) {

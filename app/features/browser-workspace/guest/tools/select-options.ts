@@ -126,7 +126,7 @@ export function selectOptions(request: SelectionRequest): PageOutcome {
   if (!select.isConnected) {
     return fail('selection_not_applied', 'The select was replaced while focusing.');
   }
-  // The page may have changed the list when the list received the focus.
+  // The page may have changed the options when the list received the focus.
   const isUnchanged =
     !hasTooManyOptions() &&
     isSame(matchOptions(select, request).flat(), options) &&

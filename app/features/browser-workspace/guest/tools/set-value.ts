@@ -15,8 +15,8 @@ const EXAMPLES: Record<string, string> = {
 };
 
 /**
- * Returns the value as a field of this type interprets it, regardless of the field's limits, so that "09:00:00" equals
- * "09:00".
+ * Normalizes a value in the way that a field of this type does, so that "09:00:00" equals "09:00". Ignores the field's
+ * limits.
  */
 function parseValue(type: string, value: string): string | number {
   const field = document.createElement('input');

@@ -56,8 +56,8 @@ const CONTROLS =
 const PLAIN_HEADERS = '[role=columnheader]:not([tabindex],[aria-sort])';
 
 /**
- * Returns whether a part of a table contains nothing but controls, such as the days of a calendar. It can be left out,
- * because the snapshot lists the controls themselves.
+ * Returns whether a part of a table contains nothing but controls, such as the days of a calendar. Such a part can be
+ * left out, because the snapshot lists the controls themselves.
  */
 function hasOnlyControls(part: Element): boolean {
   const controls = part.querySelectorAll(CONTROLS);

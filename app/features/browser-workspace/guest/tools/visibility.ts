@@ -22,7 +22,7 @@ function drawnAs(element: Element): Drawn {
 }
 
 /**
- * Returns whether a field in a transparent box can be clicked. This is true for an empty field that lies under its
+ * Returns whether a field in a transparent element can be clicked. This is true for an empty field that lies under its
  * label, but not for a field in a closed menu.
  */
 function isClickable(field: Element): boolean {
@@ -33,13 +33,13 @@ function isClickable(field: Element): boolean {
 }
 
 /**
- * Determines which elements are visible. It caches what it has found, so it must not be used after the page may have
+ * Determines which elements are visible. Caches its results, so a new instance is needed whenever the page may have
  * changed.
  */
 export class Visibility {
   private readonly known = new Map<Element, Drawn>();
 
-  /** Returns whether a node and all elements around it are rendered, and none of them is transparent. */
+  /** Returns whether a node and all its parents are rendered, and none of them is transparent. */
   renderedBranch = (node: Element | Text): boolean => this.drawnAs(node) === 'seen';
 
   /** Returns whether an element is rendered. If it is transparent, it may still contain fields that can be used. */

@@ -37,7 +37,7 @@ const request = (changes = {}) => ({
   targets: [],
   ...changes,
 });
-/** Starts a pick and waits until the page has received the state for its overlay. */
+/** Requests an annotation, and waits until the page has received the state for its overlay. */
 async function pick(changes = {}) {
   const answer = service.pick(host, request(changes));
   await nextTick();

@@ -43,7 +43,7 @@ export class PageDocuments {
     );
   }
 
-  /** Returns undefined while the page is loading another document. */
+  /** Returns the ID of the page's current document, or undefined while the page is loading another one. */
   idOf(guest: GuestContents): string | undefined {
     const page = this.pages.get(guest);
     return page && !page.isNavigating && !guest.isDestroyed() ? page.id : undefined;

@@ -11,10 +11,10 @@ interface Use {
   actor: PageActor;
   /** Whether the last action of this user or agent is still running. */
   isActing: boolean;
-  /** Everyone who has clicked or pressed a key in the current document. */
+  /** The users and agents that have clicked or pressed a key in the current document. */
   hands: Set<PageActor>;
   /**
-   * Identifies the last action, for example by the address to load, so that a repetition by the agent is recognized.
+   * Identifies the last action, for example by the address to load, so that it is recognized when the agent repeats it.
    */
   call: string;
   /** The agent's action that has failed because the page asks for confirmation before it is left. */
@@ -59,7 +59,7 @@ export class PageUse {
     guest.onLeave(() => decideWhetherToLeave(use));
   }
 
-  /** Records who uses the page from now on. If `actor` is null, this doesn't change. */
+  /** Records who uses the page from now on. If `actor` is null, the previous user or agent remains responsible. */
   begin(guest: GuestContents, actor: PageActor | null, { isInput = false, call = '' } = {}): void {
     const use = this.uses.get(guest);
     if (!use) return;
@@ -72,7 +72,7 @@ export class PageUse {
     if (isInput) use.hands.add(actor);
   }
 
-  /** Ends an agent's call. Returns an error if the page or browser has refused something. */
+  /** Ends an agent's call that uses the page. Returns an error if the page or browser has refused something. */
   end(guest: GuestContents): BrowserError | null {
     const use = this.uses.get(guest);
     if (use?.actor === 'agent') use.isActing = false;
@@ -96,7 +96,7 @@ export class PageUse {
    */
   canAskToStay = (guest: GuestContents): boolean => (this.uses.get(guest)?.hands.size ?? 0) > 0;
 
-  /** Returns whether the user has entered text that would be lost. Also returns true if the page doesn't respond. */
+  /** Returns whether the page contains unsaved input from the user. Also returns true if the page doesn't respond. */
   async hasEnteredText(guest: GuestContents): Promise<boolean> {
     if (!this.uses.get(guest)?.hands.has('user')) return false;
     const query = () => guest.evaluateIsolated<boolean>(GUEST_WORLD_ID, '__vostrelHoldsWords()');

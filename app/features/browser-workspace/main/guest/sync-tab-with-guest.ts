@@ -13,7 +13,7 @@ import {
   updateTabFromGuestPage,
 } from './tab-state';
 
-/** The error code of a load that was replaced by another navigation, which isn't a failure. */
+/** The error code of a load that was replaced by another navigation. This doesn't count as a failure. */
 const LOAD_ABORTED = -3;
 
 /**
@@ -131,8 +131,8 @@ export function syncTabWithGuestPage(
     }),
     guestPage.on('navigation-started', ({ isMainFrame, isSameDocument }) => {
       if (isMainFrame) navigatingGuests.delete(guestPage);
-      // A page that is still loading stays visible. If the navigation is only a download or an email link, the page
-      // would otherwise be hidden until it has finished loading.
+      // Keeps a page visible that is still loading. Otherwise, a link that only starts a download or an email would
+      // hide the page until it has finished loading.
       if (!isMainFrame || isSameDocument || guestPage.isLoading()) return;
       setHasDocument(false);
     }),

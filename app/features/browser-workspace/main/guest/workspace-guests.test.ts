@@ -107,7 +107,7 @@ describe('registering a guest page', () => {
     expect(guests.get('bws_1', 'tab_1')).toBe(guest);
   });
 
-  it('makes its links open in tabs, and refuses to open windows', () => {
+  it('makes the page’s links open in tabs, and prevents the page from opening windows', () => {
     const { attach, register, owner } = openBrowser();
     const guest = attach();
     register(guest);

@@ -43,8 +43,8 @@ const installCommand = (manager: PackageManager) =>
     : [manager, 'install', '--frozen-lockfile'];
 
 /**
- * Returns a command that installs the locked package versions and then starts the server, for a new checkout without
- * packages. Returns the original command if it doesn't start a package manager.
+ * Returns a command that first installs the locked package versions, and then starts the server. Returns the original
+ * command if it doesn't start a package manager.
  */
 async function bootstrapPreview(
   dependencyRoot: string,
@@ -84,8 +84,8 @@ async function bootstrapPreview(
 }
 
 /**
- * Returns the configuration with a command that installs the project's packages first, for a folder that was just
- * restored.
+ * Returns the configuration for a folder that was just restored. Its command installs the project's packages before it
+ * starts the server.
  */
 export async function addPackageInstallation(
   config: PreviewConfig,

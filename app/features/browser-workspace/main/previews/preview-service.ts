@@ -41,7 +41,7 @@ const now = () => new Date().toISOString();
 
 /** Returns whether anything changed besides the server's output. */
 const hasStatusChanged = (before: PreviewRuntimeRecord, after: PreviewRuntimeRecord) =>
-  // If `updatedAt` is the same, a secret was removed from earlier output. The window needs that change.
+  // If `updatedAt` is still the same, a secret was removed from earlier output, which the window has to know.
   before.updatedAt === after.updatedAt ||
   before.phase !== after.phase ||
   before.expectedUrl !== after.expectedUrl ||
@@ -196,7 +196,7 @@ export class PreviewService implements PreviewOperations, PreviewPersistence {
   takeOver(workspace: BrowserWorkspaceRecord, config: PreviewConfig | null, from: string): void {
     const { previewConfig, previewRuntime, canonicalProjectPath: to } = workspace;
     if (!to) return;
-    // The environment values are also copied if there is no preview yet, because one that is configured later needs
+    // Copies the environment values even if there is no preview yet, because a preview that is configured later needs
     // them too.
     this.environment.takeOver(workspace, from, to);
     if (!config || (previewConfig && previewConfig !== config)) return;
@@ -283,8 +283,8 @@ export class PreviewService implements PreviewOperations, PreviewPersistence {
     if (!workspace) return;
     const before = workspace.previewRuntime;
     workspace.previewRuntime = state;
-    // The window doesn't show the output, and some servers print a lot. Changes of the output alone are therefore not
-    // sent.
+    // Doesn't send changes that only affect the output, because the window doesn't show it, and some servers print a
+    // lot.
     if (!hasStatusChanged(before, state)) return;
     workspace.updatedAt = state.updatedAt;
     this.state.schedulePersist();

@@ -152,7 +152,7 @@ it('a preview opens only in the visible chat, and stops when the last chat is de
 
   await service.teardownConversation('unseen');
   expect((await fetch(wanted.expected_url)).ok).toBe(true);
-  // The server isn’t needed by a new chat that has no messages yet.
+  // A new chat without messages doesn't need the server.
   await look('draft:shop');
   await service.teardownConversation('seen');
   await expect(fetch(wanted.expected_url)).rejects.toThrow();

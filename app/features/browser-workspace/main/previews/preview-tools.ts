@@ -14,7 +14,7 @@ import { buildPreviewConfigFromToolParams } from './configuration/config-from-to
 import type { PreviewStartOptions } from './preview-operations';
 import type { PreviewService } from './preview-service';
 
-/** Builds the state of a workspace's preview that agents receive. */
+/** Builds the description of a workspace's preview that agents receive. */
 function buildPreviewRuntimeState({
   previewConfig,
   previewRuntime,

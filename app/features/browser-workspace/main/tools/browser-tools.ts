@@ -53,8 +53,8 @@ export class BrowserTools {
   }
 
   /**
-   * Reloads outdated pages after an agent has changed a file or run a command in the chat's folder. For a command,
-   * which may have changed files, `commandBegan` is the time at which it started.
+   * Reloads outdated pages after an agent has changed a file in the chat's folder, or has run a command that may have
+   * changed some. `commandBegan` is the time at which the command started.
    */
   reloadAfterChange = async (conversationId: string, commandBegan?: number): Promise<void> => {
     const workspace = await this.options.workspaceOf(conversationId, undefined, false);

@@ -277,7 +277,7 @@ async function press(
     { type: 'keyUp', key, modifiers },
   ];
   for (const input of inputs) {
-    // If the key press has submitted a form, the page that opens next must not receive the release of the key.
+    // If the key press has submitted a form, the event for releasing the key must not reach the page that opens next.
     if (input.type === 'keyUp' && action.hasDocumentChanged) return;
     await action.sendInput(input);
   }

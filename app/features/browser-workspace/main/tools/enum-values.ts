@@ -1,6 +1,6 @@
 /**
- * The names by which agents specify the enum values of the protocol, in the order of their numbers. The value 0, which
- * means that nothing was specified, has no name.
+ * The names that agents use for the enum values of the protocol, in the order of their numbers. The value 0 has no
+ * name, because it means that nothing was specified.
  */
 
 export const LOCATOR_KINDS = [

@@ -13,7 +13,7 @@ interface NetworkTracker {
 }
 
 /**
- * Records the network requests of a page. Returns null if the page already has a debugging session, which this needs.
+ * Records the network requests of a page with its debugger. Returns null if the page already has a debugging session.
  */
 export async function startNetworkTracker({
   debugger: session,

@@ -13,7 +13,7 @@ import { createPreviewUrlMatcher } from '../preview-addresses';
 import { pageInspectionWithTimeout } from './action-time';
 import type { BrowserPageRuntime } from './page-runtime';
 
-/** The maximum time after a change until a server has begun to restart or has told its pages about the change. */
+/** The maximum time that a server needs after a change until it restarts or notifies its pages. */
 const MAX_DELAY_MS = 1500;
 const MAX_START_MS = 10_000;
 /** The time that some servers need to build a change before they restart. Until then, they return the old page. */
@@ -27,7 +27,7 @@ const NOT_READY_STATUSES = [0, 502, 503, 504];
 
 interface Change {
   since: number;
-  /** Whether an agent has certainly changed a file. After a command, this is only a possibility. */
+  /** Whether an agent has certainly changed a file. This is false after a command, which may not have changed any. */
   isSure: boolean;
 }
 
@@ -134,8 +134,8 @@ export class OutdatedPages {
   }
 
   /**
-   * Reloads the outdated pages. Returns null if there are none. Otherwise, `startsAnew` resolves to whether the server
-   * restarts afterwards, so that the pages have to be reloaded again.
+   * Reloads the outdated pages, or returns null if there are none. `startsAnew` in the result resolves to true if the
+   * server restarts afterwards, so that the pages have to be reloaded again.
    */
   async refresh(workspace: BrowserWorkspaceRecord) {
     const outdated = await this.findOutdated(workspace).finally(() =>
@@ -155,8 +155,8 @@ export class OutdatedPages {
   }
 
   /**
-   * Returns whether the server ends within a certain time after the last change. Such a server restarts for each
-   * change, and only then shows it.
+   * Returns whether the server ends within a certain time after the last change. Such a server restarts after each
+   * change, and its pages show the change only then.
    */
   private async startsAnew(workspace: BrowserWorkspaceRecord): Promise<boolean> {
     const load = {};
@@ -171,8 +171,7 @@ export class OutdatedPages {
   }
 
   /**
-   * Returns the outdated pages. Before that, waits until a server that restarts after each change has had the time to
-   * end.
+   * Returns the outdated pages. First waits, so that a server that restarts after each change has had the time to end.
    */
   private async findOutdated(workspace: BrowserWorkspaceRecord): Promise<Page[]> {
     const { workspaceId, canonicalProjectPath: folder } = workspace;

@@ -37,7 +37,7 @@ export class PageAction {
     readonly guest: GuestContents,
     readonly time: ActionTimeLimit,
     readonly signal: AbortSignal,
-    /** The only site that may receive the input. Missing if every site may. */
+    /** The only site that may receive the input. Missing if any site may receive it. */
     private readonly site?: string,
   ) {}
 
@@ -158,8 +158,8 @@ export class PageAction {
   }
 
   /**
-   * Returns a description of the wrong element if the last click was blocked because it would have hit that element,
-   * and an empty string otherwise.
+   * If the last click was blocked because it would have hit another element, returns a description of that element.
+   * Returns an empty string otherwise.
    */
   async endPress(): Promise<string> {
     if (this.hasDocumentChanged) return '';

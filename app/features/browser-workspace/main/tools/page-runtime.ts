@@ -18,7 +18,7 @@ interface PageSession {
    * The data of the last snapshots, with which their elements can be found again after the page has been reloaded.
    */
   names: string[];
-  /** Cancels the calls that are waiting for a result from the page. */
+  /** Functions that cancel the calls that are waiting for a result from the page. */
   cancel: Set<(error: Error) => void>;
   /**
    * Maps the token of each call that changes the page to a function that returns whether the change is still allowed.
@@ -39,7 +39,10 @@ export class BrowserPageRuntime {
   private readonly sessions = new WeakMap<GuestContents, PageSession>();
   private scripts?: Promise<string>;
 
-  /** Reads the built scripts with the tools. They are large, and therefore only read for the first call. */
+  /**
+   * `readScripts` reads the built scripts with the tools. They are large, so they are only read when a tool is called
+   * for the first time.
+   */
   constructor(private readonly readScripts: () => Promise<string>) {}
 
   revision = (guest: GuestContents): number => this.sessionOf(guest).generation;
@@ -148,7 +151,7 @@ export class BrowserPageRuntime {
   private loadScripts(): Promise<string> {
     const scripts = this.scripts ?? this.readScripts();
     this.scripts = scripts;
-    // If reading fails, the next call tries again.
+    // If reading the scripts fails, the next call tries again.
     scripts.catch(() => {
       this.scripts = undefined;
     });

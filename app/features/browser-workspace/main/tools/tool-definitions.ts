@@ -273,7 +273,6 @@ const withTab = (tool: DescribedTool): DescribedTool =>
         properties: { ...tool.properties, ...TAB_ID },
       };
 
-/** Creates the descriptions of all browser tools. */
 export const createBrowserToolDefinitions = () =>
   [...PAGE_TOOLS.map(withTab), ...TAB_TOOLS].map((tool) =>
     defineTool(tool, { type: 'browser', version: 'v2' }),

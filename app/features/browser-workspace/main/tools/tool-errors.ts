@@ -1,7 +1,7 @@
 import { getErrorMessage } from '../../../../../base/common/message-of';
 import type { BrowserError } from '../../contract/browser-url';
 
-/** The reasons why a script in a page didn't return a result. */
+/** Errors that explain why a script in a page returned no result. */
 
 export class BrowserInspectionTimeoutError extends Error {}
 export class BrowserDocumentChangedError extends Error {}
@@ -52,8 +52,8 @@ export function isTransientPageExecutionError(error: unknown): boolean {
 }
 
 /**
- * Converts an error into one for the agent. `createTimeoutError` creates the one for a call whose time is over, and
- * `defaultMessage` is the message for errors without one.
+ * Converts any error into a `ToolFailure` for the agent. `createTimeoutError` creates the one for a timeout, and
+ * `defaultMessage` is used for errors without a message.
  */
 export function toToolFailure(
   error: unknown,

@@ -50,7 +50,7 @@ interface Handler<Name extends BrowserToolCase> {
 
 type ToolHandlers = { [Name in BrowserToolCase]: Handler<Name> };
 
-/** A handler whose tool isn't known at compile time, so that its parameters and result have general types. */
+/** A handler whose tool isn't known at compile time. Its parameters and result therefore have general types. */
 export interface UntypedHandler extends Pick<Handler<BrowserToolCase>, 'scope'> {
   without(params: TabCall): object;
   run(
@@ -62,7 +62,6 @@ export interface UntypedHandler extends Pick<Handler<BrowserToolCase>, 'scope'> 
 
 const noProperties = () => ({});
 
-/** Creates the handlers for all tools of the browser and of previews. */
 export function createToolHandlers(
   targets: ToolTargets,
   tabs: WorkspaceTabs,

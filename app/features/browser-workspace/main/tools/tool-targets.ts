@@ -104,7 +104,7 @@ export class ToolTargets {
     this.owner.emitStateChanged(workspaceId);
   }
 
-  /** Shows the tab and waits for its guest page. A blank tab has none. */
+  /** Shows the tab and waits for its guest page. A blank tab has no guest page. */
   async prepare(workspace: BrowserWorkspaceRecord, call: TabCall, signal?: AbortSignal) {
     const tab = this.show(workspace, call);
     const { workspaceId } = workspace;

@@ -1,8 +1,8 @@
 import { createHash } from 'node:crypto';
 
 /**
- * Hashes by which the cloud service recognizes a repository on different computers. The texts that are hashed must
- * never change, or else they no longer match the stored hashes.
+ * Hashes by which the cloud service recognizes a repository on different computers. The hashed texts must never change,
+ * because they would no longer match the stored hashes.
  */
 export interface CheckoutFingerprints {
   git_remote_fingerprint: string;
@@ -17,7 +17,7 @@ export const createLocalFingerprints = (identityPath: string): CheckoutFingerpri
   git_root_fingerprint: sha256Hex(`local-root:${identityPath}`),
 });
 
-/** Returns the fingerprints of a checkout whose origin isn't on GitHub. */
+/** Returns the fingerprints by which the cloud service recognizes a checkout whose origin isn't on GitHub. */
 export function createNonGitHubFingerprints(topLevelIdentity: string, origin: string) {
   const url = origin.trim().toLowerCase();
   return {

@@ -123,7 +123,7 @@ describe('a checkout of a repository on GitHub', () => {
     expect(await resolve(project)).toMatchObject({ repository: null, origin_status: 'managed' });
   });
 
-  it('is found after the repository was renamed if a token is given', async () => {
+  it('is recognized after its repository was renamed on GitHub, if there is a token', async () => {
     const [token = ''] = github.tokens;
     const moved = github.repositories.get('ada/shop');
     if (moved) moved.full_name = 'eve/store';

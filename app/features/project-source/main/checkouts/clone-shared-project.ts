@@ -65,7 +65,7 @@ const codeOf = (error: unknown) => (error as NodeJS.ErrnoException).code;
 
 /**
  * Creates the marker file that exists as long as a download is incomplete. Returns a failure if the destination can't
- * be used, or else null.
+ * be used, and null otherwise.
  */
 async function beginDownload(
   destination: string,

@@ -86,7 +86,7 @@ describe('creating an empty project', () => {
     },
   );
 
-  /** What the user may already have in the folder. */
+  /** Content that the user may already have in the folder. */
   const OWNED: [string, () => Promise<unknown>][] = [
     ['a file', () => writeFile(join(folder, 'a.txt'), 'a')],
     ['a repository with commits', () => makeRepository(folder)],
@@ -237,7 +237,7 @@ describe('picking a project folder', () => {
     expect(desktop.registry.isRegistered(inner)).toBe(false);
   });
 
-  it('opens the existing folder whose name the user chose for a new project', async () => {
+  it('opens an existing folder if the user has chosen its name for a new project', async () => {
     await mkdir(folder, { recursive: true });
     await makeRepository(folder);
     expect(await create()).toMatchObject({ code: 'EEXIST' });

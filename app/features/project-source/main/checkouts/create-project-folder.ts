@@ -44,7 +44,7 @@ async function prepareInterruptedProject(folder: string): Promise<boolean> {
   if (!isFolder || !(await isEmptyFolder(folder))) return false;
   if (!hasGitEntry(folder)) return true;
 
-  // Checked first, because the git commands below would start these programs.
+  // Checks the settings before any other git command runs here, because it would start the programs that they name.
   const configuredPrograms = await findProgramsRunByGitSettings(folder);
   if (configuredPrograms.length > 0) return false;
 

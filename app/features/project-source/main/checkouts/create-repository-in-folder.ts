@@ -18,8 +18,8 @@ import { ACCESS_CHANGED, excludeLocalFilesFromGit } from './project-git';
 import type { ProjectOrigins } from './project-origins';
 
 /**
- * Returns the enclosing repository if it already tracks files in this folder, or else null. Git runs offline, because
- * fetching could start programs from the repository's settings, which the user hasn't allowed yet.
+ * Returns the enclosing repository if it already tracks files in this folder, and null otherwise. Git runs offline,
+ * because fetching could start programs from the repository's settings, which the user hasn't allowed yet.
  */
 export async function findEnclosingRepository(folder: string): Promise<string | null> {
   const topLevel = getCheckoutRoot(folder);

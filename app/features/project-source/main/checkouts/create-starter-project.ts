@@ -31,10 +31,7 @@ async function removeStaleStagingFolders(projects: string): Promise<void> {
   }
 }
 
-/**
- * Adds to a message what the user can do about a full disk or a missing git. For other errors, returns the message
- * unchanged.
- */
+/** Adds advice to a message if the disk is full or git is missing. For other errors, returns the message unchanged. */
 function addRemedy(sentence: string, error: unknown): string {
   const reason = getErrorMessage(error);
   if (reportsFullLocalDisk(reason)) return `${sentence} ${DISK_FULL}`;
@@ -114,7 +111,6 @@ async function openStarterProject(
   return { success: true, path: folder };
 }
 
-/** Creates a project from a starter's files. */
 export async function createStarterProject(
   starter: TemplateStarter,
   folder: string,

@@ -4,8 +4,8 @@ import type { CheckoutDevice } from './checkout-registration';
 import type { CheckoutServices } from './checkout-services';
 
 /**
- * The device, the window and the registry's state when a longer operation began. `isCurrent` returns false once the
- * account, its session, the agent runtime or the access to projects has changed.
+ * The device, the window and the generation of the project registry at the beginning of a longer operation. `isCurrent`
+ * returns false once the account, its session, the agent runtime or the access to projects has changed.
  */
 export interface DesktopSession {
   device: CheckoutDevice;
@@ -21,8 +21,9 @@ export type DesktopSessionServices = Pick<
 >;
 
 /**
- * Captures the current state for a longer operation. Returns null while nobody is signed in or the agent runtime has no
- * session, and "other-account" if that session belongs to another account.
+ * Returns the signed-in account's session for a longer operation, which can check at any time whether it is still
+ * current. Returns null while nobody is signed in or the agent runtime has no session, and "other-account" if the
+ * runtime's session belongs to another account.
  */
 export function getDesktopSession({
   getBackend,
@@ -56,8 +57,8 @@ export function getDesktopSession({
 }
 
 /**
- * Waits for an operation, and then calls `check`, which throws if the operation's result is outdated, for example
- * because another account has signed in.
+ * Waits for an operation, and then calls `check`. This function throws if the operation's result is outdated, for
+ * example because another account has signed in.
  */
 export async function checked<Result>(step: Promise<Result>, check: () => void): Promise<Result> {
   try {

@@ -96,7 +96,7 @@ function getErrorKind({ ok, status, headers }: Response): keyof typeof MESSAGES 
   return status === 403 || status === 404 ? 'access' : 'network';
 }
 
-/** Looks a repository up on GitHub, also by a name that it had before. Throws only `GithubIdentityError`. */
+/** Looks a repository up on GitHub, also by a former name. Throws only `GithubIdentityError`. */
 export async function lookupGithubRepositoryIdentity(
   fullName: string,
   token: string,
@@ -171,7 +171,9 @@ export async function discoverGitHubRepositoryIdentity(
   }
 }
 
-/** Returns the repository that the GitHub App's credential in `env` is for. Throws if GitHub returns another one. */
+/**
+ * Returns the repository for which the GitHub App's credential in `env` is valid. Throws if GitHub returns another one.
+ */
 export async function managedGithubCheckoutIdentity(
   fullName: string,
   env: NodeJS.ProcessEnv,

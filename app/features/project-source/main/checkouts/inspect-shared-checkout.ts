@@ -30,7 +30,7 @@ export interface InspectionOptions extends CheckoutDevice {
   github?: GitHubConnection;
   /** The environment with the credential for reading the repository. */
   env: NodeJS.ProcessEnv;
-  /** Set right after a download, so that changed files aren't mistaken for a sign of an interrupted one. */
+  /** Whether the repository was just downloaded. Changed files then don't mean that the download was interrupted. */
   isComplete: boolean;
   failure: { error: string; details: string };
 }

@@ -164,7 +164,6 @@ class CheckoutLink {
     return binding;
   }
 
-  /** Updates the chats of a project whose folder has moved. */
   private async moveChats(projectId: string, to: string): Promise<void> {
     const { chats } = this.services;
     const { deviceId } = this.scope.device;

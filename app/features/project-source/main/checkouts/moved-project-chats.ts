@@ -19,8 +19,8 @@ interface MovedProject {
 }
 
 /**
- * Returns the current folder of a chat after its project folder was moved from `from` to `to`. A worktree may have been
- * moved too, or stayed where it was, or no longer exist.
+ * Returns the current folder of a chat after its project folder was moved from `from` to `to`. The chat's worktree may
+ * have been moved too, may still be at its old place, or may no longer exist.
  */
 function findMovedFolder(path: string, from: string, to: string): string {
   if (path === from) return to;

@@ -33,7 +33,10 @@ export const isEmptyFolder = (folder: string): Promise<boolean> =>
     () => false,
   );
 
-/** Returns the path of a folder that the user doesn't have to choose in the dialog. */
+/**
+ * Returns the path of the folder to open if the application already knows it, so that the user doesn't have to choose
+ * it.
+ */
 function resolveKnownFolder(
   known: KnownFolder,
   homeFolder: string,
@@ -49,7 +52,7 @@ function resolveKnownFolder(
   return getNewProjectPath(homeFolder, known.projectName);
 }
 
-/** Returns the project folder if `folder` is a chat's worktree, or else `folder` itself. */
+/** Returns the project folder if `folder` is a chat's worktree. Returns any other folder unchanged. */
 function findProjectFolder(folder: string): string {
   if (!isChatWorktree(folder)) return folder;
   const projectFolder = getProjectFolderOfWorktree(folder);

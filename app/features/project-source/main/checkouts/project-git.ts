@@ -13,8 +13,8 @@ import type { ProjectOrigins } from './project-origins';
 export const ACCESS_CHANGED = 'Project access changed. Retry registration.';
 
 /**
- * Excludes `.env` files and `node_modules` from git. Keys that agents ask for are only written to files that can't be
- * committed, and beginners often install packages without ignoring them.
+ * Makes git ignore `.env` files and `node_modules`. Keys that agents request are only written to ignored files, and
+ * beginners often forget to ignore installed packages.
  */
 export async function excludeLocalFilesFromGit(folder: string): Promise<void> {
   const information = join(folder, '.git', 'info');

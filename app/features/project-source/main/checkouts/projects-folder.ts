@@ -22,8 +22,8 @@ export const getNewProjectPath = (homeFolder: string, name: string): string =>
  */
 export async function createProjectsFolder(folder: string): Promise<void> {
   await makeFolder(folder, 0o700).catch((error) => {
-    // Removes the code "EEXIST", which callers would take for an existing project. Here it means that a file has the
-    // folder's name.
+    // Removes the code "EEXIST", because callers would think that the project already exists. Here, it means that a
+    // file has the folder's name.
     throw error.code === 'EEXIST' ? new Error(error.message) : error;
   });
 }

@@ -108,7 +108,10 @@ export function createSharedCheckoutFailure(
   return sharedCheckoutFailure(code, error, { ...more, details });
 }
 
-/** Removes addresses and quoted names, which can contain any word: a repository may be called "rate-limit". */
+/**
+ * Removes addresses and quoted names from an error message, so that they aren't mistaken for the reason: a repository
+ * may be called "rate-limit".
+ */
 const withoutNames = (text: string) =>
   text.replace(/\bhttps?:\/\/\S+/gi, '').replace(/(?<!\w)(['"])[^'"\n]*\1/g, '');
 

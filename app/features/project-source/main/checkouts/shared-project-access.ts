@@ -118,7 +118,7 @@ function classifySignInError(error: unknown): KnownFailure {
   return ['limited', 'slowAccess', 'noNetwork'].includes(failure) ? failure : 'signedOut';
 }
 
-/** Returns a failure if `gh` isn't installed or isn't signed in, or else null. */
+/** Returns a failure if `gh` isn't installed or isn't signed in, and null otherwise. */
 async function findGhProblem(
   runGh: (args: string[]) => Promise<string>,
 ): Promise<SharedCheckoutFailure | null> {

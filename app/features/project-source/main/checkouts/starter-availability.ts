@@ -3,7 +3,9 @@ import { sendToCloud } from '../../../../../base/node/cloud-request';
 
 const TIMEOUT_MS = 10_000;
 
-/** Returns whether the account can create projects from starters. False if the cloud service doesn't respond. */
+/**
+ * Returns whether the account can create projects from starters. Returns false if the cloud service doesn't respond.
+ */
 export async function fetchLeanPublishEnabled(
   apiBaseUrl: string,
   getAccessToken: () => Promise<string | null>,

@@ -55,7 +55,7 @@ export interface BackupServices {
   client: Pick<ForgeCustodyClient, 'refreshCapability' | 'mintWrite'>;
   checkpointRepositoryPath: (accountId: string, projectId: string) => Promise<string>;
   /**
-   * Connects the project folder with Vostrel Git. The caller must hold the folder's git lock, except while it calls
+   * Connects the project folder with Vostrel Git. The caller must hold the folder's git lock, but not while it calls
    * `sendMain`.
    */
   initializeCheckout?: (
@@ -69,7 +69,10 @@ export interface BackupServices {
 
 /** The services for backing up all folders of a project. */
 export interface ProjectBackupServices extends BackupServices {
-  /** Resolves to whether Vostrel Git is available. The request runs while the first folder's checkpoint is created. */
+  /**
+   * Resolves when it is known whether Vostrel Git is available. The request runs while the first folder's checkpoint is
+   * created.
+   */
   offer: Promise<{ enabled: boolean }>;
 }
 
@@ -128,7 +131,7 @@ export async function backUpFolder(
     check();
     return answer;
   };
-  /** Requests a token for the push. Tries again after each of the given waits if the service isn't available. */
+  /** Requests a token for the push. If the service isn't available, tries again after each of the given delays. */
   const requestToken = async (
     waitsMs: readonly number[],
     forceRefresh = false,

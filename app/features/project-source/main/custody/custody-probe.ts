@@ -41,7 +41,7 @@ async function probeGitHub(run: Run, { getGitHubAppIdentity }: CustodyProbeFacts
   const app = (await getGitHubAppIdentity?.()) ?? null;
   if (app) return { hasApp: true, ghAccount: app.login };
   const { host } = getGitHubAddresses(process.env);
-  // GitHub's API is asked, because the output of `gh auth status` depends on the version.
+  // Asks GitHub's API, because the output of `gh auth status` depends on the version of `gh`.
   const answer = await run('gh', 'api', '--hostname', host, 'user', '--jq', '.login');
   return { hasApp: false, ghAccount: outputOf(answer) || null };
 }

@@ -17,7 +17,7 @@ it.each([
   expect(suggestedRepositoryName(folder)).toBe(expected);
 });
 
-describe('where a project is stored', () => {
+describe('the storage location of a project’s code', () => {
   const onVostrelGit: CustodyProbeFacts = {
     sourceProvider: 'vostrel',
     managedCustodyAvailable: true,

@@ -2,7 +2,7 @@ import type { CustodyRoute, SourceStorageProvider } from '../../contract/custody
 
 /** Facts about a folder that determine where its code is stored. */
 export interface CustodyProbe {
-  /** The signed-in GitHub account. Null if there is none, or if it doesn't matter for where the code is stored. */
+  /** The signed-in GitHub account. Null if there is none, or if it doesn't affect where the code is stored. */
   ghAccount: string | null;
   gitIdentityConfigured: boolean;
   /** The git folder as git prints it: ".git" at the top of a repository, another path in a subfolder or worktree. */

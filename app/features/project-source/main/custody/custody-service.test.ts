@@ -87,7 +87,7 @@ describe('a backup', () => {
     const done = { kind: 'backed-up', at: 1000, excluded: 1 };
     expect(states).toEqual([{ kind: 'working' }, done]);
     now += HOUR_MS;
-    // The checkpoint now leaves out a nested repository, too. The number of excluded files is updated, but nothing is
+    // The checkpoint now also leaves out a nested repository. This changes the number of excluded files, but nothing is
     // sent, because the content is the same.
     const nested = { path: 'lib', reason: 'nested-repository' as const };
     checkpoint.mockResolvedValue(

@@ -144,7 +144,7 @@ export class ForgeCustodyService {
   }
 
   /**
-   * Returns the time of each chat's latest checkpoint, without chats whose latest checkpoint hasn't been sent to the
+   * Returns the time of each chat's latest checkpoint. Leaves out chats whose latest checkpoint hasn't been sent to the
    * host yet.
    */
   async savedChats(projectId: string): Promise<Map<string, number>> {

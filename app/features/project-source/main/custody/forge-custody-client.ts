@@ -99,7 +99,10 @@ export class ForgeCustodyClient {
     return this.known !== null && this.now() - this.known.readAt <= VALID_MS;
   }
 
-  /** Asks the cloud service again. If there is no valid response, the last known state stays. */
+  /**
+   * Asks the cloud service again whether Vostrel Git is available. Without a valid response, keeps the last known
+   * state.
+   */
   async refreshCapability(): Promise<ForgeCustodyCapability> {
     const account = this.options.getAuth();
     const capability = account && (await this.readCapability(account).catch(() => null));
@@ -134,8 +137,8 @@ export class ForgeCustodyClient {
     const account = this.options.getAuth();
     if (!account) return UNAVAILABLE;
     const key = `${account.accountId}:${projectId}`;
-    // Keeps a reference to the current map. If `forgetTokens` replaces the map during the request, the new token isn't
-    // used again.
+    // Keeps a reference to the current map. If `forgetTokens` replaces the map during the request, the requested token
+    // isn't reused.
     const { tokens } = this;
     const cachedToken = tokens.get(key);
     const isUsable = cachedToken && isTokenValidForPush(cachedToken, this.now());

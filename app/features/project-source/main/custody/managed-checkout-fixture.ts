@@ -9,7 +9,7 @@ import { configureManagedRemote } from '../publishing/managed-remote';
  */
 export async function connectCheckoutToVostrelGit(project: HostedProject) {
   const { id, folder, mint: mintToken, origin, work: checkout } = project;
-  // This variable would take precedence over the checkout's own settings.
+  // Unsets this variable, because it would take precedence over the checkout's own settings.
   vi.stubEnv('GIT_SSL_CAINFO', undefined);
   // Without a certificate folder of its own, git would read all certificates of the system for each command.
   vi.stubEnv('GIT_SSL_CAPATH', folder);

@@ -110,13 +110,13 @@ describe('fetching from a fixed address', () => {
     expect(await known()).toBe(second);
   });
 
-  it('fails if the git settings redirect it to another host', async () => {
+  it('fails if git’s settings replace the address with one on another host', async () => {
     await git('config', 'url.https://elsewhere.test/.insteadOf', project.origin);
     await expect(fetchMain()).rejects.toThrow('is redirected');
     expect(await known()).toBe(first);
   });
 
-  it('uses SSH for GitHub if the user has set it up, but for no other repository', async () => {
+  it('uses the user’s SSH settings for a repository on GitHub, but for no others', async () => {
     const program = join(project.folder, 'ssh');
     await writeFile(program, `#!/bin/sh\nexec git-upload-pack '${project.work}'`, { mode: 0o755 });
     await git('config', 'core.sshCommand', program);

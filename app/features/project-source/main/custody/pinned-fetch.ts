@@ -20,7 +20,7 @@ import { managedGit, type PinnedRemote } from './pinned-remote';
 import { repositoryApplication } from './repository-application';
 
 interface PinnedFetchOptions {
-  /** Where the remote has the branch: under `refs/heads` or `refs/pull`. */
+  /** The place of the branch on the remote: under `refs/heads` or `refs/pull`. */
   place?: 'heads' | 'pull';
   /** Whether to return the commit, and leave the checkout's remote-tracking branch unchanged. */
   returnCommit?: boolean;
@@ -34,8 +34,8 @@ const FETCH_QUIET_MS = 20_000;
 const HEAD_UNREADABLE = 'Could not inspect the Git HEAD.';
 
 /**
- * Returns the address and environment for a git command. The credentials come from the checkout's repository session,
- * or else from the sign-in for the address.
+ * Returns the address and environment for a git command. The credentials come from the checkout's repository session.
+ * Without a session, they come from the sign-in for the address.
  */
 export async function getRepositoryTransport(
   command: 'fetch' | 'push',

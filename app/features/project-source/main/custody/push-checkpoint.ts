@@ -134,7 +134,7 @@ async function createSuccessor(
   return update.code === 0 ? successor : null;
 }
 
-/** Sends a checkpoint to Vostrel Git, which only accepts successors of the latest checkpoint that it has. */
+/** Sends a checkpoint to Vostrel Git, which only accepts successors of its latest checkpoint. */
 export async function pushCheckpoint(
   request: CheckpointPushRequest,
   runGit: CheckpointGit = runCheckpointGit,
@@ -177,8 +177,8 @@ export async function pushCheckpoint(
 }
 
 /**
- * Returns the time of each chat's latest checkpoint, without chats whose latest checkpoint hasn't been sent to the host
- * yet.
+ * Returns the time of each chat's latest checkpoint. Leaves out chats whose latest checkpoint hasn't been sent to the
+ * host yet.
  */
 export async function readBackupTimesOfChats(repositoryPath: string): Promise<Map<string, number>> {
   const format = '--format=%(refname) %(tree) %(committerdate:unix)';

@@ -44,8 +44,8 @@ const createTimedGit =
   };
 
 /**
- * Returns null instead of a session if there is no GitHub App, or if the App can't access the repository. Git then
- * signs in in another way.
+ * Returns null instead of a session if there is no GitHub App, or if the App can't access the repository. Git then uses
+ * another way to sign in.
  */
 const returnNullIfUnavailable = (
   session: Promise<RepositoryClient>,

@@ -29,7 +29,8 @@ interface BackupRound {
 }
 
 /**
- * The commits that were sent, beginning with the project folder's. Null for a folder whose state the host already had.
+ * The commits that were sent, beginning with the project folder's. Contains null for each folder whose state the host
+ * already had.
  */
 type SentCommits = (string | null)[];
 

@@ -14,8 +14,8 @@ import {
  */
 const GIT_VARIABLE = 'GIT_SSL_CAINFO';
 /**
- * Keeps the user's own value of `GIT_SSL_CAINFO`, which this application replaces. Another Vostrel that this one starts
- * reads the value from here.
+ * The variable that keeps the user's own value of `GIT_SSL_CAINFO`, which this application replaces. If this
+ * application starts another Vostrel, that one reads the value from here.
  */
 const USERS_VARIABLE = 'VOSTREL_USERS_GIT_SSL_CAINFO';
 const COMBINED_FILENAME = 'git-certificates.pem';
@@ -29,9 +29,9 @@ function readOrNothing(path: string): string {
 }
 
 /**
- * Creates the function that saves the certificate of the local Vostrel Git in the file that checkouts refer to. If the
- * user has set `GIT_SSL_CAINFO`, that variable is changed to a copy of the user's file that also contains this
- * certificate.
+ * Creates a function that saves the certificate of the local Vostrel Git in the file that checkouts refer to. If the
+ * user has set `GIT_SSL_CAINFO`, the certificate is also added to a copy of the user's file, and the variable is
+ * changed to this copy.
  */
 export function createCertificateInstaller(
   homeFolder: string,
@@ -46,7 +46,7 @@ export function createCertificateInstaller(
   const isReplaced = currentFile && basename(currentFile) === COMBINED_FILENAME;
   const usersFile = isReplaced ? env[USERS_VARIABLE] : currentFile;
 
-  /** Updates the copy synchronously, because the next program may be started right away. */
+  /** Updates the combined file synchronously, because the next program may be started right away. */
   const updateCombinedFile = () => {
     if (!usersFile) return;
     try {

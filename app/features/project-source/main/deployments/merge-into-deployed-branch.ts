@@ -32,7 +32,7 @@ export interface DeploymentMerge {
   /** The branch from which the project is deployed. */
   branch: string;
   /**
-   * The last commit of the published branch that has already reached the deployed branch through a pull request, or
+   * The last commit of the published branch that was already merged into the deployed branch through a pull request, or
    * null.
    */
   mergedHead: string | null;
@@ -100,8 +100,8 @@ async function readRemoteBranch({ root, remote, branch, env, signal }: Deploymen
 }
 
 /**
- * Fetches the deployed branch into its remote-tracking branch, and returns its commit. Empty if the remote doesn't have
- * the branch yet.
+ * Fetches the deployed branch into its remote-tracking branch, and returns its commit. Returns an empty string if the
+ * remote doesn't have the branch yet.
  */
 async function fetchBranch(promotion: DeploymentMerge): Promise<string> {
   const { root, remote, branch, host, env, signal } = promotion;
@@ -135,8 +135,8 @@ async function createDivergedError(
 }
 
 /**
- * Fails if the user's own main branch has commits that GitHub lacks, because publishing must not push them without the
- * user's consent. Ignores commits whose changes are also in the published branch.
+ * Fails if the user's own main branch has commits that GitHub lacks, even if GitHub also has newer ones. Publishing
+ * must not push them without the user's consent. Ignores commits whose changes are also in the published branch.
  */
 async function assertNoUnpushedCommits(
   merging: CommitMerger,
@@ -172,7 +172,7 @@ async function push(promotion: DeploymentMerge, mergeCommit: string): Promise<vo
   try {
     await runGit(args, root, { env, signal, timeoutMs: GIT_HOOK_TIMEOUT_MS });
   } catch (error) {
-    // The push may have succeeded although the response was lost.
+    // Checks whether the push has succeeded, because only the response may have been lost.
     const readCommit = readRemoteBranch({ ...promotion, signal: undefined });
     const remoteCommit = await readCommit.catch((readError) => {
       throw new GitBranchSyncError('verify', readError);

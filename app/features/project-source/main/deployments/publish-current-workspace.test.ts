@@ -313,8 +313,8 @@ it('before publishing, the user sees which of their own files and commits would 
   });
   expect(publish).not.toHaveBeenCalled();
 
-  // The git host already has “Try a cart”. It is still listed because it will be merged, and the agent's commit because
-  // it contains the user's file.
+  // The git host already has the commit “Try a cart”, but it is listed because it will be merged. The agent's commit is
+  // listed because it contains the user's file.
   await runGit(['clone', '-q', '--bare', shop.folder, `${shop.folder}.git`], shop.folder);
   await shop.git('remote', 'set-url', 'origin', `${shop.folder}.git`);
   await shop.git('fetch', '-q');

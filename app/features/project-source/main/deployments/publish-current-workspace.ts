@@ -41,7 +41,7 @@ const publishingWorkspaces = new Set<string>();
 const publishingProjects = new Set<string>();
 
 /**
- * Runs an operation, unless another one is running for the same path. Throws an error with `busyMessage` in that case.
+ * Runs an operation. If another one is already running for the same path, throws an error with `busyMessage` instead.
  */
 async function runExclusively<Result>(
   running: Set<string>,

@@ -31,8 +31,8 @@ import { commitForPublishing } from './publishable-commit';
 const GITHUB_REQUEST_TIMEOUT_MS = 10_000;
 
 /**
- * Returns the branch from which the repository is deployed: its default branch if that is “main” or “master”, or else
- * one with such a name.
+ * Returns the branch from which the repository is deployed: its default branch if that is “main” or “master”, and
+ * otherwise another branch with one of these names.
  */
 async function findDeploymentBranch(
   root: string,

@@ -28,8 +28,8 @@ const unreachable = (step: 'to' | 'from') =>
 const MAX_ATTEMPTS = 5;
 
 /**
- * Merges the commit into the deployed branch and pushes that. If another computer has pushed in the meantime, merges
- * its commits as well and tries again.
+ * Merges the commit into the deployed branch and pushes that. If another computer has pushed in the meantime, also
+ * merges that computer's commits, and tries again.
  */
 async function promoteWithRetries(promotion: DeploymentMerge): Promise<string> {
   for (let attempt = 1; ; attempt += 1) {
@@ -55,7 +55,7 @@ async function prepare(publishing: PublishContext) {
     assertCurrent();
     return commitForPublishing(workspace, { signal, resolveIdentity: identity });
   }).catch((error) => {
-    // An error before anything was sent isn't a connection problem, so the user sees its own message.
+    // If an error occurs before anything is sent, it isn't a connection problem, so the user sees its own message.
     throw error instanceof PublishPreparationError ? error : failed(getErrorMessage(error));
   });
   const connection = await options.getManagedGitConnection(projectId, workspace, isCurrent);

@@ -30,7 +30,7 @@ import {
 } from '../workspace/own-work/user-consent';
 import { findUserFiles } from '../workspace/own-work/user-files';
 
-/** The maximum number of changed files that the plan names if they stay on this computer. */
+/** The maximum number of changed files that the plan names if they aren't sent to another computer. */
 const MAX_NAMED_LOCAL_FILES = 8;
 
 /** Returns the files of a folder, without those that git ignores. */
@@ -64,13 +64,16 @@ function filesOfBranch(folder: string, branch: string): ProjectFiles {
 
 interface AppFiles {
   files: ProjectFiles;
-  /** “files” if these files show that they are an app, “build” if only the build can show it, or null without an app. */
+  /**
+   * “files” if the files themselves show that they are an app, “build” if only a build can show it, or null without an
+   * app.
+   */
   kind: Awaited<ReturnType<typeof findEvidenceOfPublishability>>;
 }
 
 /**
- * Finds the app in the folder, or in the main branch, into which the folder's commits will be merged. Prefers the one
- * whose files already show that it is an app, without a build.
+ * Finds the app in the folder or in the main branch, because publishing merges the two. Prefers the one whose files
+ * show without a build that it contains an app.
  */
 async function findAppFiles(workspace: string): Promise<AppFiles> {
   const files = filesOfWorkspace(workspace);
@@ -218,8 +221,8 @@ function combineCommits(
   const subjectsOf = (some: SentCommits['commits']) => some.map(({ subject }) => subject);
   const chatCommits = subjectsOf(commits.filter(({ files }) => files));
   const userCommits = subjectsOf(commits.filter(({ files }) => !files));
-  // `takenAlong` normally contains these commits already, because the host's main branch lacks every commit that was
-  // never pushed.
+  // `takenAlong` normally contains the user's commits already, because the host's main branch lacks every commit that
+  // was never pushed.
   const includesUserCommits = takenAlong !== null && takenAlong.count >= userCommits.length;
   const others = includesUserCommits
     ? takenAlong

@@ -90,7 +90,7 @@ export async function readPublishedProject(
   }
 }
 
-/** Returns the git host on which the project's code is stored, or will be. */
+/** Returns the git host that stores the project's code, or will store it. */
 export async function chooseSourceProvider(
   { root, provider, isLinked, isManaged }: PublishedProject,
   { getSourceStorageProvider }: Pick<DeploymentPublisherOptions, 'getSourceStorageProvider'>,

@@ -18,7 +18,7 @@ interface OpenDirectory {
   stat: Stats;
 }
 
-/** Runs an operation while the directory is open. Throws if the path leads to another directory by then. */
+/** Runs an operation while the directory is open. Throws if the path leads to another directory afterwards. */
 async function withOpenDirectory<Result>(
   rawDirectory: string,
   operation: (directory: OpenDirectory) => Promise<Result>,

@@ -62,7 +62,7 @@ describe('files of trusted folders', () => {
     const opened = await openAllowedProjectFile(file, [join(folder, 'home/shop')]);
     await opened.handle.close();
     expect(opened.path).toBe(file);
-    // This file is in the project, but access is refused, because its name begins like “../”.
+    // Access to this file is refused although it is in the project, because its name begins like “../”.
     await writeFile(join(project, '..notes'), '');
     await expect(read(join(project, '..notes'))).rejects.toThrow('outside the registered');
   });
@@ -113,7 +113,7 @@ describe('files of trusted folders', () => {
     });
   });
 
-  it('are copied without anything that is added after they were opened, and replace an existing copy', async () => {
+  it('are copied as they were when they were opened, and replace an existing copy', async () => {
     const opened = await openAllowedProjectFile(file, roots);
     onTestFinished(() => opened.handle.close());
     await appendFile(file, ' and more');

@@ -9,8 +9,8 @@ export type IsExcludedFolder = (relativePath: string) => boolean;
 
 export interface FolderTreeOptions {
   /**
-   * Returns a function that tells which subfolders to exclude. Called before the given folders are searched; the root
-   * is ''.
+   * Returns a function that checks whether a subfolder is excluded. Called with the folders that are about to be
+   * searched; the root is ''.
    */
   createExclusionFilter: (folders: readonly string[]) => Promise<IsExcludedFolder>;
   /** Called with a changed path relative to the root, or null if the system didn't name the entry. */

@@ -21,8 +21,8 @@ const watches = new Map<string, SharedFolderWatch>();
 const identityOf = ({ dev, ino, birthtimeMs }: Stats) => `${dev} ${ino} ${birthtimeMs}`;
 
 /**
- * Checks whether watched folders still exist. They run in short steps, because deleting a large folder causes thousands
- * of them at once.
+ * The pending checks whether watched folders still exist. They run in short steps, because deleting a large folder
+ * causes thousands of them at once.
  */
 const pendingChecks = new Set<() => void>();
 

@@ -1,7 +1,10 @@
 import { statSync } from 'node:fs';
 import { canonicalPathIdentity } from '../../../../../base/node/canonical-path';
 
-/** A folder with its identity when it was trusted. If another folder takes its place, the numbers differ. */
+/**
+ * A folder with its identity when it was trusted. If another folder takes its place, that folder has a different
+ * identity.
+ */
 export interface TrustedProjectRoot {
   /** The path with all symbolic links resolved. */
   path: string;

@@ -56,8 +56,8 @@ async function formatIdentity(folder: string, identity: FileIdentity): Promise<s
 }
 
 /**
- * Runs a program from a shell that first checks its own working directory. The program then runs in this folder, even
- * if another one takes its place at the path.
+ * Runs a program from a shell, which first checks that it is in the right folder. The program then runs there, even if
+ * another folder has taken its place at the path.
  */
 const checkAndRun = async (
   folder: string,
@@ -71,7 +71,7 @@ const checkAndRun = async (
   });
 
 /**
- * Runs a program in exactly the folder that was authorized. If the path leads to another folder by then, the program
- * isn't started, and the exit code is 86.
+ * Runs a program in exactly the folder that was authorized. If the path now leads to another folder, the program isn't
+ * started, and the exit code is 86.
  */
 export const runInVerifiedFolder = process.platform === 'linux' ? runInOpenFolder : checkAndRun;

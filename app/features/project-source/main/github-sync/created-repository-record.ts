@@ -20,7 +20,7 @@ function parse(text: string): GitHubRepositoryTarget {
     const { fullName, id } = JSON.parse(text);
     if (typeof fullName === 'string' && /^[1-9]\d*$/.test(id)) return { fullName, id };
   } catch {
-    // Invalid JSON leads to the error below.
+    // Ignores invalid JSON here, because it leads to the error below.
   }
   throw new GithubRepositoryCreationError(
     'GITHUB_REMOTE_LINK_FAILED',
@@ -28,7 +28,7 @@ function parse(text: string): GitHubRepositoryTarget {
   );
 }
 
-/** Returns the repository that GitHub has created for this checkout, but that hasn't been added as its origin yet. */
+/** Returns the repository that GitHub has created for this checkout, if it hasn't been added as the origin yet. */
 export async function readCreatedRepositoryRecord(
   git: Git,
 ): Promise<GitHubRepositoryTarget | null> {

@@ -182,15 +182,18 @@ class RepositorySetup {
     }
   }
 
-  /** Runs a step that calls GitHub's API with the environment's token, in case `gh` isn't installed. */
+  /**
+   * Runs a step that calls GitHub's API directly, with the token in the environment. This works even if `gh` isn't
+   * installed.
+   */
   private withoutGh<Answer>(step: (env: NodeJS.ProcessEnv) => Promise<Answer>): Promise<Answer> {
     if (!this.env.GH_TOKEN && !this.env.GITHUB_TOKEN) throw createNotSignedInError();
     return step(this.env);
   }
 
   /**
-   * Finds the repository that GitHub has created if its response never arrived, for example because the application was
-   * closed. Ignores a repository with content, because someone must have used it since.
+   * Finds the repository that GitHub has created although its response never arrived, for example because the
+   * application was closed. Ignores a repository with content, because someone must have used it since.
    */
   private async findRequested(owner: string): Promise<GitHubRepositoryTarget | null> {
     const fullName = await readRequestedRepositoryName(this.git);

@@ -35,8 +35,8 @@ export async function mergeNewerCommits(
     ...runOptions,
     env: network,
   });
-  // Throws if the merge would overwrite uncommitted files. After a result of false, the user would be told to run `git
-  // merge`, which would overwrite them as well.
+  // Throws if the merge would overwrite uncommitted files. Returning false isn't enough here: the user would be told to
+  // run `git merge`, which would overwrite these files as well.
   await assertNoUncommittedWorkWouldBeLost(root, trackingRef);
 
   const identity = (await getMissingAuthorOptions(root, { ...committer, gitPath })) ?? [];

@@ -52,7 +52,7 @@ interface GitHubSyncOptions {
   assertCurrent: () => void;
   /** Drafts a commit message. Fails if no model is available. */
   draftMessage: (root: string, branch: string) => Promise<string>;
-  /** Merges newer commits from GitHub into the branch before the push. */
+  /** Whether to merge newer commits from GitHub into the branch before the push. */
   mergeNewer?: boolean;
   ownFiles?: OwnFilesAnswer;
   sendsOwnCommits?: boolean;
@@ -105,7 +105,7 @@ export class MissingConsentError extends GitHubSyncError {
 
 const GITHUB_REQUEST_TIMEOUT_MS = 10_000;
 
-/** Returns the author for commits: the one from git's settings, or else that of the GitHub account. */
+/** Returns the author for commits. Prefers the one in git's settings to the GitHub account. */
 export async function getCommitter(
   root: string,
   { commands }: Pick<GitHubSyncOptions, 'commands'>,
@@ -240,8 +240,8 @@ const REFUSALS: CommitErrors = {
 };
 
 /**
- * Pushes the project's main branch to an empty repository before a chat's branch, because GitHub makes the first branch
- * the default one.
+ * If the repository is empty, pushes the project's main branch before a chat's branch, because GitHub makes the first
+ * branch the default one.
  */
 async function pushMainBranchFirst(
   root: string,

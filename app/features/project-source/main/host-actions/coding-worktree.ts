@@ -123,7 +123,7 @@ async function selectCheckout(
   } catch (error) {
     const current = await fetchConversationForWorktreeReconciliation(conversations, id).catch(
       () => {
-        // The next operation must read the folder from the cloud service again, because it is unknown which one was
+        // The next operation must read the folder from the cloud service again, because it is unknown which folder was
         // stored.
         folders.forget(id);
         throw new Error(
@@ -139,7 +139,10 @@ async function selectCheckout(
   }
 }
 
-/** Returns the metadata for a folder without git, in which all conversations work directly. It isn't stored. */
+/**
+ * Returns the git metadata for a folder without git. All conversations work directly in such a folder, so the metadata
+ * isn't stored.
+ */
 const plainFolder = (root: string) => ({
   git: {
     mode: 'local',

@@ -75,7 +75,7 @@ const read = (filePath: string, more: Answer = {}) =>
 const textOf = ({ dataBase64 }: Answer) => Buffer.from(String(dataBase64), 'base64').toString();
 const FORBIDDEN = { code: 'FORBIDDEN' };
 
-/** Gives the chat a worktree of its own, for a turn of this user. */
+/** Gives the chat a worktree of its own, for a turn that this user has started. */
 async function begin(turnAuthorId: string): Promise<string> {
   await byHost('project.ensure_coding_worktree', { turnAuthorId });
   return String(stored.metadata?.git?.resolved_project_path);

@@ -38,8 +38,8 @@ import type { PullRequestOperationServices } from './pull-request-operations';
 import { findRequestedFolder, type GuestPlaceServices } from './requested-folder';
 
 /**
- * How long the host has time to answer. Slightly shorter than the cloud service's own limit, so that the collaborator
- * still gets the result.
+ * The time that the host, the user of this computer, has to answer a question. It is slightly shorter than the cloud
+ * service's own limit, so that the collaborator still gets the result.
  */
 const HOST_ANSWER_TIMEOUT_MS = 175_000;
 

@@ -18,7 +18,7 @@ import { parseRevertMode } from './git-operations';
 import { getFilePath, getTrimmedText, invalidArgument } from './host-operation';
 import type { IncomingChanges } from './incoming-changes';
 
-/** The question that the host gets before an operation of a collaborator. */
+/** The question about a collaborator's operation that the host, the user of this computer, has to answer. */
 export interface HostQuestion {
   conversationId: string;
   guestId: string;
@@ -119,7 +119,7 @@ async function describeRevert(
   };
 }
 
-/** The changes that commits by others make in a folder on this computer. */
+/** The changes that a pull or merge would bring into a folder on this computer. */
 type Change = Omit<IncomingChanges, 'commit'>;
 
 /** Returns the diff of the files that match a pattern, or an empty string if they don't change. */
@@ -154,7 +154,8 @@ async function describeSideEffects(change: Change): Promise<Partial<Description>
 }
 
 /**
- * Returns the commit at which a branch starts. Fails if there is no such branch, so that the host isn't asked about it.
+ * Returns the ref of a branch on this computer or on a remote. Fails if there is no such branch, so that the host isn't
+ * asked about it.
  */
 async function findBranch(root: string, branch: string): Promise<string> {
   try {
@@ -261,8 +262,8 @@ function listWrittenTexts(request: HostActionRequest): string[] {
 }
 
 /**
- * Describes what an operation does. `describeOperationForHost` adds the texts that it writes, and the host's own files
- * and commits that others could then read.
+ * Describes what an operation does. The texts that it writes, and the host's own files and commits that it reveals, are
+ * added by `describeOperationForHost`.
  */
 async function describeWithoutDetails(
   request: HostActionRequest,

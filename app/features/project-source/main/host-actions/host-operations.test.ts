@@ -373,7 +373,7 @@ describe('a conversation that is about to change something', () => {
     expect((await ensure()).git).toMatchObject({ branch: place.branch });
   });
 
-  it('works directly in a folder without git', async () => {
+  it('works in the project folder itself if this folder has no git repository', async () => {
     await rm(join(project, '.git'), { recursive: true });
     expect((await ensure()).git).toMatchObject({ mode: 'local', resolved_project_path: project });
     expect(stored.metadata).toEqual({});

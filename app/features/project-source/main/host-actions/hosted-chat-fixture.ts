@@ -60,7 +60,7 @@ export async function createHostedProject() {
 
   const chat = {
     stored: {} as ConversationRecord,
-    /** While this is set, requests about pull requests fail. */
+    /** Whether requests about pull requests fail, as if the git host were unavailable. */
     isHostAway: false,
   };
   const vostrel = createManagedPullRequestService({

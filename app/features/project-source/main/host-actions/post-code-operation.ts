@@ -29,7 +29,7 @@ async function assertProvider(root: string, payload: HostPayload): Promise<void>
   }
 }
 
-/** Creates the operation for the steps of a review, which the cloud service makes after an agent has written code. */
+/** Creates the operation for the code review that the cloud service makes after an agent has written code. */
 export function createCodeReviewOperations({
   conversations,
   gitContextService,

@@ -70,7 +70,7 @@ it.each<[string, string | null, string, HostPayload, string | null]>([
   else await expect(verified).resolves.toBeUndefined();
 });
 
-it('a project that was just restored from a backup gets its connection to Vostrel Git before it is checked', async () => {
+it('verifyPullRequestDestination first reconnects a project that was restored from a backup to Vostrel Git', async () => {
   const root = await createTemporaryFolder(onTestFinished);
   await makeRepository(root);
   const backUp = async () =>

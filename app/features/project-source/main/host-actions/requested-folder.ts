@@ -39,8 +39,8 @@ function projectOf(
 }
 
 /**
- * Finds the folder to which a collaborator's request refers. Without a stored checkout, the chat has no folder of its
- * own yet, even if the host's agent has already read files in the project folder.
+ * Finds the folder to which a collaborator's request refers. If no checkout is stored for the chat, the chat has no
+ * folder of its own yet, even if the host's agent has already read files in the project folder.
  */
 export async function findRequestedFolder(
   { conversationId, operationName, payload = {} }: HostActionRequest,

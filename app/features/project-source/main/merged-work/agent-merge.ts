@@ -50,7 +50,9 @@ function parseMergeCommand(toolArguments: unknown): MergeCommand | null {
   };
 }
 
-/** Returns the pull request of a `gh pr merge` command if it is merged now and belongs to the checkout's repository. */
+/**
+ * Returns the pull request of a `gh pr merge` command if it has been merged and belongs to the checkout's repository.
+ */
 async function findMergedPullRequest(
   root: string,
   { pullRequest, number, repository }: MergeCommand,

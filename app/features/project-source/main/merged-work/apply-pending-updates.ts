@@ -37,7 +37,7 @@ export async function applyPendingUpdates(
     return [];
   });
   // A git command that was started before the application was closed may still be running. Waits until it has finished,
-  // because the files of an interrupted merge can't be recognized before.
+  // because the files of an interrupted merge can only be recognized after that.
   if (pending.length > 0) await waitForIndexLock(projectFolder).catch(() => {});
   for (const branch of pending) {
     const hasMergedCommits = await hasNewCommits(projectFolder, branch);

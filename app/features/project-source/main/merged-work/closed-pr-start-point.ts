@@ -60,8 +60,8 @@ function getLinkedPullRequest(
 const CREATE_PULL_REQUEST = 'To keep this work, create a pull request in “Changes”.';
 
 /**
- * Reads the linked pull request from the git host. If this fails, returns null for a pull request that was last known
- * to be open, because the conversation then stays in its checkout. Throws otherwise.
+ * Reads the linked pull request from the git host. If this fails, throws an error, unless the pull request was last
+ * known to be open. It then returns null, because the conversation stays in its checkout.
  */
 async function readLinkedPullRequest(
   { path, branch }: Checkout,
@@ -165,8 +165,8 @@ async function fetchReplacementBranch(
 
   const startPoint = await fetchStartPoint(checkout, remote, branch);
   if (successor || pr.state !== 'MERGED') return startPoint;
-  // The deleted branch has no remote-tracking branch either, so the last commit of the merged pull request is used as
-  // its last commit.
+  // The deleted branch has no remote-tracking branch either, so the last commit of the merged pull request is used
+  // instead.
   const lastCommit = await fetchMergedPullRequestHead(path, remote, pr);
   if (lastCommit) {
     const deleted = { deletedBranch, lastCommit };

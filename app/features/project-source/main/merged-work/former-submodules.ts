@@ -22,7 +22,7 @@ async function moveSubmoduleAway(root: string, name: string): Promise<MovedSubmo
   if (!canDelete) return null;
   const folder = join(root, name);
   const temporaryPath = join(findGitFolder(root) ?? root, `former-submodule-${randomUUID()}`);
-  // This fails if git's own folder is on another disk.
+  // Moving fails if git's own folder is on another disk.
   const isMoved = await succeeds(rename(folder, temporaryPath));
   return isMoved ? { folder, temporaryPath } : null;
 }

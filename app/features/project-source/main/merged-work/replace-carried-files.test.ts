@@ -163,7 +163,7 @@ describe('replaceCarriedFiles changes nothing', () => {
     await stays(merged, 'it has uncommitted changes to page.');
   });
 
-  it('when the merged file lacks changes of the user that could be added without a conflict', async () => {
+  it('when the merged file lacks some of the user’s changes, although they don’t conflict with it', async () => {
     const lines = Array.from({ length: 9 }, (_, place) => `line ${place}\n`).join('');
     await commitFile(folder, 'long', lines);
     await write('long', `${lines}begun\n`);

@@ -44,7 +44,7 @@ export interface ReplacedFiles {
 
 /**
  * Finds the files that were changed by chats whose work is in the merged commit. Returns each file in the form “name
- * version”, with the user's version that was copied to the chat.
+ * version”. The version is the one of the user that was copied to the chat.
  */
 async function findChangesWithMergedVersion(folder: string, git: Git, mergedCommit: string) {
   const changes = new Set<string>();
@@ -180,8 +180,8 @@ async function lacksOwnChanges(folder: string, name: string, { head, files, merg
 }
 
 /**
- * Returns the user's versions that the merge replaces, as pairs of a name and a version. Fails if this would lose
- * changes that the merged commit doesn't contain.
+ * Returns the user's versions of the files that the merge replaces, as pairs of a name and a version. Fails if this
+ * would lose changes that the merged commit doesn't contain.
  */
 async function findReplacedVersions(
   folder: string,

@@ -131,7 +131,7 @@ it('the project folder is updated later if the disk is full', async () => {
   await git('push', '--quiet', 'origin', 'main');
   await git('reset', '--quiet', '--hard', first);
   await recordPendingUpdate(chat, 'main');
-  // With this limit for the size of files, git fails like on a full disk.
+  // This limit for the size of files makes git fail in the same way as a full disk.
   const limited = `#!/bin/sh\ntrap '' XFSZ\nulimit -f 200\nPATH='${process.env.PATH}' exec git "$@"\n`;
   await writeFile(join(project.folder, 'git'), limited, { mode: 0o755 });
   vi.stubEnv('PATH', project.folder + delimiter + process.env.PATH);

@@ -195,7 +195,7 @@ export async function updateProjectFolder(
   }
 }
 
-/** Adds what has happened to the project folder to a message about a merge, such as “Merged PR #7.”. */
+/** Adds to a message about a merge, such as “Merged PR #7.”, what has happened to the project folder. */
 export function describeProjectFolderUpdate(
   mergeMessage: string,
   update: ProjectFolderUpdate,

@@ -46,7 +46,8 @@ export async function updateSubmodules(root: string, previousCommit: string): Pr
     const folder = join(root, name);
     const start = hasGitEntry(folder) ? (await readHead(folder)).commit : null;
     if (!start) {
-      // Reports a submodule without files only if the merge has added it. The user has chosen not to fetch the others.
+      // Reports a submodule without files only if the merge has added it, because the user has chosen not to fetch the
+      // others.
       if (/^0+$/.test(before)) notUpdated.push(name);
       continue;
     }

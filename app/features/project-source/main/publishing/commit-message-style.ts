@@ -4,8 +4,8 @@ const LAST_COMMITS = 10;
 const HAS_TYPE = /^[a-z]+(?:\([^)]+\))?!?: \S/;
 
 /**
- * Adds “chore:” to a standard commit message if most of the project's recent commits begin with a type, because a hook
- * may refuse other messages.
+ * Adds “chore:” to a standard commit message if most of the project's recent commits begin with a type, such as “fix:”.
+ * A hook may refuse other messages.
  */
 export async function adaptToCommitMessageStyle(root: string, message: string): Promise<string> {
   const log = ['log', '--no-merges', '--format=%s', `--max-count=${LAST_COMMITS}`];

@@ -172,14 +172,14 @@ interface Repository {
   prepare(place: Place): Promise<unknown>;
   /** Returns a pattern for the message that the user must get. Without it, any message is accepted. */
   told?(road: string): RegExp;
-  /** The way of committing to skip in this case, because plain git behaves differently. */
+  /** The commit method for which this case is skipped, because plain git behaves differently. */
   except?: string;
   /**
    * The expected output of `git show` for each file. An empty name stands for the list of committed files. Null if
    * nothing may be committed.
    */
   committed: Record<string, string | RegExp> | null;
-  /** The staged files afterwards, each with its content. */
+  /** The files that are still staged after the commit, each with its content. */
   staged?: RegExp;
 }
 
@@ -317,32 +317,35 @@ const REPOSITORIES: Record<string, Repository> = {
   },
 };
 
-describe.concurrent.each(Object.entries(REPOSITORIES))('a repository %s', (_name, repository) => {
-  const methods = Object.entries(COMMIT_METHODS).filter(([road]) => road !== repository.except);
-  it.each(methods)(
-    'gets a commit with exactly the expected files from “%s”, or the user is told why there is none',
-    async (road, commit) => {
-      const place = await openProject();
-      await repository.prepare(place);
-      const before = await place.git('rev-parse', 'HEAD');
-      const { isDone, said } = await commit(place);
-      expect({ isDone, said }).toEqual({
-        isDone: repository.committed !== null,
-        said: expect.stringMatching(repository.told?.(road) ?? /^/),
-      });
-      if (!repository.committed) expect(await place.git('rev-parse', 'HEAD')).toBe(before);
-      for (const [path, content] of Object.entries(repository.committed ?? {})) {
-        const show = path ? ['show', `HEAD:${path}`] : ['ls-tree', '-r', '--name-only', 'HEAD'];
-        expect(await place.git(...show)).toMatch(content);
-      }
-      const staged = (await place.git('diff', '--cached', '--name-only'))
-        .split('\n')
-        .filter(Boolean);
-      const texts = staged.map(async (name) => `${name} ${await place.git('show', `:${name}`)}`);
-      expect((await Promise.all(texts)).join('\n')).toMatch(repository.staged ?? /^/);
-    },
-  );
-});
+describe.concurrent.each(Object.entries(REPOSITORIES))(
+  'in a repository %s',
+  (_name, repository) => {
+    const methods = Object.entries(COMMIT_METHODS).filter(([road]) => road !== repository.except);
+    it.each(methods)(
+      '“%s” commits exactly the expected files, or tells the user why there is no commit',
+      async (road, commit) => {
+        const place = await openProject();
+        await repository.prepare(place);
+        const before = await place.git('rev-parse', 'HEAD');
+        const { isDone, said } = await commit(place);
+        expect({ isDone, said }).toEqual({
+          isDone: repository.committed !== null,
+          said: expect.stringMatching(repository.told?.(road) ?? /^/),
+        });
+        if (!repository.committed) expect(await place.git('rev-parse', 'HEAD')).toBe(before);
+        for (const [path, content] of Object.entries(repository.committed ?? {})) {
+          const show = path ? ['show', `HEAD:${path}`] : ['ls-tree', '-r', '--name-only', 'HEAD'];
+          expect(await place.git(...show)).toMatch(content);
+        }
+        const staged = (await place.git('diff', '--cached', '--name-only'))
+          .split('\n')
+          .filter(Boolean);
+        const texts = staged.map(async (name) => `${name} ${await place.git('show', `:${name}`)}`);
+        expect((await Promise.all(texts)).join('\n')).toMatch(repository.staged ?? /^/);
+      },
+    );
+  },
+);
 
 /** Returns the state of a checkout except its files: index, status, refs, stashes, settings and ignore rules. */
 async function stateOf({ folder, git }: Place): Promise<string[]> {

@@ -31,7 +31,7 @@ export async function commitWithDraft(
   commit: (message: string) => Promise<GitCommitResult>,
   { stagedOnly = false, guest }: Pick<GitCommitOptions, 'stagedOnly' | 'guest'> = {},
 ): Promise<GitCommitResult> {
-  // Files with secrets are left out before the draft, so that no model reads them.
+  // Leaves out files with secrets before the commit message is drafted, so that no model reads them.
   return commitWithoutNewEnvFiles(checkout, async () => {
     const files = await listFiles(checkout, stagedOnly);
     // Collaborators may not see all changes, so they don't get a message that was drafted for the host.

@@ -27,7 +27,7 @@ export type EnsureStarterBaseline = (checkout: string) => Promise<string | null>
 export interface GitCommitOptions extends GitRunOptions {
   /** Exactly the files that have changed. The commit fails if there are other changes. */
   changedFiles?: readonly string[];
-  /** Commits only what is staged already. */
+  /** Whether to commit only the staged changes. */
   stagedOnly?: boolean;
   allowEmpty?: boolean;
   /** Called with the tree that is about to be committed. If it throws, nothing is committed. */

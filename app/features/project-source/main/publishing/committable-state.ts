@@ -10,7 +10,7 @@ import type { GitPublishState } from '../../contract/publish-state';
 import { ensureStarterBaseline } from '../starters/starter-baseline';
 import { readStateForCommit } from './publish-state';
 
-/** Functions that create the error for each reason why a checkout can't be committed as a whole. */
+/** Functions that create the errors for the different reasons why a checkout can't be committed. */
 export interface CommitErrors {
   notRoot(): Error;
   operationInProgress(): Error;
@@ -33,7 +33,7 @@ export async function readCommittableState(
   try {
     await assertNoGitOperationInProgress(root, message, gitPath);
   } catch (error) {
-    // Any other message means that the check itself has failed, so its own error is thrown.
+    // If the message differs, the check itself has failed, so its own error is thrown.
     throw getErrorMessage(error) === message ? errors.operationInProgress() : error;
   }
   const state = await readStateForCommit(root, { gitPath });

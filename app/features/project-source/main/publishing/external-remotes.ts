@@ -2,7 +2,10 @@ import { sameRemote } from '../../../../../base/common/vostrel-git-addresses';
 import { findSettingValue } from '../../../../../base/node/git';
 import { readCheckoutSettings } from './managed-remote';
 
-/** Returns whether the checkout has a remote on another computer. Vostrel Git runs on this one. */
+/**
+ * Returns whether the checkout has a remote on another computer. Vostrel Git doesn't count, because it runs on this
+ * computer.
+ */
 export async function hasExternalRemote(root: string): Promise<boolean> {
   const settings = await readCheckoutSettings(root);
   const isManaged = findSettingValue(settings, 'vostrel.managed') === 'true';

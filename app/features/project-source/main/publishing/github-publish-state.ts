@@ -34,7 +34,7 @@ interface StateOptions extends Pick<GitRunOptions, 'gitPath'> {
   allowUnpushed?: boolean;
   /** The remote to which the branch is pushed under its own name, even if it has another upstream. */
   preferredRemote?: string;
-  /** Ignores uncommitted changes inside submodules. */
+  /** Whether to ignore uncommitted changes inside submodules. */
   withoutSubmoduleFiles?: boolean;
 }
 
@@ -61,7 +61,6 @@ export async function assertCleanWorkspace(
   }
 }
 
-/** Returns the remote and branch to which a local branch is pushed. */
 async function findTarget(git: Git, localBranch: string, options: StateOptions) {
   if (options.preferredRemote) return { remote: options.preferredRemote, branch: localBranch };
   const readBranchSetting = (name: string) =>

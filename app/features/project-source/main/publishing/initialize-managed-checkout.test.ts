@@ -97,7 +97,7 @@ describe('the first backup of a new project', () => {
   });
 
   it.each([false, true])(
-    "doesn't commit files that the user's global settings ignore (if there is a first commit already: %s)",
+    "doesn't commit files that the user's global settings ignore (project has a commit: %s)",
     async (isBegun) => {
       await write('../ignore', 'notes.md\n');
       await git('init', '-q');

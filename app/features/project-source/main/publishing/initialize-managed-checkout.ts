@@ -107,8 +107,8 @@ async function hasOnlySetupCommits(git: Git, head: string, checkpoint: string): 
 const treeOf = (git: Git, commit: string) => git(['rev-parse', `${commit}^{tree}`]);
 
 /**
- * Returns the checkpoint without the files that the user's global settings ignore: as a new commit, or the checkpoint
- * itself if it has no such files. Backups include these files, but the main branch must not.
+ * Returns a copy of the checkpoint without the files that the user's global settings ignore, or the checkpoint itself
+ * if it contains none. Backups include these files, but the main branch must not.
  */
 async function removeIgnoredFiles(git: Git, head: string, checkpoint: string): Promise<string> {
   // If the first commit has the same files as the checkpoint, the checkpoint contains no ignored files. This avoids a
@@ -192,7 +192,7 @@ async function setUpMain(
   { root, checkpointRepository, checkpointSha }: ManagedCheckout,
 ): Promise<string> {
   if (head) await copyCheckpointCommit(git, head, checkpointRepository, checkpointSha);
-  // Doesn't start git's garbage collection, because an agent may be waiting for this.
+  // Doesn't start git's garbage collection, because an agent may be waiting for the fetch.
   const fetch = [
     ...KEEP_PACK,
     'fetch',

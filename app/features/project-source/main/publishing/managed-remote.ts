@@ -80,8 +80,8 @@ function managedSettings(
 ): [key: string, values: string[]][] {
   const { origin, pathname } = new URL(remoteUrl);
   return [
-    // Comes first, so that an interrupted setup can be recognized. Otherwise, the remote could be mistaken for one of
-    // the user's.
+    // This setting comes first, so that an interrupted setup can be recognized. Otherwise, the remote could be mistaken
+    // for one of the user's.
     ['vostrel.repository', [pathname.replace(/^\/+/, '').replace(/\.git\/?$/, '')]],
     ['vostrel.remote', [remote]],
     ['vostrel.remoteUrl', [remoteUrl]],
@@ -93,7 +93,7 @@ function managedSettings(
     // Only a host on this computer has a certificate of its own. Such a host can't be reached through a proxy.
     [`http.${origin}/.sslCAInfo`, certificate ? [certificate] : []],
     [`http.${origin}/.proxy`, certificate ? [''] : []],
-    // Comes last, because it marks the setup as complete.
+    // This setting comes last, because it marks the setup as complete.
     ['vostrel.managed', ['true']],
   ];
 }
@@ -124,7 +124,7 @@ async function setLocally(
   for (const value of others) await git('config', '--local', '--add', key, value);
 }
 
-/** Returns the values for git's credential helper setting. The empty one disables the user's own helpers. */
+/** Returns the values for git's credential helper setting. The empty value disables the user's own helpers. */
 const helpersOf = (credentialHelper: string) => (credentialHelper ? ['', credentialHelper] : ['']);
 
 /**
@@ -193,7 +193,7 @@ export async function setUpstreamIfMissing(
 
 /**
  * Removes a project's remote with its credentials from the checkout. The checkout stays marked as managed, so that
- * backups continue if it is opened again. The caller must hold its git lock.
+ * backups continue if the project is opened again. The caller must hold the checkout's git lock.
  */
 export async function removeManagedRemote(root: string, projectId: string): Promise<void> {
   const settings = (await readCheckoutSettings(root)).filter(({ isLocal }) => isLocal);

@@ -42,7 +42,7 @@ export async function listSubmodules(
 export const isInSubmodule = async (root: string, path: string): Promise<boolean> =>
   (await listSubmodules(root)).some((known) => `${path}/`.startsWith(`${known}/`));
 
-/** Lists paths that are newly staged as links to another repository's commit, and not as files. */
+/** Lists the paths of nested repositories that were newly staged as a link to their commit, without their files. */
 async function listNewGitlinks(root: string, gitOptions: GitRunOptions): Promise<string[]> {
   const list = ['diff', '--cached', '--raw', '--no-renames', '--diff-filter=AT', '-z'];
   // Git lists the modes of each path before the path itself. The mode 160000 stands for a link to another repository's
@@ -104,7 +104,7 @@ const ignoreLinesFor = (path: string) => [
   `${createIgnoreRule(path)}/`,
 ];
 
-/** Removes ignore rules for former worktrees if the project has files of its own in their folders now. */
+/** Removes ignore rules for former worktrees whose folders now contain files of the project. */
 async function removeOutdatedIgnoreLines(root: string): Promise<void> {
   const file = join(await resolveCommonGitFolder(findGitFolder(root) ?? root), 'info/exclude');
   const text = (await readFileIfPresent(file)) ?? '';

@@ -75,9 +75,9 @@ export const parsePorcelainV2Status = (output: string): GitPublishState =>
 const PANEL_TIMEOUT_MS = 10_000;
 
 interface StateReadOptions extends Pick<GitRunOptions, 'gitPath' | 'signal' | 'timeoutMs'> {
-  /** Ignores uncommitted changes inside submodules. */
+  /** Whether to ignore uncommitted changes inside submodules. */
   withoutSubmoduleFiles?: boolean;
-  /** Ignores new files with secrets as well, because no commit includes them. */
+  /** Whether to also ignore new files with secrets, because no commit includes them. */
   isForCommit?: boolean;
 }
 
@@ -120,7 +120,7 @@ export async function readGitPublishState(
   ]);
   const neverCommitted = new Set([...newEnvFiles, ...otherFiles]);
   if (neverCommitted.size === 0) return state;
-  // Computes the state again, this time without these files.
+  // Computes the state again, without the files that no commit includes.
   return runWithoutBlocking(publishStateInPieces(output, neverCommitted), signal);
 }
 
@@ -138,7 +138,7 @@ export async function hasCommitsToPush(
   return Boolean(await git('rev-list', '--max-count=1', 'HEAD', '--not', '--remotes=origin', '--'));
 }
 
-/** Returns whether the checked-out branch has commits that another branch lacks, both here and on `origin`. */
+/** Returns whether the checked-out branch has commits that another branch contains neither here nor on `origin`. */
 export async function hasCommitsMissingFrom(checkout: string, branch: string): Promise<boolean> {
   const base = [`refs/heads/${branch}`, `refs/remotes/origin/${branch}`];
   const list = ['rev-list', '--max-count=1', '--ignore-missing', 'HEAD', '--not', ...base, '--'];
@@ -146,7 +146,7 @@ export async function hasCommitsMissingFrom(checkout: string, branch: string): P
 }
 
 /**
- * Reads the state before a commit or a push. Allows git more time than a panel does. First updates submodules that a
+ * Reads the state before a commit or a push, and allows git more time than for a panel. First updates submodules that a
  * merge has left at their old commits, which would otherwise look like changes.
  */
 export async function readStateForCommit(

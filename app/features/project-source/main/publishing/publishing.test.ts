@@ -153,7 +153,7 @@ describe('a commit', () => {
     expect(await git('log', '-1', '--format=%an %ae')).toBe('Ada a@b');
   });
 
-  it('can have no changes in a new starter project, but is refused while a merge conflict is unresolved', async () => {
+  it('may be empty in a new project from a starter, but is refused while a merge conflict is unresolved', async () => {
     await git('checkout', '-qb', 'other');
     await commitFile(project, 'a', 'one');
     await git('checkout', '-q', 'main');

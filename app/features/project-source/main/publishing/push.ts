@@ -36,12 +36,14 @@ export interface GitPushTarget {
 
 interface GitPushOptions extends GitRunOptions {
   target?: GitPushTarget;
-  /** Refuses the push if git's settings would send it to another address. */
+  /** Whether to refuse the push if git's settings would send it to another address. */
   strictRemoteUrl?: boolean;
   setUpstream?: boolean;
-  /** Skips the check whether the remote has the commit, because the caller does this itself. */
+  /** Whether to skip the check that the remote has the commit, because the caller does this itself. */
   isVerifiedByCaller?: boolean;
-  /** Returns the credentials for the target's address. Without it, git uses the user's own. */
+  /**
+   * Returns the credentials for the target's address. If this function is missing, git uses the user's own credentials.
+   */
   resolveTransport?: (url: string) => Promise<{ url: string; env: NodeJS.ProcessEnv }>;
 }
 
@@ -72,7 +74,7 @@ interface RenamedRemote {
 }
 
 /**
- * Adds copies of a remote's remote-tracking refs under its temporary name. From these refs, hooks find out which
+ * Adds copies of a remote's remote-tracking refs under the remote's temporary name. Hooks use them to find out which
  * commits the remote already has. Without them, Git LFS would check the whole history.
  */
 function copyRemoteRefs(refs: string, { remote, name }: RenamedRemote): string {
@@ -85,8 +87,8 @@ function copyRemoteRefs(refs: string, { remote, name }: RenamedRemote): string {
 }
 
 /**
- * Copies the settings and refs of a checkout, so that later changes don't affect commands with the copy's environment.
- * A remote's branches can also be copied under another name.
+ * Copies the settings and refs of a checkout, so that later changes don't affect commands that use the copy. A remote's
+ * branches can also be copied under another name.
  */
 export async function copyCheckoutForPush(
   git: Git,
@@ -125,8 +127,8 @@ async function isAddressKept(git: Git, env: NodeJS.ProcessEnv, listing: string, 
 }
 
 /**
- * Returns the name of the remote if it has the same address, otherwise null. Hooks use the name to find out what the
- * remote already has.
+ * Returns the remote's name if its address is the one of the push, and null otherwise. Hooks use the name to find out
+ * which commits the remote already has.
  */
 async function findRemoteName(
   git: Git,
@@ -159,7 +161,7 @@ async function verifyArrival(
   if (fetchedCommit !== sha) {
     throw new Error('The managed remote did not confirm the pushed commit.');
   }
-  // With a strict address, `env` belongs to a copy of the repository, so the original is updated separately.
+  // With a strict address, `env` belongs to a copy of the repository, so the original's branch is updated separately.
   if (strictRemoteUrl) await git(['update-ref', trackingRef, sha]);
 }
 
@@ -243,8 +245,8 @@ async function getPushArguments(git: Git, branch: string): Promise<string[]> {
 }
 
 /**
- * Returns whether the branch tracks the main branch only because it started there, which is git's default. It must not
- * be pushed to the main branch.
+ * Returns whether the branch tracks the main branch only because it started there, which is git's default. Such a
+ * branch must not be pushed to the main branch.
  */
 async function tracksMainBranch(git: Git, branch: string): Promise<boolean> {
   if (TRUNKS.includes(branch)) return false;

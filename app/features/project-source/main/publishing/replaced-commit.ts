@@ -14,7 +14,9 @@ import { readRemoteHead } from './remote-head';
 export const CREATES_COMMIT =
   /^(?:commit|revert|cherry-pick|am|[^:]*\((?:pick|reword|edit|squash|fixup|continue)\))(?:: (?!fast-forward$)| \()/;
 
-/** Returns the commits that were created on this computer, according to lines of the form “commit action”. */
+/**
+ * Returns the commits that were created on this computer. Each line of the reflog consists of a commit and an action.
+ */
 function findCreatedCommits(reflog: readonly string[]): Set<string> {
   const createdCommits = new Set<string>();
   for (const entry of reflog) {
@@ -55,7 +57,7 @@ export async function findReplaceableCommit(
     // under other IDs, and commits that another remote branch contains.
     const removed = ['--no-merges', '--cherry-pick', '--right-only', `${ref}...${remoteCommit}`];
     const onOtherBranches = [`--exclude=*/${branch}`, '--not', '--remotes'];
-    // Also leaves out the commits with which the chat began. The user may have amended them since.
+    // Also leaves out the commits with which the chat began, because the user may have amended them since.
     const startCommit = isChatWorktree(root) ? await readChatStartCommit(root) : '';
     const beforeChat = startCommit ? [startCommit] : [];
     const lostCommits = await list('rev-list', ...removed, ...onOtherBranches, ...beforeChat);

@@ -32,7 +32,8 @@ export async function recordCarriedChanges(
   const commonGitFolder = await resolveCommonGitFolder(gitFolder);
   const isFromOtherChat = commonGitFolder !== gitFolder;
   if (isFromOtherChat) {
-    // The other chat has changed files itself, so only the changes that are recorded there belong to the user.
+    // The source belongs to another chat, which may have changed files itself. Only the changes that are recorded there
+    // belong to the user.
     await copyFile(getNotePath(sourceSubmodule), getNotePath(copiedSubmodule)).catch(() => {});
     return;
   }
@@ -59,7 +60,7 @@ export async function listSubmodulesWithCarriedChanges(
   gitStatus: string,
   gitOptions: GitRunOptions,
 ): Promise<string[]> {
-  // Most projects have no changed submodules, so this avoids splitting the whole text for them.
+  // Splits the text only if it can contain changed submodules, which is rare.
   const mayHaveSubmodules = / S.(?:M.|.U) /.test(gitStatus);
   if (!mayHaveSubmodules) return [];
   const submodules: string[] = [];

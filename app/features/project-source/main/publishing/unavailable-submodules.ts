@@ -50,7 +50,7 @@ export const describeUnavailableSubmodules = (root: string): Promise<string> =>
     return 'Git took too long to check the submodules. If you changed any, push their commits, so that others can get them.';
   });
 
-/** Returns a warning if the project uses an unpushed commit of the submodule, or else an empty string. */
+/** Returns a warning if the project uses an unpushed commit of the submodule, and an empty string otherwise. */
 async function describeUnpushedSubmodule(root: string, path: string): Promise<string> {
   const folder = join(root, path);
   if (!hasGitEntry(folder)) return '';

@@ -161,9 +161,9 @@ export class WorkspaceCommit {
     committed: readonly string[],
     unstaged: readonly string[],
   ): Promise<void> {
-    // Without a hook, someone else has changed the files, for example an agent that is still working.
+    // Without a hook, the changes come from someone else, such as an agent that is still working.
     if (!(await this.hasHook())) return;
-    // Files with changes that the user hasn't staged are left alone.
+    // Leaves out files with changes that the user hasn't staged.
     const partlyCommitted = new Set(unstaged);
     const completelyCommitted = new Set(committed.filter((path) => !partlyCommitted.has(path)));
     const currentlyChanged = await this.listUnstaged();

@@ -62,7 +62,7 @@ export function convertManagedPr(pr: ProviderRecord, repository: string): PullRe
   };
 }
 
-/** Returns why the pull request can't be merged, or null if it can be or already is. */
+/** Returns why the pull request can't be merged. Returns null if it can be merged, or was already merged. */
 export function findManagedMergeObstacle(pr: ProviderRecord, repository: string): string | null {
   const { baseBranch = '', headBranch = '', headSha, state } = convertManagedPr(pr, repository);
   if (!matchesPr(pr, { repository, branch: headBranch, base: baseBranch })) {

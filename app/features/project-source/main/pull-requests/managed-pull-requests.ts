@@ -67,7 +67,9 @@ async function readFiles(host: ManagedHostClient, number: number) {
   return { files: parsePullRequestFiles(answer.items), ...(filesWarning && { filesWarning }) };
 }
 
-/** Tells the user how to combine the commits on the base branch, which both sides have changed. */
+/**
+ * Tells the user how to combine the commits on the base branch if both this computer and the git host have new ones.
+ */
 async function explainDivergedBase(
   { root, remote }: ManagedCheckout,
   base: string,

@@ -56,7 +56,7 @@ export async function prepareForAgentCommand(
     // Of all `gh` commands, only `gh pr create` needs the preparation.
     const isCreation = argv[0] === 'pr' && argv[1] === 'create';
     if (commandLine && !isCreation) return;
-    // Git commands need it only if the project isn't stored on Vostrel Git yet.
+    // Git commands need the preparation only if the project isn't stored on Vostrel Git yet.
     if (!commandLine && managed) return;
 
     const project = managed

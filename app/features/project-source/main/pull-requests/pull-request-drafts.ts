@@ -11,7 +11,7 @@ interface PullRequestDraftRequest extends PublicationBranchChanges {
   latest_user_text: string | null;
   conversation_title: string | null;
   model_selection: ModelSelection | null;
-  /** The conversation whose funding pays for the model. */
+  /** The conversation whose owner pays for the model. */
   funding_conversation_id: string | null;
 }
 

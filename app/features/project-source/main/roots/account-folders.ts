@@ -15,8 +15,8 @@ export interface AccountFoldersOptions extends DesktopProjectAuthorizationOption
 
 export interface AccountFolderLoader {
   /**
-   * Returns all folders in which the agent runtime may work; called each time that it starts. Throws until the folders
-   * have been read completely once, because agents would claim that projects don't exist if some were missing.
+   * Returns all folders in which the agent runtime may work. Called each time the runtime starts. Throws until the
+   * folders have been read completely once, because agents would claim that projects don't exist if some were missing.
    */
   load(): Promise<Iterable<string>>;
   /** Waits until the signed-in account's folders have been read. Returns false if they couldn't be read. */

@@ -131,7 +131,7 @@ it('a cleanup keeps the folders of other projects trusted, even missing ones', a
   await rm(kept, { recursive: true });
   const retain = vi.spyOn(registry, 'retain');
   await cleanup.request('lost');
-  // Called once before the request returns, and once afterward.
+  // `retain` is called once before the request returns, and once afterward.
   await vi.waitFor(() => expect(retain).toHaveBeenCalledTimes(2));
   expect(trusted()).toEqual([kept]);
 });

@@ -59,7 +59,7 @@ const warnAboutReconciliation = (error: unknown) =>
 export class ProjectAccessCleanup {
   private tail: Promise<unknown> = Promise.resolve();
   private readonly requests = new Map<string, CleanupRequest>();
-  /** Maps each project whose cleanup has failed to the account that lost access, for the next attempt. */
+  /** The projects whose cleanup has to be repeated after a failure, each with the account that has lost access. */
   private readonly pending = new Map<string, string>();
   private retryTimer: NodeJS.Timeout | null = null;
   private reconciliationTimer: NodeJS.Timeout | null = null;

@@ -63,7 +63,6 @@ export async function rememberAuthorizedProjectWorktrees(
   return isCurrent() ? trusted : [];
 }
 
-/** Trusts a project folder and its worktrees. */
 async function trustProjectFolder(
   path: string,
   generation: number,
@@ -90,7 +89,7 @@ export async function loadProjectRootRegistrations(
   const isCurrent = createFolderTrustCheck({ ...options, generation });
   if (!isCurrentAccount()) return null;
   if (isCurrent()) {
-    // All workers take their next folder from the same iterator.
+    // All workers take their next project from the same iterator.
     const remainingProjects = (await listProjects()).values();
     const trustNextFolders = async () => {
       for (const { path } of remainingProjects) {

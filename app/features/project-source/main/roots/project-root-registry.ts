@@ -35,8 +35,8 @@ export interface ProjectRootRegistry {
   isRegistered(path: string): boolean;
   remember(path: string, options?: RememberOptions): Promise<boolean>;
   /**
-   * Makes folders untrusted that belong to no active project: all of them, or only the `candidates`. If the location of
-   * an active project is unknown, returns false and changes nothing.
+   * Stops trusting the folders that belong to no active project: all of them, or only the `candidates`. If the location
+   * of an active project is unknown, returns false and changes nothing.
    */
   retain(activePaths: Iterable<string>, candidates?: Iterable<string>): boolean;
   /** Returns the known locations of a project: its folder and its worktrees. */

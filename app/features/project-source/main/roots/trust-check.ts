@@ -15,10 +15,7 @@ export interface TrustConditions {
 
 export const returnTrue = () => true;
 
-/**
- * Returns a function that tells whether an operation may still make folders trusted. It must be called after each
- * `await`.
- */
+/** Returns a function that checks whether an operation may still make folders trusted. Call it after each `await`. */
 export function createFolderTrustCheck({
   registry,
   generation = registry.generation(),

@@ -114,10 +114,10 @@ describe('a starter', () => {
   });
 });
 
-describe('the user interface foundation for starters', () => {
+describe('adding the standard user interface components to a starter', () => {
   const install = () => installStarterFoundation(folder, 'nextjs', foundation);
 
-  it("replaces a starter's configuration, but isn't installed if the starter already has its components", async () => {
+  it("replaces the starter's configuration, but fails if the starter already contains the components", async () => {
     await writeFile(join(folder, 'package.json'), '{}');
     await install();
     expect(JSON.parse(await read('package.json')).scripts.dev).toBe('next dev');
@@ -126,7 +126,7 @@ describe('the user interface foundation for starters', () => {
     );
   });
 
-  it('is never written through a link or outside the folder', async () => {
+  it('never writes through a link or outside the folder', async () => {
     await mkdir(join(folder, 'real'));
     await symlink('real', join(folder, 'app'));
     await expect(install()).rejects.toThrow('is a link or has an invalid type: app/layout.tsx');

@@ -23,7 +23,7 @@ it("a new project's first commit contains the original files, and later changes 
   await prepareStarterBaseline(project);
   await write('a.txt', 'second');
   await symlink(project, join(parent, 'link'));
-  // Two paths to the same folder lead to one commit.
+  // Two calls with different paths to the same folder create only one commit.
   const [baseline, same] = await Promise.all(
     [project, join(parent, 'link')].map((path) => ensureStarterBaseline(path)),
   );

@@ -103,7 +103,7 @@ async function finishStarterBaseline(folder: string): Promise<string | null> {
 
   const isMissing = !head;
   const isRecorded = head === recordedCommit;
-  // Also false if the user has made a first commit before Vostrel could.
+  // Is false if the user has made the first commit before Vostrel could.
   const isMadeByVostrel = !isMissing && (isRecorded || (await isBaselineCommit(folder, head)));
   let baseline: string | null = null;
   if (isMissing) baseline = await commitBaseline(folder);
@@ -112,7 +112,7 @@ async function finishStarterBaseline(folder: string): Promise<string | null> {
   if (baseline && baseline !== recordedCommit) {
     await runStarterGit(['config', BASELINE_KEY, baseline], folder);
   }
-  // Without these files, the first commit counts as finished.
+  // Deletes these files last, because the first commit counts as finished without them.
   await rm(frozenIndex, { force: true });
   await rm(pending, { force: true });
   return baseline;
@@ -129,7 +129,7 @@ export async function ensureStarterBaseline(folder: string): Promise<string | nu
   return baselines.run(path, () => finishStarterBaseline(path));
 }
 
-/** Returns the project's first commit if it contains only the files of a starter, or else an empty string. */
+/** Returns the project's first commit if it contains only the files of a starter, and an empty string otherwise. */
 export async function findStarterCommit(folder: string): Promise<string> {
   const readOrNothing = (...args: string[]) => runGit(args, folder).catch(returnOnGitError(''));
   const recordedCommit = await readOrNothing('config', '--get', BASELINE_KEY);

@@ -7,7 +7,7 @@ export interface StarterFoundation {
   files: Record<string, string>;
 }
 
-/** The build replaces this name with the foundation as JSON. */
+/** The build replaces this name with the user interface foundation as JSON. */
 declare const __VOSTREL_SHADCN_FOUNDATION__: string;
 
 /** The files that are added to each starter. Import this module only when a project is created, because it is large. */

@@ -1,6 +1,6 @@
 import type { ProjectStarter } from '../../../../shared/project-starter';
 
-/** A starter that consists of files. */
+/** A starter whose files are downloaded, unlike the one for an empty project. */
 export type TemplateStarter = Exclude<ProjectStarter, 'scratch'>;
 
 /**

@@ -17,7 +17,7 @@ export const storeBranchBase = (folder: string, branch: string, base: string): P
 export function parseBranchBases(listing: string) {
   const settings = parseGitSettings(listing);
   return {
-    /** The base that applies to all branches of the repository. */
+    /** The base branch for all branches of the repository. */
     ofRepository: findSettingValue(settings, 'vostrel.basebranch'),
     of: (branch: string) => findSettingValue(settings, keyOf(branch)),
     hasNotes: settings.some(({ key }) => key.startsWith('branch.')),

@@ -41,7 +41,7 @@ function askGitHub(folder: string, remotes: string): Promise<string | null> {
  * for any other repository.
  */
 async function findDefaultOfBareRepository(folder: string): Promise<string | null> {
-  // A folder that contains a `.git` folder can't belong to a bare repository. This avoids a git command.
+  // A folder that contains a `.git` folder can't belong to a bare repository, so no git command is needed.
   if (isFolder(join(folder, '.git'))) return null;
   const git = (...args: string[]) => getOutputOrNull(run('git', args, folder));
   const isBare = await git('config', '--bool', 'core.bare');
@@ -58,13 +58,16 @@ async function findDefaultOnGitHub(folder: string, remotes: string): Promise<str
 }
 
 /**
- * Returns the repository's default branch: the one of the remote, or else a branch with a common name, such as “main”.
+ * Returns the repository's default branch: the one of the remote, or otherwise a branch with a common name, such as
+ * “main”.
  */
 export async function detectDefaultBranch(folder: string): Promise<string | null> {
   const git = (...args: string[]) => getOutputOrNull(run('git', args, folder));
   const list = ['for-each-ref', '--format=%(refname) %(symref)', ORIGIN_HEAD, ...DEFAULT_BRANCHES];
   const refList = (await git(...list)) ?? '';
-  /** Maps each existing ref to the one that it refers to, if there is any. */
+  /**
+   * The existing refs. A symbolic ref has the ref to which it points as its value, and any other ref an empty string.
+   */
   const refs = new Map(
     refList.split('\n').map((line): [string, string] => {
       const [name = '', target = ''] = line.split(' ');

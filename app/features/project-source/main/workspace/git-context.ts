@@ -12,8 +12,8 @@ import { canonicalFilesystemPath } from './validate-project';
 export const NO_LOCAL_BRANCH = 'Check out a local branch before using git actions in Vostrel.';
 
 /**
- * Returns the git context for a repository's top-level folder. Uses `knownBase` as the base branch, or finds it if that
- * is empty.
+ * Returns the git context for a repository's top-level folder. Uses `knownBase` as the base branch. If `knownBase` is
+ * empty, finds the base branch.
  */
 export async function buildLocalContext(
   projectPath: string,

@@ -140,8 +140,8 @@ async function listIgnoredFolders(
 }
 
 /**
- * Returns a function that tells whether changes in a folder of the checkout can be ignored: installed packages, folders
- * that git ignores, and git's internal folders.
+ * Returns a function that checks whether changes in a folder of the checkout can be ignored. This is true for installed
+ * packages, folders that git ignores, and git's internal folders.
  */
 export async function createCheckoutWatchFilter(
   gitPath: string,

@@ -97,7 +97,7 @@ export async function watchProject(
     createExclusionFilter: (folders) => createCheckoutWatchFilter(gitPath, rootPath, folders),
     onChange(changedPath) {
       const path = changedPath && toGitPath(changedPath);
-      // Changes may be reported before `watchFolderTree` has returned the tree, so this waits for it.
+      // Waits for the tree, because changes may be reported before `watchFolderTree` has returned it.
       if (path && IGNORE_LISTS.test(normaliseWatchPath(path))) {
         void watching.then((tree) => tree.refresh());
       }

@@ -118,7 +118,7 @@ describe('project watch', () => {
   it('reports many changes with only one git process at a time', async () => {
     const git = join(folder, 'git');
     const busy = join(folder, 'busy');
-    // A `git` script that notes if the previous call is still running.
+    // A `git` script that creates the file “met” if the previous call is still running.
     const ask = `kill -0 "$(cat '${busy}')" && : > '${folder}/met'; echo $$ > '${busy}'; git "$@"`;
     const script = `#!/bin/sh\ncase "$*" in *--cached*) ${ask}; exit;; esac\nexec git "$@"\n`;
     await writeFile(git, script, { mode: 0o755 });
@@ -151,7 +151,7 @@ describe('project watch', () => {
     expect(await isGitRelevantPath(git, project, 'new.txt')).toBe(true);
   });
 
-  it('reports a change if git fails, and relevant changes in a submodule', async () => {
+  it('reports relevant changes in a submodule, and all changes if git fails', async () => {
     const isRelevant = (path: string) => isGitRelevantPath('git', project, path);
     await mkdir(join(project, 'lib'));
     await makeRepository(join(project, 'lib'));

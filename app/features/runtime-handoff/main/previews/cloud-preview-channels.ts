@@ -22,8 +22,8 @@ export interface LocalPreviews
 const refuse = (error: unknown) => ({ success: false as const, error: getErrorMessage(error) });
 
 /**
- * Starts a chat's preview in the cloud, with the configuration of the cloud if there is one, and otherwise with that of
- * this computer. With `useLocalConfig`, the latter takes precedence.
+ * Starts a chat's preview in the cloud. Uses the configuration in the cloud, or that of this computer if there is none.
+ * With `useLocalConfig`, prefers the configuration of this computer.
  */
 async function startCloudPreview(
   {

@@ -281,7 +281,7 @@ class ConversationPreview {
   }
 }
 
-/** Connects to the development servers of chats in the cloud, by public addresses that are revoked after use. */
+/** Connects to the development servers of chats in the cloud, through public addresses that are revoked after use. */
 export class CloudPreviewClient {
   private readonly previews = new Map<string, ConversationPreview>();
 

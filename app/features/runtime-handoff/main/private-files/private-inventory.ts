@@ -139,8 +139,8 @@ async function install(root: string, { path, bytes, present }: Arrival): Promise
 }
 
 /**
- * The private files that are being written to the project, in case this is interrupted. Contains the digests of the
- * previous and of the new file for each path, and null for a missing file.
+ * The private files that are being written to the project, so that an interruption can be recognized. Contains for each
+ * path the digests of the previous and of the new file, with null for a missing file.
  */
 export type UnfinishedInstallation = Record<string, (string | null)[]>;
 
@@ -172,7 +172,8 @@ export async function installProjectSecrets(
       'Returned project secrets do not match the exact approved selection. No secrets were installed.',
     );
   }
-  // A file may also have the content that an interrupted installation has written.
+  // An existing file counts as unchanged if it has its last known content, or the content that an interrupted
+  // installation has written.
   const arrivals = await compare(
     workspace,
     files,

@@ -52,8 +52,8 @@ export async function* walkPath(
 }
 
 /**
- * Returns the full path of a file. Throws if a symbolic link or a folder of another user is on the way there. Call this
- * again after each pause in which someone could have changed that.
+ * Returns the full path of a file. Throws if the path leads through a symbolic link or a folder of another user. Call
+ * this again after each pause, because someone could have changed the path.
  */
 export async function safePath(base: string, path: string): Promise<string> {
   validateProjectSecretPaths([path]);

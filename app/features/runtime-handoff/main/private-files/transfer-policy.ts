@@ -6,7 +6,7 @@ import { safePath, validateProjectSecretPaths } from './safe-path';
 
 const FILE = 'vostrel-handoff.json';
 
-/** The project's rules for which of its ignored files are transferred. */
+/** The project's rules that determine which of its ignored files are transferred. */
 interface ProjectTransferPolicy {
   version: 1;
   include: string[];

@@ -53,7 +53,7 @@ export function readCommitIdentityFromEnvironment(env: NodeJS.ProcessEnv): {
   return name && email ? { identity: { name, email } } : {};
 }
 
-/** Returns the credentials that this computer has for the checkout's origin, or null if that isn't on GitHub. */
+/** Returns this computer's credentials for the checkout's origin, or null if the origin isn't on GitHub. */
 export async function readHandoffGitHubCredential(
   checkout: string,
   commands: GitHubCommands,

@@ -34,7 +34,7 @@ export async function readCheckoutJournal(path: string): Promise<PendingCheckout
     const journal: unknown = JSON.parse(text);
     if (isRecord(journal)) return journal as unknown as PendingCheckout;
   } catch {
-    // A damaged file leads to the error below.
+    // Ignores a damaged file here, because it leads to the error below.
   }
   return throwHandoffError(
     'The interrupted managed checkout needs recovery; local files are retained.',

@@ -104,7 +104,7 @@ async function commitAndPush(
 
   await assertOnBranch();
   await git(['add', '--all', '--', '.']);
-  // Checks again, because a file with secrets may have been created in the meantime.
+  // Removes files with secrets once more, because new ones may have been created in the meantime.
   await untrackSensitivePaths(workspace);
   const isUnborn = !(await readHeadCommit(workspace));
   const hasChanges =

@@ -31,7 +31,8 @@ export interface ForgeCredential {
 }
 
 /**
- * The host by which a chat's code is transferred, with everything that differs for git between GitHub and Vostrel Git.
+ * The git host through which a chat's code is transferred. Contains everything that differs between GitHub and Vostrel
+ * Git.
  */
 export interface SourceHost {
   transport: 'github' | 'forgejo';

@@ -31,7 +31,7 @@ const remote = (...args: string[]) => runGit([`--git-dir=${source.repository}`, 
 const filesIn = async (commit: string) =>
   (await remote('ls-tree', '-r', '--name-only', commit)).split('\n');
 
-describe.each(Object.entries(STARTS))('transferring a chat’s code through %s', (name, start) => {
+describe.each(Object.entries(STARTS))('in a handoff through %s', (name, start) => {
   const checkout = name === 'GitHub' ? checkoutFromGitHub : checkoutFromVostrelGit;
 
   beforeAll(async () => {
@@ -69,7 +69,7 @@ describe.each(Object.entries(STARTS))('transferring a chat’s code through %s',
     return runGit(['rev-parse', 'HEAD'], there);
   }
 
-  it('pushes all changes in the project except secrets, and checks out the changes from the cloud when the chat returns', async () => {
+  it('all changes except secrets are pushed, and the changes from the cloud are checked out when the chat returns', async () => {
     await write(folder, { '.env.production': 'KEY=1', 'tokens.json': '{}' });
     await git('add', '-Af');
     await git('commit', '-qm', 'One by mistake, and the tokens of a design');
@@ -101,7 +101,7 @@ describe.each(Object.entries(STARTS))('transferring a chat’s code through %s',
     expect(await readFile(join(folder, '.env'), 'utf8')).toBe('KEY=2');
   });
 
-  it('never overwrites commits on the host or local changes', async () => {
+  it('commits on the host and local changes are never overwritten', async () => {
     const revision = await saveCurrentBranchAndPush(workspace, { base: 'main' });
     const sha = await workElsewhere({ 'b.txt': 'theirs' });
     await write(folder, { 'b.txt': 'mine' });
@@ -111,7 +111,7 @@ describe.each(Object.entries(STARTS))('transferring a chat’s code through %s',
     expect(await readFile(join(folder, 'b.txt'), 'utf8')).toBe('mine');
   });
 
-  it('never overwrites an ignored local file with one from the cloud', async () => {
+  it('an ignored local file is never overwritten with one from the cloud', async () => {
     const revision = await saveCurrentBranchAndPush(workspace, { base: 'main' });
     await write(folder, { node_modules: 'mine' });
     const sha = await workElsewhere({ 'node_modules/deep/a.js': 'theirs' });
@@ -119,7 +119,7 @@ describe.each(Object.entries(STARTS))('transferring a chat’s code through %s',
     expect(await readFile(join(folder, 'node_modules'), 'utf8')).toBe('mine');
   });
 
-  it('fails if the user switches branches during the push, but keeps the commit with the changes', async () => {
+  it('the push fails if the user switches branches meanwhile, but the commit with the changes is kept', async () => {
     await write(folder, { 'a.txt': 'two' });
     let asked = 0;
     const assertCurrent = vi.fn(() => {
@@ -138,7 +138,7 @@ describe.each(Object.entries(STARTS))('transferring a chat’s code through %s',
     expect(await git('show', 'feature:a.txt')).toBe('two');
   });
 
-  it('refuses to check out a commit from the cloud with a secret or a submodule', async () => {
+  it('a commit from the cloud is refused if it contains a secret or a submodule', async () => {
     const revision = await saveCurrentBranchAndPush(workspace, { base: 'main' });
     const refuses = async (sha: string, reason: RegExp) => {
       await expect(checkout(workspace, { ...revision, sha })).rejects.toThrow(reason);
@@ -156,7 +156,7 @@ describe.each(Object.entries(STARTS))('transferring a chat’s code through %s',
   });
 
   it.runIf(name === 'Vostrel Git')(
-    'completes an interrupted checkout of the changes from the cloud',
+    'an interrupted checkout of the changes from the cloud is completed',
     async () => {
       const revision = await saveCurrentBranchAndPush(workspace, { base: 'main' });
       const sha = await workElsewhere({ 'a.txt': 'three', 'c.txt': 'new' });
@@ -179,7 +179,7 @@ describe.each(Object.entries(STARTS))('transferring a chat’s code through %s',
     },
   );
 
-  it('fails while another handoff is running, unless the process of the other handoff was killed', async () => {
+  it('the push fails while another handoff is running, unless the process of the other handoff was killed', async () => {
     const place = await git('rev-parse', '--path-format=absolute', '--git-common-dir');
     const lock = join(place, 'vostrel-handoff.lock');
     for (const holder of ['', `${process.pid} now mark ${hostname()}\n`]) {
@@ -194,7 +194,7 @@ describe.each(Object.entries(STARTS))('transferring a chat’s code through %s',
   });
 
   it.runIf(name === 'Vostrel Git')(
-    'refuses symbolic links, which could lead out of the project',
+    'symbolic links are refused, because they could lead out of the project',
     async () => {
       await symlink('/etc', join(folder, 'link'));
       await expect(saveCurrentBranchAndPush(workspace)).rejects.toThrow('unsupported file');

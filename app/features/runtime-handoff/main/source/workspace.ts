@@ -49,7 +49,7 @@ export function createEnvironmentWithoutGitVariables(): NodeJS.ProcessEnv {
 }
 
 /**
- * Returns settings with which git ignores those of the user that could start programs, ask questions or follow
+ * Returns settings that make git ignore those settings of the user that could start programs, ask questions or follow
  * redirects.
  */
 function settingsFor({ url, token, tokenVariable, settings }: SourceHost): GitSetting[] {

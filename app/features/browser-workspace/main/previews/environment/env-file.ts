@@ -34,7 +34,7 @@ export class EnvFileError extends Error {
   }
 }
 
-/** The content of a file, and its metadata from the same time, which show whether the file has changed since. */
+/** The content of a file, with metadata from the same time. The metadata shows whether the file has changed since. */
 interface EnvFileSnapshot {
   content: string;
   identity: Pick<Stats, 'dev' | 'ino' | 'size' | 'mtimeMs' | 'ctimeMs'>;
@@ -80,7 +80,7 @@ export async function resolveSecureEnvPath(
 
 /** Throws an error unless git ignores the file, so that the values can't get into a commit. */
 export async function assertIgnoredAndUntracked(target: string): Promise<void> {
-  // Runs git in the file's own folder, because this may be a repository inside the project.
+  // Runs git in the file's own folder, because this folder may be in a nested repository.
   const folder = dirname(target);
   const git = (...args: string[]) => runGitCommand(args, folder);
   const repository = await git('rev-parse', '--git-dir');

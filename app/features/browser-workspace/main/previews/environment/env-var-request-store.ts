@@ -216,10 +216,7 @@ export class EnvVarRequestStore {
       });
   }
 
-  /**
-   * After a chat has moved to the folder `root`, copies the values that the user has already entered from the project
-   * folder to this folder.
-   */
+  /** Copies the previously entered values from the project folder to `root`, after a chat has moved there. */
   copyPreviousValues = (root: string): Promise<void> =>
     this.turns.run('', async () => {
       for (const { envFilePath: path, ...source } of this.options.sources.listInFolder(root)) {
@@ -250,8 +247,8 @@ export class EnvVarRequestStore {
   }
 
   /**
-   * Removes the requests of chats that still use the workspace. Chats that have moved to another workspace keep
-   * theirs.
+   * Removes the requests of chats that still use the workspace. Chats that have moved to another workspace keep their
+   * requests.
    */
   clearWorkspace(workspaceId: string, folder: string | null): void {
     for (const { conversationId, workspaceId: originalId } of Array.from(this.requests.values())) {
@@ -267,7 +264,9 @@ export class EnvVarRequestStore {
     this.options.emitChanged(conversationId);
   }
 
-  /** Records the user's answer. If a newer request has replaced this one, the newer one remains. */
+  /**
+   * Records the user's answer to this request. If a newer request has already replaced it, the newer one stays open.
+   */
   private resolve(
     request: PendingEnvRequest,
     written: string[],

@@ -149,7 +149,7 @@ describe('environment values that an agent has requested', () => {
     await eventually(() => expect(left.filter((path) => existsSync(path))).toEqual([]));
   });
 
-  it('remove collaborators’ full access to the worktree, which then contains secrets', async () => {
+  it('end collaborators’ full access to the worktree, because it then contains secrets', async () => {
     await markCollaboratorWorktree(worktree);
     await requestValues([KEY]);
     await submitAnswer({ KEY: 'secret' });
@@ -268,7 +268,7 @@ describe('a preview with environment values', () => {
   it('removes the values from its output, also after a restart of the application', async () => {
     await requestValues([KEY]);
     await submitAnswer({ KEY: 'hidden-1' });
-    // A later request for the same file must not remove the names of earlier ones.
+    // A later request for the same file must not remove the variable names of earlier requests.
     await requestValues([{ name: 'SECOND', secret: true }]);
     await submitAnswer({ SECOND: 'hidden-2' });
     const id = await workspaceId();
@@ -337,7 +337,7 @@ describe('a preview with environment values', () => {
     expect(previewRuntime.logsTail).toEqual(['key KEY=[REDACTED]']);
   });
 
-  it('gets the values that the user has entered, even with a “$”, and later changes to the environment file', async () => {
+  it('gets entered values unchanged, even with a “$”, and reads later changes to the environment file', async () => {
     await requestValues([
       { name: 'PRICE', secret: false },
       { name: 'VITE_KEY', secret: false },
@@ -357,8 +357,8 @@ describe('a preview with environment values', () => {
     expect(state.previewRuntime.logsTail).toEqual(['pa$word1 mine a/b']);
     expect(JSON.stringify(state.previewConfig)).not.toContain('pa$word1');
 
-    // Next.js also replaces "$" in environment variables that are in its package's environment files, regardless of the
-    // folder in which it is started. "$" is therefore escaped.
+    // Next.js replaces "$" even in environment variables if the environment files of its package contain them too. "$"
+    // must therefore be escaped.
     mkdirSync(join(worktree, 'web'));
     writeFileSync(join(worktree, 'web/package.json'), '{ "dependencies": { "next": "16" } }');
     await requestValues([{ name: 'SALT', secret: false }], 'web/.env');

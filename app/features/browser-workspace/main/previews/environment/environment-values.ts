@@ -82,7 +82,7 @@ export class EnvironmentValues {
     return this.requests.get(conversationId);
   };
 
-  /** Returns the chats that wait for environment values, without the archived ones. */
+  /** Returns the chats that wait for environment values, except archived ones. */
   listWaiting = async (): Promise<WaitingChat[]> => {
     await this.state.ready;
     return this.requests.toRecords().pendingEnvRequests.flatMap(({ conversationId }) => {
@@ -111,7 +111,7 @@ export class EnvironmentValues {
     await this.state.ready;
     const result = await this.requests.submit(submission);
     const workspace = this.workspaceOf(submission.conversationId);
-    // A failure is stored in `restorationErrors`, and keeps the server from being started.
+    // Ignores a failure here, because it is stored in `restorationErrors`, which keeps the server from being started.
     if (workspace) await this.refreshSensitiveValues(workspace).catch(() => {});
     if (result.success) await this.saveAnswer();
     return result;
@@ -142,8 +142,8 @@ export class EnvironmentValues {
   }
 
   /**
-   * Reloads the secrets that are removed from the server's output. Throws an error if that isn't possible. The server
-   * must not be started then, because it could print a secret.
+   * Reloads the secrets that are removed from the server's output. If that isn't possible, throws an error, and the
+   * server must not be started, because it could print a secret.
    */
   async refreshSensitiveValues({
     workspaceId,
@@ -174,8 +174,8 @@ export class EnvironmentValues {
   private saveAnswer = (): Promise<void> => this.state.flushPersist().catch(() => {});
 
   /**
-   * Returns the entered values that a server in `cwd` gets as environment variables, because it would replace the "$"
-   * in them if it read them from an environment file.
+   * Returns the entered values that a server in `cwd` gets as environment variables. If the server read them from an
+   * environment file, it would replace any "$" in them.
    */
   loadLiteralValues = ({ canonicalProjectPath }: BrowserWorkspaceRecord, cwd: string) =>
     canonicalProjectPath ? this.sources.loadLiteralValues(canonicalProjectPath, cwd) : {};

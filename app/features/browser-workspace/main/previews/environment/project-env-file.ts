@@ -31,7 +31,8 @@ export async function findProjectEnvFile(
     const { topLevel, own, common } = folders;
     const isOfChat = own !== common && basename(common) === '.git';
     if (!isOfChat || !isChatWorktree(topLevel)) return null;
-    // Verifies the worktree, because anybody can create a `.git` file that refers to this project.
+    // Checks that the worktree really belongs to the project, because anybody can create a `.git` file that refers to
+    // it.
     if (!(await belongsToCheckout(folders, []))) return null;
     const root = dirname(common);
     return { root, path: await resolveSecureEnvPath(root, join(root, relative(topLevel, path))) };

@@ -39,8 +39,8 @@ export class SecretRestorationError extends Error {
 }
 
 /**
- * Returns why a value can't be used as a secret: it couldn't be removed from the server's output. Returns null for a
- * usable value.
+ * Returns why a value can't be used as a secret, or null if it can. Only values that can be removed from the server's
+ * output are usable.
  */
 export function findSecretValueError(
   value: string,
@@ -78,7 +78,7 @@ export class SecretSources {
     }
   }
 
-  /** Adds a file. Names from earlier requests are kept, because a server could still print their values. */
+  /** Adds a file. Keeps the variable names of earlier requests, because a server could still print their values. */
   add({ envFilePath, secretNames, otherNames = [], ...source }: PreviewSecretSource): void {
     const path = resolve(envFilePath);
     const held = this.sources.get(path);
@@ -98,7 +98,7 @@ export class SecretSources {
     this.faults.delete(source.workspaceId);
   }
 
-  /** Adds the same files in another folder of the project, for a chat that moves there. */
+  /** Called when a chat moves to another folder of its project. Adds the corresponding files of that folder. */
   takeOver(workspaceId: string, from: string, to: string): void {
     for (const source of this.listInFolder(from)) {
       const envFilePath = join(to, relative(from, source.envFilePath));
@@ -126,10 +126,10 @@ export class SecretSources {
   }
 
   /**
-   * Returns the entered values that contain "$", for the environment of a server in `cwd`. Programs would replace "$"
-   * and the following name in an environment file, but take environment variables literally. If an environment file in
-   * `cwd` contains `NODE_OPTIONS`, the result has an empty string for it. The variable is then not set, because the
-   * server would ignore the file's value otherwise.
+   * Returns the entered values that contain "$", so that a server in `cwd` can get them as environment variables. If
+   * they were in an environment file, programs would replace "$" and the name after it. If an environment file in `cwd`
+   * contains `NODE_OPTIONS`, the result has an empty string for it. This variable must then not be set, because the
+   * server would ignore the file's value.
    */
   async loadLiteralValues(projectRoot: string, cwd: string): Promise<Record<string, string>> {
     const folders = this.listInFolder(projectRoot)

@@ -22,7 +22,10 @@ async function executable(
   return programPath ? realpath(programPath) : null;
 }
 
-/** Returns whether the command is a script that sets up the development tools and then runs its own arguments. */
+/**
+ * Returns whether the command is a script that sets up the development tools, and then runs the command in its
+ * arguments.
+ */
 const isLaunchWrapper = (command: string, { HOME }: LaunchEnvironment) =>
   HOME !== undefined &&
   dirname(command) === join(HOME, '.vostrel', 'dev-setup') &&
@@ -81,7 +84,7 @@ export async function matchesCommand(
   if (!program) return false;
   const [script] = actualArguments;
   if (program !== expectedProgram) {
-    // The process of a script shows the interpreter as its program, and the script as the first argument.
+    // For a script, the operating system lists the interpreter as the program, and the script as its first argument.
     if (!isNode(program) || !script || !(await isSameScript(script, expectedProgram, cwd)))
       return false;
     if (!(await isNodeScript(expectedProgram))) return false;

@@ -20,7 +20,7 @@ export async function addPortVariableIfUsed(config: PreviewConfig): Promise<Prev
   return { ...config, env: { PORT: String(getPort(new URL(expectedUrl))), ...env } };
 }
 
-/** Replaces "$PORT" in the arguments, because no shell will do that. */
+/** Replaces "$PORT" in the arguments, because the command runs without a shell, which would do this. */
 export const insertPortIntoArguments = (
   args: readonly string[],
   port: string | undefined,

@@ -60,7 +60,7 @@ async function findLaunch(
 const belongToProcess = (pid: number) => async (listeners: PreviewListener[]) =>
   listeners.every((listener) => listener.pid === pid);
 
-/** Returns a URL at which only the listener's process responds, or null. Prefers the host of the expected URL. */
+/** Returns a URL at which only the listening process responds, or null. Prefers the host of the expected URL. */
 async function findOwnUrl(
   expectedUrl: string,
   { pid, port }: PreviewListener,
@@ -77,10 +77,7 @@ async function findOwnUrl(
   return null;
 }
 
-/**
- * Finds development servers that are already running and that were certainly started with the command of a preview
- * configuration.
- */
+/** Finds running development servers that were certainly started with the command of a preview configuration. */
 export class AttachedPreviews {
   constructor(
     private readonly system: PreviewProcessManager,
@@ -88,7 +85,7 @@ export class AttachedPreviews {
     private readonly probe: typeof checkHttpReady,
   ) {}
 
-  /** Returns null if there is no such server, if several servers match, or if an error occurs. */
+  /** Returns null if no running server matches, if several match, or if an error occurs. */
   async findAttachedPreview(
     config: PreviewConfig,
     signal: AbortSignal,
@@ -100,7 +97,7 @@ export class AttachedPreviews {
     }
   }
 
-  /** Returns whether the session still refers to the same process and the page responds. */
+  /** Returns whether the session's process is still running and its page responds. */
   async attachedPreviewReady(
     session: AttachedPreviewSession,
     config: PreviewConfig,

@@ -55,7 +55,7 @@ export function listenersAtAddress(
   const exactListeners = listenersOn(address);
   if (exactListeners.length > 0) return exactListeners;
   const ofFamily = listenersOn(isIPv6(address) ? '::' : '0.0.0.0');
-  // IPv4 connections also reach a listener on all IPv6 addresses.
+  // A server that listens on all IPv6 addresses also receives IPv4 connections.
   return ofFamily.length > 0 || isIPv6(address) ? ofFamily : listenersOn('::');
 }
 
@@ -66,9 +66,9 @@ function withHost(url: URL, address: string): URL {
 }
 
 /**
- * Returns a URL at which only the owner's server responds, or null if it doesn't listen at this host and port. If
- * another program listens at one of the host's IP addresses, the URL contains the server's IP address instead of the
- * host name.
+ * Returns a URL at which only the expected server responds, or null if this server doesn't listen at this host and
+ * port. If another program listens at one of the host's IP addresses, the URL contains the server's IP address instead
+ * of the host name.
  */
 export async function findUnambiguousServerUrl(
   url: URL,
@@ -88,7 +88,7 @@ export async function findUnambiguousServerUrl(
 }
 
 /**
- * Returns a URL at which only this process or its child processes respond, or null as `ownUrl`. `isPortTaken` is true
+ * Returns in `ownUrl` a URL at which only this process or its child processes respond, or null. `isPortTaken` is true
  * if another program uses the port.
  */
 export async function findUnambiguousUrlOfProcess(

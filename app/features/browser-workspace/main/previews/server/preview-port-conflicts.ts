@@ -84,7 +84,7 @@ export async function reconcilePreviewPort(
 }
 
 /**
- * Returns the port for the second attempt to start a server that found its port in use. The server gets it in the
+ * Returns the port for a second attempt, after a server has found its port in use. The server gets the new port in the
  * variable PORT, which many servers read. Returns null if the server can't use another port.
  */
 export const findPortForRestart = async (

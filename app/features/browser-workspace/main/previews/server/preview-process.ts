@@ -14,7 +14,9 @@ import { LogStream } from './preview-logs';
  */
 const SILENCE_AFTER_EXIT_MS = 250;
 
-/** Returns the environment variables of the application that a project's server may have. All others are withheld. */
+/**
+ * Returns those environment variables of the application that a project's server may receive. All others are withheld.
+ */
 export function createPreviewEnvironment({
   PATH,
   HOME,
@@ -40,7 +42,7 @@ function spawnPreviewProcess(
   const variables = { ...base, ...env };
   const { NODE_OPTIONS: inheritedOptions } = variables;
   // An empty string means that the project's environment files contain NODE_OPTIONS. The variable is then left out,
-  // because the server would ignore the value in the files otherwise.
+  // because the server would otherwise ignore the value in these files.
   const nodeOptions =
     inheritedOptions === ''
       ? inheritedOptions

@@ -52,8 +52,8 @@ export class PreviewRuntimeManager {
   ownsServer = (workspaceId: string): boolean => this.serverOf(workspaceId).ownsProcess;
 
   /**
-   * Stops the server and removes it. Throws an error if the server can't be stopped, because otherwise no one could
-   * stop it anymore.
+   * Stops the server, and then removes it. If it can't be stopped, throws an error and keeps it, because no one could
+   * stop it otherwise.
    */
   async remove(workspaceId: string): Promise<void> {
     const server = this.servers.get(workspaceId);

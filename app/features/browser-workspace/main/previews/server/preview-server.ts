@@ -140,7 +140,7 @@ export class PreviewServer {
     return this.turns.run('', step);
   }
 
-  /** Returns a function that tells whether the start is still wanted. It returns false once the start was canceled. */
+  /** Returns a function that returns true until this start is canceled. */
   private createCancellationCheck(): () => boolean {
     const noted = this.generation;
     return () => this.generation === noted;
@@ -195,7 +195,7 @@ export class PreviewServer {
   private async canReuseServer(config: PreviewConfig): Promise<boolean> {
     if (this.attached) return this.isAttachedReady(this.attached, config);
     if (!this.process || this.record.phase !== 'running' || this.lacksPort) return false;
-    // A new server is needed if the user has entered other environment values since this one was started.
+    // A new server is needed if the user has entered other environment values since the current server was started.
     if (!isDeepStrictEqual(this.givenEnvironment, this.environment)) return false;
     try {
       const url = await this.whenReady(this.process, config, () => {
@@ -367,8 +367,8 @@ export class PreviewServer {
     const previousUrl = new URL(expectedUrl);
     if (sameLoopbackOrigin(new URL(reported), previousUrl)) return;
     const url = await this.whenReady(process, config, () => ({ url: reported })).catch(() => null);
-    // The previous address was only a guess if the server hadn't printed it. It may belong to an API that was ready
-    // before the page.
+    // If the server hadn't printed its previous address, that address was only a guess. It may belong to an API that
+    // was ready before the page.
     const wasGuess =
       this.said.url === null && !sameLoopbackOrigin(previousUrl, new URL(config.expectedUrl));
     // If the server still responds at the previous address, the new address belongs to an additional server.

@@ -83,8 +83,8 @@ export async function waitForReady(
       const { ownUrl } = await lookAt(replacePort(configuredUrl, port).href);
       if (ownUrl !== null) otherUrls.push(ownUrl);
     }
-    // Some frameworks don't report that their port is in use, so the app prints this port although it isn't listening
-    // there.
+    // Some frameworks don't report that their port is in use. The app then prints this port, although it isn't
+    // listening there.
     const couldNotListen = isTaken || (isPortTaken && ports.includes(getPort(configuredUrl)));
     if (isConfiguredPort && couldNotListen && otherUrls.length === 0)
       throw new Error(PREVIEW_PORT_CONFLICT);

@@ -209,7 +209,7 @@ export class AppConnectionClient {
     }
   }
 
-  /** Withdraws the code, so that it can't be used any more. */
+  /** Withdraws the device code, so that it can't be used any more. */
   private async withdraw(flow_id: string, accessToken: string): Promise<void> {
     const options = {
       method: 'POST' as const,

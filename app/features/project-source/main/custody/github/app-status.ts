@@ -102,7 +102,7 @@ export class AppStatus {
     }
     if (status.state === 'disconnected') {
       const record = await saved.read(account);
-      // A credential from an earlier version is kept, because it hasn't been migrated yet.
+      // Keeps a credential from an earlier version, because it hasn't been migrated yet.
       if (record.managedConnection && !record.credential) await saved.clearApp(account);
     }
     const validUntil = status.connected ? performance.now() + VALID_MS : 0;
@@ -111,8 +111,8 @@ export class AppStatus {
   }
 
   /**
-   * Returns the App's GitHub account, or null if the App isn't connected. If its status can't be read, returns null if
-   * another connection is saved, and throws otherwise.
+   * Returns the App's GitHub account, or null if the App isn't connected. If the App's status can't be read, throws an
+   * error unless another connection is saved.
    */
   async identity(): Promise<GitHubAccount | null> {
     const { saved } = this.options;

@@ -39,7 +39,8 @@ async function readProfile(
 }
 
 /**
- * Returns the author for commits: from the environment, or else the account on GitHub. Throws if neither is available.
+ * Returns the author for commits. Prefers the one in the environment to the account on GitHub. Throws if neither is
+ * available.
  */
 export async function githubCommitIdentity(
   folder: string,

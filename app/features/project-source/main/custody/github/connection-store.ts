@@ -14,8 +14,8 @@ import type { GitHubMethod } from '../../../contract/github';
 import { GitHubConnectionError } from '../github-backend-request';
 
 /**
- * A token as it is stored in the file: encrypted, or in plain text by earlier versions. `open` returns the token
- * itself.
+ * A token as it is stored in the file: encrypted, or in plain text by earlier versions. `GitHubConnectionStore.open`
+ * decrypts it.
  */
 export type StoredToken = string;
 
@@ -26,7 +26,7 @@ export interface LegacyCredential {
   expiresAt?: number;
 }
 
-/** What this computer has stored about an account's connections to GitHub. */
+/** The data that this computer has stored about an account's connections to GitHub. */
 export interface GitHubConnectionRecord {
   /** The connection that the user has chosen most recently. */
   selected: GitHubMethod;
@@ -69,8 +69,8 @@ function isCredential(value: unknown): value is LegacyCredential {
 }
 
 /**
- * Parses the file with an account's GitHub connections. Throws `DamagedConnection` if it is invalid. Without a version,
- * only the selected connection is read.
+ * Parses the file with an account's GitHub connections. Throws `DamagedConnection` if it is invalid. If the file has no
+ * version number, only reads the selected connection.
  */
 function parseRecord(text: string): GitHubConnectionRecord {
   let stored: unknown;

@@ -19,7 +19,7 @@ import type { AppConnectionStatus } from './app-connection';
 import type { GitHubConnectionRecord } from './connection-store';
 import { usesGitHubApp } from './saved-connection';
 
-/** What is known about the account's connections to GitHub. */
+/** All information about the account's connections to GitHub. */
 export interface GitHubFacts extends GitHubSourceStatus {
   cli: GitHubCliConnection;
   /** The App's status from the cloud service, or the error if it couldn't be read. */
@@ -36,7 +36,7 @@ const CONNECT = 'Connect the Vostrel GitHub App in Settings > Code Backup.';
 const NOT_MIGRATED =
   'The saved GitHub connection could not be migrated. Reconnect to restore access. Your saved credentials are kept until authorization succeeds.';
 
-/** Returns the address if it is GitHub's page for installing an App, or else null. */
+/** Returns the address if it is GitHub's page for installing an App, and null otherwise. */
 export function parseInstallationPageUrl(address: unknown): string | null {
   const start = `https://${getGitHubAddresses(process.env).host}/apps/`;
   const isPage =
@@ -84,7 +84,7 @@ function describeApp({ app, record }: GitHubFacts): GitHubAppConnection {
   };
 }
 
-/** Returns whether projects can be created on GitHub, or else what the user has to set up first. */
+/** Returns whether projects can be created on GitHub. If not, the result says what the user has to set up first. */
 function describeCreation(
   facts: GitHubFacts,
   app: GitHubAppConnection,

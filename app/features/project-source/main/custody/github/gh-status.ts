@@ -72,7 +72,7 @@ export async function readGitIdentityConfigured(homeFolder: string): Promise<boo
   const isConfigured = async (name: string): Promise<boolean> => {
     const env = isolatedFromInheritedRepository();
     const read = await runGitCommand(['config', '--get', name], homeFolder, { env });
-    // Also returns true if git can't run. A message about this is shown before the first commit.
+    // Also returns true if git can't run, because a message about this is shown before the first commit.
     if (read.spawnError) return true;
     return read.code === 0 && read.stdout.trim() !== '';
   };

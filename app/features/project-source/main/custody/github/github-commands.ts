@@ -79,11 +79,13 @@ export interface GitHubCommands {
     addresses: readonly string[],
     request?: EnvironmentRequest,
   ): Promise<NodeJS.ProcessEnv>;
-  /** Returns the environment in which a git command can access the addresses that its arguments contain. */
+  /** Returns the environment in which a git command can access the addresses in its arguments. */
   githubGitCommandEnvironment: NetworkEnvironment;
 }
 
-/** Returns the repository session of a checkout if its project is stored in this GitHub repository, or else null. */
+/**
+ * Returns the repository session of a checkout if its project is stored in this GitHub repository, and null otherwise.
+ */
 type FindRepositorySession = (
   folder: string,
   repository: string,
@@ -95,8 +97,8 @@ export function createGitHubCommands(
   findSession: FindRepositorySession = async () => null,
 ): GitHubCommands {
   /**
-   * Returns the environment of the checkout's repository session, if there is one. If this fails, other ways to sign in
-   * remain.
+   * Returns the environment of the checkout's repository session, if there is one. Callers can ignore an error, because
+   * there are other ways to sign in.
    */
   const environmentOfSession = async (folder: string, repository: string) =>
     (await findSession(folder, repository))?.environment(process.env);

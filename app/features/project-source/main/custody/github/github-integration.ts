@@ -7,8 +7,8 @@ import type {
 import type { GitIdentity } from '../../publishing/commit';
 
 /**
- * What a command does on GitHub. "identity" only needs the author for commits, and no token. "setup" is for commands
- * before a repository exists, and "link" for a single repository that is identified by its ID.
+ * The purpose for which a command accesses GitHub. "identity" only needs the author for commits, and no token. "setup"
+ * is for commands before a repository exists, and "link" for a single repository that is identified by its ID.
  */
 export type GitHubCommandPurpose = 'write' | 'read' | 'identity' | 'setup' | 'link';
 
@@ -77,7 +77,7 @@ export interface GitHubIntegration extends GitHubCredentialSource, GitHubAccount
   connectPat(token: unknown): Promise<GitHubIntegrationStatus>;
   createPat(): Promise<void>;
   disconnect(method?: unknown): Promise<GitHubIntegrationStatus>;
-  /** Cancels connecting while it waits for the user, or disconnecting if that is still possible. */
+  /** Cancels a connection attempt that is waiting for the user, or a disconnection if that is still possible. */
   cancel(): void;
   manageRepositories(): Promise<void>;
 }

@@ -40,7 +40,10 @@ export class SourceProviderChoice {
     return sourceProvider ?? this.sync().catch(() => this.current());
   }
 
-  /** Updates the copy from the cloud service, unless the user makes a new choice here meanwhile. */
+  /**
+   * Updates this computer's copy of the default provider from the cloud service, unless the user makes a new choice
+   * here meanwhile.
+   */
   async sync(): Promise<SourceStorageProvider> {
     const account = this.options.saved.begin();
     const isNewest = createFence(() => this.selections);

@@ -172,7 +172,7 @@ export async function createGitHubPr(
   const findCreated = async (error: unknown): Promise<GitHubPullRequest> => {
     const createdPr = findOpen(await host.list(branch).catch(() => []));
     if (createdPr) return assertReusable(createdPr);
-    // If the remote can't be read either, the original error is clearer.
+    // If the remote can't be read either, the original error is thrown, because it is clearer.
     const isBaseMissing = await readRemoteHead(git, 'origin', base).then(
       (commit) => !commit,
       () => false,

@@ -23,7 +23,10 @@ const SESSION_ERRORS: Partial<Record<RepositoryFailureCode, string>> = {
     'GitHub’s response was lost, so this may have worked. Check on GitHub before you try again.',
 };
 
-/** Replaces the message of a failed repository session with one for the user. Keeps its code, which callers check. */
+/**
+ * Replaces the message of a failed repository session with one for the user. Keeps the error's code, because callers
+ * check it.
+ */
 export function toReadableSessionError(error: unknown): unknown {
   const text = error instanceof RepositoryFailure && SESSION_ERRORS[error.code];
   return text ? new RepositoryFailure(error.code, text, error.detail) : error;

@@ -67,7 +67,7 @@ export function replaceRepositoryName(
     url: pr.url.replace(currentName, repositoryName),
     urlAliases: [pr.url],
   };
-  // The new name doesn't affect a fork, which has an owner of its own.
+  // The repository's new name doesn't apply to a fork, which belongs to another owner.
   const isFromFork = !isSameRepositoryName(pr.repository ?? currentName, currentName);
   if (isFromFork) return renamedPr;
   const [headOwner] = repositoryName.split('/');

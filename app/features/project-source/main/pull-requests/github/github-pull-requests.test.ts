@@ -207,8 +207,8 @@ it('the git action view shows how many commits of the base branch are unpushed',
   const isProjectRootRegistered = () => true;
   const gitContextService = new GitContextService({ isProjectRootRegistered, pullRequests });
   /**
-   * Returns the unpushed commits on the base branch. Waits until GitHub has responded, because they aren't known
-   * before.
+   * Returns the unpushed commits on the base branch. Waits until GitHub has responded, because the commits are only
+   * known after that.
    */
   const look = (base = 'main') =>
     eventually(async () => {

@@ -24,7 +24,7 @@ export interface CommitDrafts {
   generateCommitDraft: GenerateCommitDraft;
 }
 
-/** The commit message that is used without asking a model. */
+/** The commit message that is used if no model drafts one. */
 export const PLAIN_MESSAGE = 'Update project';
 
 const MAX_DRAFT_DIFF_CHARS = 190_000;

@@ -50,7 +50,7 @@ interface ViewFacts {
   isRefreshing?: boolean;
 }
 
-/** Returns why nothing can be pushed, or undefined if something can be. */
+/** Returns why there is nothing to push, or undefined if there is something. */
 function findPushBlock({ hasChanges, hasHead, ahead }: GitPublishState): string | undefined {
   if (!hasHead) return NEEDS_COMMIT;
   // Uncommitted changes are enough to push, because the “Push” action commits them first.
@@ -196,7 +196,7 @@ export async function readGitActionViewForProject(
     return { snapshot: view, prLookup: snapshot.prLookup, stale, refreshInProgress };
   }
   const errorCode = codeOfFailure(read.error);
-  // Includes the stored metadata if the worktree's folder is missing, so that the user can restore it.
+  // If the worktree's folder is missing, includes the stored metadata, with which the user can restore the worktree.
   const isLost = errorCode === 'WORKTREE_MISSING' && existingGitMetadata?.mode === 'worktree';
   const reason = explainDisabledCommit(projectPath, read.error);
   const view = emptyView({

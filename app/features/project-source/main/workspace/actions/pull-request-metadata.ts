@@ -38,7 +38,7 @@ export function prInfoToPullRequestMetadata(
 
 type StoredPullRequest = PullRequestMetadata | null | undefined;
 
-/** Restores the pull request from a conversation's metadata, for use while its host can't be asked. */
+/** Restores the pull request from a conversation's metadata, for use while the git host is unavailable. */
 export const prInfoFromPullRequestMetadata = (stored: StoredPullRequest): PullRequestInfo | null =>
   stored
     ? {
@@ -52,7 +52,9 @@ export const prInfoFromPullRequestMetadata = (stored: StoredPullRequest): PullRe
       }
     : null;
 
-/** Returns whether both describe the same state of a pull request, regardless of when they were stored. */
+/**
+ * Returns whether two metadata objects describe the same state of a pull request, regardless of when they were stored.
+ */
 export function pullRequestMetadataEquals(
   first: StoredPullRequest,
   second: StoredPullRequest,

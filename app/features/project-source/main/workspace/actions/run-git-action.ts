@@ -81,7 +81,7 @@ export interface GitActionRunRequest {
   /** The number of the pull request that is linked to the conversation. */
   linkedPr?: number | null;
   prNumber?: unknown;
-  /** The last commit of the pull request that the user has seen. */
+  /** The last commit of the pull request when the user saw it. */
   prHeadSha?: string | null;
   /** The only repository in which a pull request may be merged. */
   mergeTarget?: Pick<MergePullRequest, 'authorizedRepository' | 'managedForgeOnly'>;
@@ -114,7 +114,7 @@ const hasFoundNothing = beginsWith([NOTHING_TO_COMMIT, NOTHING_STAGED, NOTHING_T
 /** Returns whether an error quotes a git hook, whose output can be about anything. */
 const isHookError = beginsWith([NOTHING_COMMITTED, PUSH_REFUSED]);
 
-/** Errors that mean that files or commits have changed while a pull request was being created. */
+/** The errors for files or commits that have changed while a pull request was being created. */
 const HAS_NEW_WORK = [COMMIT_FIRST, BRANCH_MOVED];
 const STILL_AT_WORK =
   'Files changed while the pull request was being prepared. Try again when the agent has finished.';
@@ -195,7 +195,7 @@ class GitActionRun {
 
   /**
    * Checks whether the user has agreed to commit their own files and push their own commits. If not, returns the
-   * question to the user, otherwise null.
+   * question for the user. Returns null otherwise.
    */
   private async settleOwnWork(): Promise<GitActionResult | null> {
     const { guest, isSent, operation, ownFiles, sendsOwnCommits } = this.request;

@@ -12,7 +12,7 @@ const MAX_DELAY_MS = 2000;
 
 export interface BuildOptions {
   forceRefresh?: boolean;
-  /** Set if only files have changed since the last view. */
+  /** Whether only files have changed since the last view. */
   filesOnly?: boolean;
   onProgress?: (built: BuiltView) => void;
 }

@@ -12,7 +12,7 @@ export interface CheckpointGitOptions {
   env?: NodeJS.ProcessEnv;
   stdin?: string | Uint8Array;
   timeoutMs?: number;
-  /** Also leaves out the files that the user's global git settings ignore. */
+  /** Whether to also leave out the files that the user's global git settings ignore. */
   appliesUserIgnoreRules?: boolean;
 }
 

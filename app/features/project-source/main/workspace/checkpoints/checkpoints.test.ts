@@ -46,7 +46,9 @@ const request = () => ({
 });
 const checkpoint = (git?: CheckpointGit) => createCheckpoint(request(), git);
 
-/** Returns a git that runs as an ordinary user who owns all files, because root could read every file. */
+/**
+ * Returns a function that runs git as an ordinary user, to whom all files belong, because root could read every file.
+ */
 async function asOrdinaryUser(): Promise<CheckpointGit> {
   if (process.getuid?.() !== 0) return runCheckpointGit;
   const somebody = ['--reuid=65534', '--clear-groups', 'env', `HOME=${folder}`];
@@ -266,7 +268,7 @@ describe('createCheckpoint', () => {
     for (const [place, round] of ['first', 'second', 'without its index'].entries()) {
       await checkpoint(git);
       await write('b.txt', round);
-      // Changes the file's time, because git wouldn't read a file again that seems to be unchanged.
+      // Changes the file's time, because git doesn't read a file again if it seems to be unchanged.
       await utimes(join(project, 'key.txt'), 1e9 + place, 1e9 + place);
       for (const path of unread) await chmod(path, 0);
       if (round === 'without its index') await rm(join(store, 'index'));

@@ -10,5 +10,8 @@ export const isCompressedFile = (path: string): boolean => isCompressed.test(pat
 const inBothCases = (ending: string) =>
   ending.replace(/[a-z]/g, (letter) => `[${letter}${letter.toUpperCase()}]`);
 
-/** Git attributes that turn off delta compression for these files, because it takes long and saves nothing. */
+/**
+ * Git attributes that turn off delta compression for compressed files, such as photos, because it takes long and saves
+ * nothing.
+ */
 export const COMPRESSED_ATTRIBUTES = ENDINGS.map((ending) => `*.${inBothCases(ending)} -delta\n`);

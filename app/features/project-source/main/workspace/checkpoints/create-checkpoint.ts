@@ -89,7 +89,7 @@ const identityEnvironment = ({ name, email }: GitIdentity) => ({
 async function removeLeftovers(repository: string, ref: string): Promise<void> {
   const names = await readdir(repository);
   const leftovers = names.filter((name) => name.startsWith(WORK_PREFIX));
-  // A chat's index can be deleted safely. If the chat is used again, its next checkpoint only has to read all files.
+  // A chat's index can be deleted safely. Without it, the chat's next checkpoint only has to read all files.
   for (const name of names.filter((name) => name.startsWith(INDEX_OF_CHAT))) {
     const { mtimeMs } = await stat(join(repository, name));
     if (Date.now() - mtimeMs > MAX_UNUSED_INDEX_AGE_MS) leftovers.push(name);
@@ -120,7 +120,7 @@ async function stageFromLast(
 ) {
   const hasPreviousIndex = await succeeds(rename(previousIndex, index));
   if (hasPreviousIndex) {
-    // A previous index can be damaged. If staging fails with it, it is replaced with a new one.
+    // The previous index may be damaged. If staging with this index fails, a new one is created.
     const staged = await stageProjectFiles(staging, tip).catch(() => null);
     if (staged) return staged;
     await rm(index, { force: true });

@@ -54,7 +54,7 @@ export async function readProjectExcludes(project: string, git: CheckpointGit): 
     readRules(join(gitFolder, 'config.worktree'), 'settings'),
   ]);
   const listOwn = ['config', '--null', '--show-scope', '--path', '--get-all', 'core.excludesFile'];
-  // Starts git only if the settings can name such a file, which is rare.
+  // Starts git only if the settings may name an ignore file, which is rare.
   const ownFile = settings.some((text) => /excludesfile|include/i.test(text))
     ? findOwnExcludesFile(project, await git(listOwn, project))
     : null;

@@ -31,7 +31,7 @@ type Git = (args: readonly string[], options?: CheckpointGitOptions) => Promise<
 
 export interface Staging {
   project: string;
-  /** Runs git in the project's own repository. Must not change it. */
+  /** Runs git in the project's own repository, which must not be changed. */
   inProject: Git;
   /** Runs git in the checkpoint repository, with the project folder as its working tree. */
   inStore: Git;
@@ -49,8 +49,8 @@ const UNREAD =
 const STORE_FAULT = /No space left|quota exceeded|unable to write|repository database/i;
 const NESTED_MODE = '160000';
 /**
- * Git options for no compression. Compressing photos and videos takes most of the time, and texts next to them are
- * small.
+ * Git options that turn off compression. It takes long for photos and videos, and the other files of a project are
+ * small anyway.
  */
 const WITHOUT_COMPRESSION = ['-c', 'core.compression=0'];
 
@@ -146,8 +146,8 @@ async function readList(path: string): Promise<string[]> {
 }
 
 /**
- * Stages files. Returns how the index then differs from the tree `base`, and which files could not be read. Those keep
- * their last staged version.
+ * Stages files. Returns how the index then differs from the tree `base`, and which files could not be read. Unreadable
+ * files keep their last staged version.
  */
 async function stagePathspecs(
   { inStore, workFolder }: Staging,
@@ -233,7 +233,7 @@ export async function stageProjectFiles(
   const sensitivePaths = await runWithoutBlocking(findExcludedPaths([...newPaths, ...tracked]));
   const excluded = await removeCommittedFiles(staging, sensitivePaths);
 
-  // Removes entries that are ignored now.
+  // Removes files from the index that are ignored now.
   const trackedPaths = new Set(tracked);
   await unstage(
     staging,

@@ -41,7 +41,6 @@ function listFiles(
   return files;
 }
 
-/** Parses the output of `git diff --name-status -z`. */
 function parseNameStatus(entries: readonly string[]): GitDiffFileEntry[] {
   const files: GitDiffFileEntry[] = [];
   let index = 0;

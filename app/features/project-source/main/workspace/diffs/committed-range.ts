@@ -15,7 +15,10 @@ interface CommittedGitRange {
 /** Options that make git's diffs independent of the user's settings for colors and prefixes. */
 export const PLAIN_DIFF = ['--no-color', '--no-ext-diff', '--src-prefix=a/', '--dst-prefix=b/'];
 
-/** Makes git include submodules that contain only new files. By default, they appear in its status, but in no diff. */
+/**
+ * Makes git include submodules that contain only new files. By default, `git status` shows them, but `git diff`
+ * doesn't.
+ */
 export const WITH_SUBMODULES = ['-c', 'diff.ignoreSubmodules=none'];
 
 const ORIGIN = 'refs/remotes/origin/';

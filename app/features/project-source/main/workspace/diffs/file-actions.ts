@@ -77,7 +77,10 @@ export async function stageProjectFile(
   return { success: false, error };
 }
 
-/** Returns whether the file has staged content. A revert must keep this, because there may be no other copy. */
+/**
+ * Returns whether the file has staged content. A revert must keep the staged content, because there may be no other
+ * copy.
+ */
 async function hasStagedContent(root: string, path: string): Promise<boolean> {
   const staged = ['diff', '--cached', '--name-only', '--no-renames', '--diff-filter=AMT'];
   const result = await runGitCommand(

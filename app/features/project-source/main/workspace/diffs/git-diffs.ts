@@ -43,7 +43,7 @@ function checkMode(mode: unknown): GitDiffMode {
 }
 
 const workingTreeDiff = (mode: GitDiffMode): string[] => [
-  // Keeps this command from updating git's index, which it would do even without optional locks.
+  // Keeps `git diff` from updating the index.
   '-c',
   'diff.autoRefreshIndex=false',
   ...WITH_SUBMODULES,
@@ -55,7 +55,7 @@ const workingTreeDiff = (mode: GitDiffMode): string[] => [
 
 interface DiffLimits {
   wantedCharacters?: number;
-  /** Leaves out submodules that are at the right commit, but have uncommitted changes. */
+  /** Whether to leave out submodules that are at the right commit, but have uncommitted changes. */
   withoutSubmoduleFiles?: boolean;
   /** Returns whether a file must not be part of the diff. */
   isHidden?: (path: string) => boolean;

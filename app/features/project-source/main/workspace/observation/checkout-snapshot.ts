@@ -55,7 +55,7 @@ export interface GitContextSnapshot
     SeenPullRequest,
     ObservationTimes {
   publishState: GitPublishState & { success: true };
-  /** Whether the branch has commits that haven't been pushed yet, and that aren't in its base branch either. */
+  /** Whether the branch has unpushed commits that aren't in its base branch either. */
   hasCommitsToPush: boolean;
   prContext: PullRequestPromptContext | null;
 }
@@ -111,7 +111,7 @@ async function findPullRequest(
   return { pr, prLookup, mergeState, unpushedBase };
 }
 
-/** Creates a snapshot from what was read about a checkout, and sets how long it is valid. */
+/** Creates a snapshot from the data that was read about a checkout, and sets how long it is valid. */
 function snapshotOf(
   seen: GitContextProgressSnapshot & SeenPullRequest & Pick<GitContextSnapshot, 'hasCommitsToPush'>,
   state: GitPublishState,

@@ -26,9 +26,9 @@ export interface GitContextReadOptions {
   /** The git metadata that is stored with the conversation. */
   git?: ConversationGitMetadata | null;
   forceRefresh?: boolean;
-  /** Set if only files have changed, so that the branch and the pull request needn't be read again. */
+  /** Whether only files have changed, so that the branch and the pull request needn't be read again. */
   filesOnly?: boolean;
-  /** Returns an older snapshot if reading the checkout fails or takes too long. */
+  /** Whether to return an older snapshot if reading the checkout fails or takes too long. */
   allowCachedFallback?: boolean;
   onProgress?: ProgressListener;
   /** How long `get` waits. The checkout is read to the end in any case. */

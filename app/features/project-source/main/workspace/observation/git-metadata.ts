@@ -11,7 +11,7 @@ export const mergeLiveGitMetadata = (
     ? { ...stored, branch: live.branch, updated_at: live.updated_at }
     : live;
 
-/** Returns whether both contain the same checkout and branch, regardless of when they were stored. */
+/** Returns whether two metadata objects contain the same checkout and branch, regardless of when they were stored. */
 export function gitMetadataEquals(first: StoredGitMetadata, second: StoredGitMetadata): boolean {
   if (!first || !second) return first === second;
   return (
@@ -24,6 +24,5 @@ export function gitMetadataEquals(first: StoredGitMetadata, second: StoredGitMet
   );
 }
 
-/** Returns the folder in which the conversation works. */
 export const getConversationFolder = (git: StoredGitMetadata): string | null =>
   git?.worktree_path || git?.resolved_project_path || null;

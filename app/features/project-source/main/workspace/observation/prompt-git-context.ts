@@ -139,7 +139,7 @@ function scopeOf({ scope, pr }: PullRequestLookup, observedBranch: string) {
   return isKnown ? { repository, head_owner, branch } : null;
 }
 
-/** Returns whether the pull request that was found belongs to the commit that is checked out. */
+/** Returns whether the branch's pull request belongs to the commit that is checked out. */
 function isCurrent(
   { scope, pr }: PullRequestLookup,
   kind: string,

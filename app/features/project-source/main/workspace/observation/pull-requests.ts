@@ -23,9 +23,9 @@ export interface CreatePullRequest extends SuppliedText {
    */
   linkedPr?: number | null;
   draft?: boolean;
-  /** Allows a new pull request even if an earlier one of the branch was closed or merged. */
+  /** Whether to allow a new pull request even if an earlier one of the branch was closed or merged. */
   allowCreateAfterClosed: boolean;
-  /** Fails if there is anything to commit or push. */
+  /** Whether to fail if there is anything to commit or push. */
   requireAlreadyPushed?: boolean;
   /**
    * The ID of the project, whose code is first stored on Vostrel Git if necessary. If it is null, the code must already
@@ -36,7 +36,7 @@ export interface CreatePullRequest extends SuppliedText {
   conversationTitle: string | null;
   latestUserText: string | null;
   model_selection: ModelSelection | null;
-  /** Set if a collaborator asks, and not the user of this computer. */
+  /** Set if a collaborator has sent the request, and not the user of this computer. */
   guest?: CollaboratorAccess;
 }
 
@@ -47,9 +47,9 @@ export interface MergePullRequest {
   expectedHead?: string;
   /** The only repository in which a pull request may be merged. */
   authorizedRepository?: string;
-  /** Merges only if the code is stored on Vostrel Git. */
+  /** Whether to merge only if the code is stored on Vostrel Git. */
   managedForgeOnly?: boolean;
-  /** Set if a collaborator asks. Messages then must not contain paths of this computer. */
+  /** Whether a collaborator has sent the request. Messages then must not contain paths of this computer. */
   isForGuest?: boolean;
 }
 

@@ -139,7 +139,6 @@ function parseIndexEntry(entry: string): IndexEntry {
   };
 }
 
-/** Lists the submodules and conflicts in a checkout's index. */
 async function listSubmodulesAndConflicts(folder: string): Promise<IndexEntry[]> {
   const entries = await listGitPaths(folder, 'ls-files', '-z', '--stage');
   // Parses only the entries that are needed, because there may be very many others.

@@ -8,7 +8,7 @@ import {
 const NO_COMMIT = '0'.repeat(40);
 
 /**
- * Runs the project's post-checkout hook, like git does for a new worktree. If the hook fails, the worktree is used
+ * Runs the project's post-checkout hook, as git does for a new worktree. If the hook fails, the worktree is used
  * anyway.
  */
 export async function runPostCheckoutHook(worktree: string, commit: string | null): Promise<void> {

@@ -3,7 +3,6 @@ import { runGitListCommand } from '../../../../../../base/node/git';
 import { decodeGitPath } from '../checkpoints/checkpoint-git';
 import { RAW_LIST } from './file-versions';
 
-/** A file that a commit has changed. */
 export interface CommitChange {
   commit: string;
   name: string;

@@ -9,8 +9,8 @@ import {
 } from './file-versions';
 
 /**
- * Returns a hash of the files' state, which changes whenever one of them does. Returns null if a file can't be copied
- * to another checkout, because it is a nested repository or git no longer tracks it.
+ * Returns a hash that changes whenever one of the files does. Returns null if a file can't be copied to another
+ * checkout, because it is a nested repository or git no longer tracks it.
  */
 function* readState(
   folder: string,

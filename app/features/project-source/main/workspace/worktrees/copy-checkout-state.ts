@@ -111,7 +111,7 @@ export async function readCheckoutState(checkout: string): Promise<CheckoutState
   return { version, head, uncommittedFiles };
 }
 
-/** Returns whether git hasn't changed a checkout since its state was read. */
+/** Returns whether a checkout still has the state that was read before. Git may have changed it since. */
 async function isUnchanged(checkout: string, { version, head }: CheckoutState): Promise<boolean> {
   await waitForIndexLock(checkout);
   const { commit, branch } = await readHead(checkout);

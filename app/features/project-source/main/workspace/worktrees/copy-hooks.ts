@@ -15,7 +15,7 @@ const LEADS_TO_HOOKS = /^(?:core\.hookspath|extensions\.worktreeconfig|hook\..*|
 export interface ProjectHooks {
   /** The folder with the hooks if it is inside the project, otherwise null. */
   folder: string | null;
-  /** False only if the project certainly has no hook that runs after a checkout. */
+  /** Whether the project may have a hook that runs after a checkout. */
   mayFollowCheckout: boolean;
 }
 

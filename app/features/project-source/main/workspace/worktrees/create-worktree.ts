@@ -91,7 +91,7 @@ interface WorktreeRequest {
    * `startPoint`.
    */
   carryFrom?: string;
-  /** Doesn't copy the uncommitted changes. */
+  /** Whether to leave out the uncommitted changes. */
   noCopy?: boolean;
   /**
    * The branch of a worktree whose folder no longer exists. If this branch was deleted as well, a new one is created.

@@ -113,7 +113,7 @@ const SEPARATOR = Buffer.from(sep);
  * because git treats these as a single entry.
  */
 function isFolderOfFiles(path: Buffer): boolean {
-  // This check is fast, and is enough for nearly all paths, because they are files.
+  // This quick check is enough for nearly all paths, because they are files.
   if (!existsSync(Buffer.concat([path, SEPARATOR])) || !readFileStatusSync(path)?.isDirectory()) {
     return false;
   }
@@ -126,7 +126,10 @@ function isFolderOfFiles(path: Buffer): boolean {
  * become a file or link.
  */
 function* findGone(folder: string, names: readonly string[]): PausableWork<ReadonlySet<string>> {
-  /** Maps each parent folder that was checked so far to whether it, or a folder above it, is now a file or link. */
+  /**
+   * The parent folders that were already checked. The value is true if the folder, or one above it, is now a file or
+   * link.
+   */
   const results = new Map<string, boolean>();
   const isParentReplaced = (name: string): boolean => {
     const parent = posix.dirname(name);

@@ -15,7 +15,7 @@ function readIfThere(file: string): string {
   }
 }
 
-/** Lists the linked worktrees that a repository knows, including lost ones. */
+/** Lists the linked worktrees that a repository knows, including those whose folders are missing. */
 export function listLinkedWorktrees(commonFolder: string): LinkedWorktree[] {
   const worktreesFolder = join(commonFolder, 'worktrees');
   const names = existsSync(worktreesFolder) ? readdirSync(worktreesFolder) : [];

@@ -62,8 +62,8 @@ const createBinding = (
 });
 
 /**
- * Moves a conversation to a new worktree with a copy of the project folder's state. If `branch` has lost its worktree
- * folder, restores that instead.
+ * Moves a conversation to a new worktree with a copy of the project folder's state. If `branch` has a worktree whose
+ * folder is missing, restores that worktree instead.
  */
 export async function moveConversationToWorktree(
   request: ConversationWorktreeMoveRequest,
@@ -115,7 +115,7 @@ export async function moveConversationToLocal(
     await services.registerProjectRoot(context.resolvedProjectPath);
     const binding = createBinding(request.conversationId, services);
     const conversation = await binding.persist(context).catch(async (error) => {
-      // Reads the conversation again, which also restores the folder that is known for it.
+      // Reads the conversation again, which also resets its folder on this computer to the stored one.
       await binding.readBack().catch(() => {});
       throw error;
     });

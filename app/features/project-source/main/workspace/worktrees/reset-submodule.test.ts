@@ -49,9 +49,7 @@ beforeEach(async () => {
   await inProject('commit', '-qm', 'Library');
 });
 
-/**
- * Makes the project use a newer commit of the submodule that was never fetched here, like after a colleague's merge.
- */
+/** Makes the project use a newer commit of the submodule that was never fetched here, as after a colleague's merge. */
 async function moveForward(): Promise<void> {
   await commitFile(source, 'newer.txt', 'newer');
   const newer = await runGit(['rev-parse', 'HEAD'], source);
@@ -74,7 +72,7 @@ it("a submodule in a new worktree stays empty if its commit is unavailable, and 
   expect([...(await findUserFiles(chat)).keys()]).toEqual([]);
 });
 
-it("a submodule in a new worktree keeps the user's own work until the user leaves it out", async () => {
+it("a submodule in a new worktree contains the user's own commits until the user excludes them from the chat", async () => {
   await commitFile(join(project, 'lib'), 'mine.txt', 'private');
   await begin();
   expect([await statusOf(chat), await filesOf()]).toEqual(['M lib', ['mine.txt', 'readme.md']]);
@@ -84,7 +82,7 @@ it("a submodule in a new worktree keeps the user's own work until the user leave
   expect(await statusOf(project)).toBe('M lib');
 });
 
-it("leaving out a submodule's changes fetches a missing commit, or names the command to do so", async () => {
+it("excluding a submodule's changes from a chat fetches a missing commit, or names the command that fetches it", async () => {
   await commitFile(join(project, 'lib'), 'mine.txt', 'private');
   await moveForward();
   await begin();

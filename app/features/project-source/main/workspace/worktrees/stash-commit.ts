@@ -29,7 +29,7 @@ async function commitAsStash(git: Git, { head, files, staged }: StashContent, ti
   return commit(files, head, stagedCommit);
 }
 
-/** Keeps a user's files in a commit before they are replaced. It doesn't appear in the user's own stash. */
+/** Keeps a user's files in a commit before they are replaced. The commit doesn't appear in the user's own stash. */
 export async function saveStashCommit(
   git: Git,
   state: StashContent,

@@ -187,7 +187,7 @@ describe('createOrRepairWorktree', () => {
   it('leaves nothing behind if the disk is full', async () => {
     await commitFile(project, 'large.txt', 'x'.repeat(500_000));
     const limited = join(folder, 'limited-git');
-    // A limit for the size of files makes git fail in the same way as a full disk.
+    // This limit for the size of files makes git fail in the same way as a full disk.
     const script = `#!/bin/sh\ntrap '' XFSZ\nulimit -f 200\nexec git "$@"\n`;
     await writeFile(limited, script, { mode: 0o755 });
     await installGitWrapperForThisProcess(folder, limited);
