@@ -9,7 +9,7 @@ import { DocumentPicture } from './document-picture';
 
 interface DocumentContentProps {
   text: string;
-  /** The document's path, relative to the project folder. Links are relative to the document. */
+  /** The path of the document, from the project folder. The document's links are resolved relative to it. */
   path: string;
   /** The heading to scroll to. */
   hash?: string;

@@ -4,8 +4,8 @@ import { onOfflineCopyUsed } from '../../services/session/offline-read-cache';
 export const SIDEBAR_REQUESTS = /^\/(projects|chat\/sidebar)\?/;
 
 /**
- * Runs `request`. Also returns whether a saved copy was used instead of the service's response to a path that matches
- * `pathPattern`.
+ * Runs `request`, and detects whether the service failed to respond to a path that matches `pathPattern`, so that a
+ * saved copy was used.
  */
 export async function requestAndDetectOfflineCopy<Answer>(
   pathPattern: RegExp,
