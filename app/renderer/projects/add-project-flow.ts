@@ -50,8 +50,8 @@ const FINISHING = 'Finishing desktop setup.';
 export class AddProjectFlow {
   readonly question = createSnapshotStore<ProjectQuestion | null>(null);
   /**
-   * Empty folders that were created for new projects, by the project's name. If creating a project fails, the next
-   * attempt uses its folder again.
+   * Folders that were created for new projects, by project name, while creating the projects themselves has failed. The
+   * next attempt uses the same folder.
    */
   private readonly unused = new Map<string, string>();
 

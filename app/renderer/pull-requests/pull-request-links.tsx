@@ -23,7 +23,10 @@ interface PullRequestLinks {
   /** Returns the address of the conversation's pull request to which a link leads, or null if it leads elsewhere. */
   resolve(link: string): string | null;
   open(url: string): void;
-  /** The pull request that the user has just opened by a link, for the side panel. Null if there is none. */
+  /**
+   * The pull request that the side panel must open, because the user has just clicked a link to it. Null if there is
+   * none.
+   */
   request: (OpenRequest & { managedBaseUrl: string | null }) | null;
   requestDone(): void;
 }

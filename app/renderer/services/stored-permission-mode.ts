@@ -12,7 +12,7 @@ const KEY = 'vostrel.modelSelection.v1';
 interface StoredModes {
   permissionMode?: unknown;
   /**
-   * The projects that have a permission mode of their own, with that mode, by project ID. All other projects use
+   * The permission modes of projects that have one of their own, by project ID. All other projects use
    * `permissionMode`.
    */
   ofProjects?: Readonly<Record<string, unknown>>;

@@ -30,7 +30,7 @@ import { SidebarActionList } from './sidebar-action-list';
 import type { SidebarState } from './sidebar-state';
 import { emptyWorkspaceState, useReportProjects } from './use-report-projects';
 
-/** Adds details that only the loaded list contains, such as the project's folder on this computer. */
+/** Adds the details that only the loaded list of projects contains, such as the project's folder on this computer. */
 function withLocalDetails(project: Project | null, projects: readonly Project[]): Project | null {
   const listedProject = projects.find(({ id }) => id === project?.id);
   return (

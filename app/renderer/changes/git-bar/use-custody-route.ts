@@ -31,10 +31,7 @@ const NOTHING: RouteResult = { route: null };
 const UNKNOWN: RouteResult = { route: null, isUnknown: true };
 const RETRY_INTERVAL_MS = 10_000;
 
-/**
- * Where the code of each project was last known to be stored. A new chat shows this until the location has been
- * requested again.
- */
+/** The last known storage location of each project's code. A new chat shows it until the current location is known. */
 const lastResults = new Map<string, RouteResult>();
 
 const asProvider = (provider: unknown): SourceStorageProvider | undefined =>

@@ -33,7 +33,8 @@ interface PanelContent {
 }
 
 /**
- * Determines what the panel shows: a change, a pull request or the list. `openedKey` is what the user has opened, or null.
+ * Determines what the panel shows: a change, a pull request or the list. `openedKey` is the key of the item that the
+ * user has opened, or null.
  */
 export function getPanelContent(
   openedKey: string | null,
@@ -59,7 +60,8 @@ export function getPanelContent(
 
   const shownItem = findItem(key);
   const shownKey = shownItem.pullRequest ? linkedPullRequestKey(shownItem.pullRequest) : key;
-  // Whether to wait until all changes are loaded. A single change is opened directly, without a list.
+  // Whether it is still unknown if a list is needed. A single change is opened directly, so all changes must be loaded
+  // first.
   const isListAwaited = !isListed && states.length === 1 && states.some(isCheckoutLoading);
   const isAwaited = key === null ? isListAwaited : isLoading;
   return { key, ...shownItem, isAwaited, isOnlyOne: shownKey === onlyKey };

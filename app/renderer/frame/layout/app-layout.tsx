@@ -65,8 +65,8 @@ export interface AppLayoutProps {
 }
 
 /**
- * Decides which hidden pages stay mounted. Behind the settings, this is the open chat. Behind all other pages, it is
- * only a new chat, because its unsent first prompt isn't stored anywhere else.
+ * Decides which hidden pages stay mounted: the open chat while the user is in the settings, and a new chat while any
+ * other page is shown, because its unsent first prompt isn't stored anywhere else.
  */
 function useKeptPages(activePage: AppRoute['page'], session: string) {
   const isSettings = activePage === 'settings';

@@ -92,8 +92,8 @@ export const getSelectionForOpenChat = (selection: Selection): SelectionChange =
 });
 
 /**
- * Returns the selection after the user has gone back or forward. If a history entry leads to a new chat that has become
- * a conversation since, its address is replaced with the conversation's.
+ * Returns the selection after the user has gone back or forward. If the history entry belongs to a new chat whose
+ * conversation has been created since, this is the conversation.
  */
 export function getSelectionForHistoryNavigation(
   selection: Selection,

@@ -190,8 +190,8 @@ export class WorkspaceTabsStore {
   }
 
   /**
-   * Returns whether the user is in this project. Also returns true if no project is selected, because a lost project is
-   * deselected before its tab is closed.
+   * Returns whether the user has the project open. Also returns true if no project is selected, because a lost project
+   * is deselected before its tab is closed.
    */
   private isUserIn(projectId: string): boolean {
     const { page, project, conversationId } = this.selection.current;

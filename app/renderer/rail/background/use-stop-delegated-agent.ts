@@ -8,8 +8,8 @@ import { getDelegationsQueryKey } from './use-delegated-agent-runs';
 const STOP_FAILED = 'Could not stop this agent. Try again.';
 
 /**
- * Returns a function that stops a subagent, whether that is `pending`, and its error. `pending` stays true until the
- * subagent has really ended.
+ * Returns a function that stops a subagent, and the state of that request. `pending` stays true until the subagent has
+ * really ended.
  */
 export function useStopDelegatedAgent(run: DelegationRun) {
   const client = useQueryClient();

@@ -9,7 +9,7 @@ import { DocumentPicture } from './document-picture';
 
 interface DocumentContentProps {
   text: string;
-  /** The path of the document, from the project folder. The document's links are resolved relative to it. */
+  /** The document's path, relative to the project folder. Links in the document are relative to the document itself. */
   path: string;
   /** The heading to scroll to. */
   hash?: string;

@@ -10,7 +10,7 @@ interface RailPosition {
 }
 
 /**
- * Where the panel and the chat's text were when an animation was interrupted, so that the next animation starts from
+ * The positions of the panel and the chat's text when an animation was interrupted. The next animation starts from
  * there.
  */
 interface Interruption {

@@ -85,7 +85,7 @@ export function buildDeploymentSteps(run: RunProgress): DeploymentStep[] {
     steps.splice(-1, 0, addressStep);
   }
   if (status === 'reconciling') {
-    // The result of this stage is unknown, so it is replaced by “Reconciling”.
+    // Replaces the stage whose result is unknown by “Reconciling”.
     const failedIndex = steps.findIndex(({ key }) => key === failureStage);
     const index = failedIndex < 0 ? STAGES.indexOf('deploying') : failedIndex;
     steps[index] = { key: status, label: STATUS_LABELS[status], state: 'active' };

@@ -155,8 +155,8 @@ export class PublishFlow {
   /** Why publishing failed, by the chat's folder or ID. Other chats of the project don't show the failure. */
   private readonly failures = new Map<string, PublishFailure>();
   /**
-   * For each project, the folder that the user last published, and the ID of the deployment that was the newest one
-   * before.
+   * For each project, the folder that the user last published, and the ID of the deployment that was the newest one at
+   * that time.
    */
   private readonly folders = new Map<
     string,
@@ -171,8 +171,8 @@ export class PublishFlow {
   subscribe = (listener: () => void) => this.state.subscribe(listener);
 
   /**
-   * Sets the project and the work on screen. If the user hasn't confirmed yet that the previous project should be
-   * published, that is canceled. If its work is already being sent, publishing continues.
+   * Sets the project and the work on screen. If the project changes while the user is asked to confirm publishing,
+   * nothing is published. Work that is already being sent is still published.
    */
   enter(projectId: string | null, place: PublishPlace | null): void {
     this.isLeft = false;

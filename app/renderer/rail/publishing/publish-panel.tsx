@@ -21,7 +21,7 @@ import {
 import { useDeploymentActions } from './use-run-actions';
 import './publish-panel.css';
 
-/** The publisher that members see for each version, because only the project's owner can publish. */
+/** Members see this name as the publisher of each version, because only the project's owner can publish. */
 const OWNER = { name: 'Owner' };
 
 type PublishPanelProps = Pick<RightRailBodyProps, 'projectName' | 'isPanelActive' | 'viewer'> & {
@@ -29,8 +29,8 @@ type PublishPanelProps = Pick<RightRailBodyProps, 'projectName' | 'isPanelActive
 };
 
 /**
- * An action that ends a deployment, while the user is asked to confirm it. Contains the question, because its text must
- * not change during that time.
+ * The action that the user is asked to confirm, which ends a deployment. Contains the question, so that its text stays
+ * the same while it is open.
  */
 interface Ending {
   id: string;

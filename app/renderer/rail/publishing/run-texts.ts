@@ -101,8 +101,8 @@ function getEndDisabledReason(
 }
 
 /**
- * Returns the action that can end a deployment in its current state, such as “Unpublish”. `refusal` says why the action
- * isn't available, if that is the case.
+ * Returns the action that can end a deployment in its current state, such as “Unpublish”. If the action isn't
+ * available, `refusal` says why.
  */
 export function getActionToEndDeployment(
   run: DeploymentRun,

@@ -13,7 +13,7 @@ const RETRY_INTERVAL_MS = 5000;
 
 /**
  * Returns after how many milliseconds a failed query is repeated, or false if the service has refused the query.
- * Queries with a `refetchInterval` of their own must call this function in it.
+ * Queries that set `refetchInterval` themselves must call this function there.
  */
 export const getRetryInterval = ({ state }: Pick<Query, 'state'>) =>
   state.status === 'error' && !isPermanentRefusal(state.error) && RETRY_INTERVAL_MS;

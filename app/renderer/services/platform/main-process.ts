@@ -35,8 +35,8 @@ export function setThemeSource(mode: Parameters<Bridge['setThemeSource']>[0]): v
 }
 
 /**
- * Calls the listener when the user presses the shortcut for closing a tab in a page of the built-in browser. This
- * window doesn't receive key presses in such pages itself.
+ * Calls the listener when the user presses the shortcut for closing a tab while a page in the built-in browser has the
+ * focus. The window itself doesn't receive such key presses.
  */
 export const onCloseTabShortcut = (
   ...listener: Parameters<Bridge['onCloseTabShortcut']>

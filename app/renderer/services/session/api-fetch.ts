@@ -107,7 +107,7 @@ export async function apiFetch(path: string, options: ApiRequestOptions = {}): P
   if (timeoutMs) signals.push(AbortSignal.timeout(timeoutMs));
   const signal = signals.length > 0 ? AbortSignal.any(signals) : undefined;
 
-  // The responses to most read requests can wait, and could interrupt the rendering of a new page.
+  // Delays most read requests while a page is rendering, because their responses could interrupt that.
   if (!request.method && request.priority !== 'high') await waitUntilPageRendered();
   const device = await withAbortSignal(
     () => loadDeviceIdentity(false),

@@ -70,7 +70,7 @@ const itemKey = (listKey: string, index: number) => `${listKey}\0${String(index)
 export const offlineReadCache: OfflineReadCache = {
   async read(key) {
     // The entry under `key` is either a text or the length of a list. The items of a list follow under the next keys.
-    // There may be more of them than its length says, because the previous list was longer.
+    // Items beyond its length are left over from a longer list.
     const readAll = (store: IDBObjectStore) =>
       store.getAll(IDBKeyRange.bound(key, itemKey(key, MAX_INDEX)));
     const entries = await transact('readonly', readAll);

@@ -55,7 +55,7 @@ function openDraft(stored = STORED) {
   return {
     draft: createPreferenceDraft(stored, save, keepUnsaved, runLater),
     asked,
-    /** The models in the defaults that were stored because they couldn't be saved yet. The next window saves them. */
+    /** The models that were stored for the next window, because they couldn't be saved yet. */
     unsaved: () => [...unsaved].map(getModelId),
     models: () => asked.map(({ defaults }) => getModelId(defaults)),
     settle,

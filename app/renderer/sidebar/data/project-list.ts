@@ -17,7 +17,7 @@ interface LocalChange {
   project: Project | null;
 }
 
-/** Applies the changes that the user has made since the request to the projects in its response. */
+/** Updates the loaded projects with the changes that the user has made since they were requested. */
 export function applyLocalChanges(
   loadedProjects: readonly Project[],
   changes: ReadonlyMap<string, LocalChange>,

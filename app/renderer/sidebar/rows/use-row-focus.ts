@@ -3,8 +3,8 @@ import { useLatest } from '../../kit/use-latest';
 import type { RowOrder } from './use-conversation-reorder-animation';
 
 /**
- * When the focused row disappears from its list, this is how often it is searched for in the other lists. A moved chat
- * appears in its new list a moment later.
+ * How often the focused row is searched for after it has disappeared from its list. A chat that moves to another list
+ * appears there a moment later.
  */
 const MAX_ATTEMPTS = 8;
 const ATTEMPT_INTERVAL_MS = 40;

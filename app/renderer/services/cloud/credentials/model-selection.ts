@@ -136,7 +136,7 @@ export const excludeRehearsalModel = (
   model_catalog: availability.model_catalog.filter((entry) => entry.is_ai !== false),
 });
 
-/** Returns whether the rehearsal model is selected, which only simulates an AI. */
+/** Returns whether the selected model is the rehearsal model, which only simulates an AI. */
 export const isRehearsalModel = (
   selection: ModelSelection,
   availability: ProviderAvailability,
