@@ -103,7 +103,8 @@ it("doesn't render the sidebar and the chat again when the sidebar or an overlay
   expect(await countRendersForClick('Share Shop')).toEqual(nothing);
   await screen.findByRole('dialog');
 
-  // Opening a chat passes a new object with its actions to the side panel. This must not render anything else.
+  // When a chat is opened, the side panel receives the chat's actions in a new object. Nothing else must render because
+  // of that.
   const reach = { pageMarking: {} } as ChatActions;
   expect(await countRendersFor(() => publishReach(reach))).toEqual(nothing);
 });

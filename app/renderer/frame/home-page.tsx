@@ -18,7 +18,7 @@ import { PageSwitcher } from './page-switcher';
 
 interface HomePageProps {
   header: ReactNode;
-  /** Null until the user's projects are loaded, because a new chat belongs to one of them. */
+  /** Null until the user's projects are loaded, because the page needs the project for new chats. */
   chatProps: Omit<ChatPageProps, 'headerSlot' | 'chatOverlay'> | null;
   findBarProps: Omit<FindBarProps, 'viewport'>;
   panelProps: Omit<ChatPageLayoutProps, 'children'>;

@@ -25,7 +25,8 @@ export function LazySettingsPage(props: SettingsPageProps) {
   const [error, setError] = useState<unknown>(null);
   useEffect(() => {
     if (LoadedPage) return;
-    // Wraps the component in a function, because React would call the component itself to get the new state.
+    // The function around `component` is necessary, because React would call the component itself to compute the new
+    // state.
     loadPage().then((component) => setLoadedPage(() => component), setError);
   }, [LoadedPage]);
   // Throws the error during rendering, so that the window shows its error page.

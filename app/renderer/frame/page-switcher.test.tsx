@@ -59,7 +59,7 @@ it.each([
   },
 );
 
-it('sends prompts that the user began to type in the search and finished before the chat page appeared', async () => {
+it('sends a prompt that the user began in the search and finished while the chat page was loading', async () => {
   const onSubmit = vi.fn(async () => {});
   const typedBefore = { current: { sent: ['Bake a cake'], rest: 'Bake' } };
   let draw = () => {};
@@ -99,7 +99,7 @@ it.each([
   [{ draft: '', sent: ['Bake a cake', 'Bake a pie'], left: 'and a bread' }],
   [{ draft: 'Begun', sent: [], left: 'Begun\n\nBake a cake\n\nBake a pie\n\nand a bread' }],
 ])(
-  'sends prompts that were typed in the search for the open chat, or adds them to an existing draft: %o',
+  'when the user returns from the search to the open chat, sends the prompts typed there, or adds them to a draft: %o',
   async (expected) => {
     const onSubmit = vi.fn(async () => {});
     const typeAheadText: { current: TypeAheadText | null } = { current: null };
@@ -155,7 +155,7 @@ it('stores text that was typed for a chat page if the user leaves before it appe
   await act(async () => rerender(page('one')));
   expect(kept.slice(1)).toEqual(['three: Eat it']);
 
-  // The text is also stored if the user opens a screen without a chat.
+  // The text must also be stored if the user opens a screen without a chat.
   await act(async () => rerender(page('two')));
   write('And another one');
   unmount();
@@ -356,7 +356,7 @@ it('moves the focus to the next chat, even if the previous chat gets the focus w
   if (before) returnFocusTo(before);
   document.removeEventListener('focusin', onFocus);
   expect(document.activeElement).toBe(screen.getByRole('textbox', { name: 'Next chat' }));
-  // `returnFocusTo` only focused the old message field, which passed the focus on to the next chat.
+  // The old message field got the focus only once, from `returnFocusTo`, and then passed it on to the next chat.
   expect(onFocus).toHaveBeenCalledOnce();
 
   await act(async () => draw());

@@ -30,7 +30,8 @@ interface PageSwitcherProps {
   /** Text that the user typed before opening this page or returning to it. The page inserts it into its text field. */
   typeAheadText?: RefObject<TypeAheadText | null>;
   /**
-   * Shown if the next page takes long to render, and before the window's first page unless `focusesTextField` is true.
+   * Shown if the next page takes long to render. Also shown before the window's first page, unless `focusesTextField`
+   * is true.
    */
   placeholder: ReactNode;
   /**
@@ -41,9 +42,9 @@ interface PageSwitcherProps {
 }
 
 /**
- * Shows a page for each session. While React renders the next page in small steps, the old page stays visible, and an
- * invisible text field over it receives what the user types, for the next page. If rendering takes longer, a
- * placeholder covers the old page.
+ * Shows a page for each session. While React renders the next page, the old page stays visible, and an invisible text
+ * field above it collects what the user types, for the next page. If rendering takes long, a placeholder covers the old
+ * page.
  */
 export function PageSwitcher({
   session,
@@ -96,7 +97,8 @@ export function PageSwitcher({
   // biome-ignore lint/correctness/useExhaustiveDependencies: must only run when one of these values changes
   useLayoutEffect(() => {
     const hadKeyboard = keyboard.current === 'here';
-    // By now, the new page's message field has taken the typed text. If the page has no such field, stores the text.
+    // The new page's message field has already taken the typed text. If the page has no such field, the text is stored
+    // instead.
     keepTyped();
     awaited.current = { session, keepText: storeTypedText };
     keyboard.current = null;
@@ -118,7 +120,7 @@ export function PageSwitcher({
       if (page.current?.contains(selection?.anchorNode ?? null)) selection?.removeAllRanges();
       return;
     }
-    // Focuses the message field if the page was already rendered before, because such a page doesn't do that itself.
+    // Focuses the message field of a page that was rendered before. New pages do that themselves.
     if (hadKeyboard && document.activeElement === document.body) focusField.current?.();
   }, [isDrawn, session]);
 

@@ -7,7 +7,7 @@ import { cloudApi } from '../services/cloud/cloud-api';
 import type { Conversation } from '../services/cloud/conversations/conversation';
 import type { Project } from '../services/cloud/projects/project';
 
-/** The window's state when the user clicks on one of the actions for a failed publish. */
+/** The state of the window and the functions that the actions for a failed publish use. */
 export interface PublishFailureActionInputs {
   project: Project | null;
   projectPath: string | null;

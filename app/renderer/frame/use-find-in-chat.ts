@@ -2,7 +2,7 @@ import { useState } from 'react';
 import type { FindBarProps, FindViewport } from '../conversation/find/find-viewport';
 import { createSnapshotStore } from '../services/snapshot-store';
 
-/** Stands for the project ID of chats without a project, such as a chat that was shared without its project. */
+/** Used in place of a project ID for chats that don't belong to a project. */
 const WITHOUT_PROJECT = '';
 
 /** Manages the find bar, which closes when the user goes to another project. */

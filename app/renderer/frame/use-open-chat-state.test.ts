@@ -3,7 +3,7 @@ import { expect, it } from 'vitest';
 import type { Workspace } from './selection/use-workspace';
 import { useOpenChatState } from './use-open-chat-state';
 
-it("doesn't show a chat as busy because the previously opened chat was busy", () => {
+it("doesn't show a chat as busy if only the previously opened one is busy", () => {
   const at = (sessionKey: string) =>
     ({ selection: { sessionKey, conversationId: sessionKey }, conversation: null }) as Workspace;
   const { result, rerender } = renderHook(useOpenChatState, { initialProps: at('one') });

@@ -8,8 +8,8 @@ import type { Workspace } from './selection/use-workspace';
 /** Returns the open chat's title and state, for the sidebar and other parts of the window. */
 export function useOpenChatState({ selection, conversation }: Workspace) {
   const [latestUserTurnChannel] = useState(() => createSnapshotStore<LatestUserTurn | null>(null));
-  // Whether the chat has a title. If so, its latest prompt is ignored, because each change of the prompt would render
-  // the whole window.
+  // Whether the chat has a title. If so, its latest prompt isn't needed, and changes of the prompt don't render the
+  // whole window.
   const isNamed = Boolean(conversation?.title) && !isDraftSessionKey(selection.sessionKey);
   const latestTurn = useSyncExternalStore(latestUserTurnChannel.subscribe, () =>
     isNamed ? null : latestUserTurnChannel.getSnapshot(),

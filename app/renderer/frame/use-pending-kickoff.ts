@@ -2,9 +2,7 @@ import { useMemo, useState } from 'react';
 import type { ChatPageProps } from '../chat/chat-page-props';
 import { clearSetupKickoff, readSetupKickoff } from '../projects/setup-kickoff-outbox';
 
-/**
- * Returns the prompt that must be sent automatically in the open chat, or null if there is none or it has been sent.
- */
+/** Returns the prompt that sets up a new project, if the open chat must still send it automatically. */
 export function usePendingSetupPrompt(
   conversationId: string | null,
 ): Pick<ChatPageProps, 'setupKickoff' | 'onSetupKickoffHandled'> {

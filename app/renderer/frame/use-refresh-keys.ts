@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import { createThrottle } from '../../../base/common/throttle';
 
-/** Functions that make the window load lists again. */
+/** The functions that reload the lists of the sidebar and of collaborators. */
 export type ListRefresher = Omit<
   ReturnType<typeof useRefreshKeys>,
   'sidebarKey' | 'collaboratorKey'

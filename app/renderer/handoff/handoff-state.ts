@@ -27,7 +27,7 @@ export interface HandoffState {
   record: RuntimeHandoffStatus | null;
   /** Whether to show that the computer on which the chat runs is still being determined. */
   isLocating: boolean;
-  /** The handoff in progress, if this window has started it. */
+  /** The direction in which this window is moving the chat. Null if it isn't moving the chat. */
   action: 'start' | 'return' | null;
   failure: string | null;
   isWaking: boolean;
@@ -72,7 +72,7 @@ const SHORT_DELAY_MS = 1000;
 const LONG_DELAY_MS = 15_000;
 const MAX_DELAY_MS = 30_000;
 
-/** Returns the delay before the status is requested again. The delay grows with the number of failures. */
+/** Returns the delay before the handoff status is requested again. It grows with the number of failures. */
 export function getPollDelay(status: RuntimeHandoffStatus | null, failureCount: number): number {
   const isSettled = status !== null && isCloudAuthority(status);
   const usual =

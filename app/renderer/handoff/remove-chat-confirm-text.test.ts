@@ -38,7 +38,7 @@ it('tells the user that work on another computer stays there when a chat is remo
   expect(await removeChatConfirmText('c', { hasUndo: false })).toContain(
     'will stay there, in /c, on the branch idea.',
   );
-  // The function must not load each chat again, which would take too long in a large project.
+  // The function must not request the chats one by one, because that would take too long in a large project.
   vi.mocked(cloudApi.getConversation).mockReset();
   expect(await describeUnmergedWork([remote, remote] as never)).toMatch(/^2 chats ran on another/);
   const inCloud = { ...chat, host_runtime: { location: 'cloud' } };

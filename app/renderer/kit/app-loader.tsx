@@ -2,7 +2,7 @@ import type { ReactNode } from 'react';
 import appIcon from '../../../build/icon.svg';
 
 export type AppLoaderProps = {
-  /** Whether to show an empty screen, because the sign-in screen is about to appear. */
+  /** Whether to show an empty screen, because the sign-in screen appears next. */
   authIntro?: boolean;
   /** Replaces the progress bar. */
   children?: ReactNode;

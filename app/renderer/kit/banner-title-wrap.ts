@@ -1,4 +1,4 @@
-/** Whether a banner's title needs more than one line, and how wide the banner was when it last did. */
+/** Whether a banner's title has wrapped, and the banner's width at which that happened. */
 export type TitleWrap = {
   multiline: boolean;
   wrapWidth: number | null;

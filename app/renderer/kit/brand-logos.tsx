@@ -11,7 +11,6 @@ export const brandColors = {
   geminiEnd: '#D96570',
 };
 
-/** Returns the SVG attributes that all logos share. */
 export function logoSvgFrame({ size = 16, className, style }: LogoProps) {
   return {
     width: size,
@@ -85,7 +84,7 @@ export function OpenRouterLogo(props: LogoProps) {
     <Mark {...props} viewBox="0 0 1024 730">
       {/* Scales a drawing of 24 by 24 units to the full width, and centers it vertically. */}
       <path
-        // Lighter on a dark background, where the brand color has too little contrast.
+        // Uses a lighter color on a dark background, because the contrast of the brand color would be too low there.
         fill="light-dark(#7624F4, #A17BF7)"
         transform="translate(0 365) scale(42.667) translate(0 -12)"
         d={siOpenrouter.path}

@@ -13,7 +13,7 @@ export type ButtonProps = ButtonHTMLAttributes<HTMLButtonElement> & {
   size?: ButtonSize;
   /** The reason why the button is disabled, shown on hover and on keyboard focus. */
   disabledReason?: string;
-  /** Applies the button's style to its child, such as a link. */
+  /** Whether to apply the button's style to its child, such as a link, instead of rendering a button. */
   asChild?: boolean;
   ref?: Ref<HTMLButtonElement>;
 };
@@ -24,8 +24,7 @@ function blockClick(event: MouseEvent) {
 }
 
 /**
- * A button. If it is disabled while it has the focus, or has a `disabledReason`, it can still have the focus but
- * ignores clicks.
+ * A button. If it has a `disabledReason`, or is disabled while it has the focus, it keeps the focus but ignores clicks.
  */
 export function Button({
   variant = 'default',

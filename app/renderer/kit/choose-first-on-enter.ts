@@ -1,12 +1,12 @@
 import type { KeyboardEvent } from 'react';
 
-/** Handles the keys of a search field: Enter chooses the first result. */
+/** Returns a key handler for a search field. Enter chooses the first result. */
 export const chooseFirstOnEnter =
   <Found>([first]: readonly Found[], choose: (found: Found) => void) =>
   (press: KeyboardEvent<HTMLInputElement>) => {
     const isSearched = press.currentTarget.value.trim() !== '';
     if (press.key !== 'Enter' || !isSearched) return;
-    // Without this, Enter would also press the button that gets the focus next.
+    // Prevents Enter from also pressing the button that gets the focus next.
     press.preventDefault();
     if (first !== undefined) choose(first);
   };

@@ -28,7 +28,7 @@ export interface CodeWord {
   kind: WordKind;
 }
 
-/** Returns the index of the first word that ends after the given position. */
+/** Returns the index of the first token that ends after the given position. */
 function firstWordAfter({ ends }: CodeWords, position: number): number {
   let low = 0;
   let high = ends.length;
@@ -40,7 +40,7 @@ function firstWordAfter({ ends }: CodeWords, position: number): number {
   return low;
 }
 
-/** Returns the words between two positions. A word that extends beyond them is cut off. */
+/** Returns the tokens between two positions. Tokens that extend beyond these positions are cut off. */
 export function getWordsBetween(
   code: string,
   words: CodeWords,

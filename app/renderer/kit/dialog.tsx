@@ -30,7 +30,8 @@ export function Dialog({
     defaultProp: defaultOpen,
     onChange: onOpenChange,
   });
-  // Renders the content in a separate task, so that the click that opens the dialog doesn't block the page too long.
+  // Whether the content is rendered. This happens in a separate task, so that the click that opens the dialog blocks
+  // the page only briefly.
   const [isDrawn, setDrawn] = useState(false);
   useEffect(() => {
     setDrawn(isOpen);

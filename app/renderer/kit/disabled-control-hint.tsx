@@ -9,7 +9,7 @@ export type DisabledControlHintProps = {
   children: ReactElement<{ 'aria-describedby'?: string }>;
   className?: string;
   /**
-   * Renders the wrapper even without a reason, so that the control isn't mounted again when a reason appears or
+   * Whether to render the wrapper even without a reason. The control then isn't mounted again when a reason appears or
    * disappears.
    */
   stableWrapper?: boolean;

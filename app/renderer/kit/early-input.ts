@@ -14,7 +14,7 @@ export const joinTypeAheadText = ({ sent, rest }: TypeAheadText): string =>
 
 /** Passes what the user typed while a page was loading, and the keyboard focus, to the page's main text field. */
 export const TypeAheadContext = createContext({
-  /** Returns the text that was typed while the page was loading, or null if there is none. */
+  /** Returns the text that was typed while the page was loading, if any. */
   read: (): TypeAheadText | null => null,
   /**
    * Returns whether the keyboard focus is in the loading page ('here') or elsewhere. Returns null if the user hasn't

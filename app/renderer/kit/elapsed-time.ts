@@ -12,8 +12,8 @@ export function formatElapsed(milliseconds: number): string {
 }
 
 /**
- * Returns the time from start to end in milliseconds. Without an end, returns the time since the start, which is
- * updated every second unless paused.
+ * Returns the milliseconds from start to end. If there is no end, returns the time since the start, updated every
+ * second unless paused.
  */
 export function useElapsedMilliseconds(
   startedAt: number | null | undefined,

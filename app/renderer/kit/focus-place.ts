@@ -1,14 +1,14 @@
 const stops =
   ':is(a[href], button, input, select, textarea, [contenteditable="true"], [tabindex]):not([data-radix-focus-guard])';
 
-/** Describes where the focus was, so that it can return to a nearby element if the focused one no longer exists. */
+/** Describes where the focus was, so that a nearby element can get it if the focused element no longer exists. */
 export type FocusPlace = {
   element: HTMLElement;
   /**
    * The ancestors of the element, the innermost first. `index` is the position of the child that contains the element.
    */
   path: { parent: Element; index: number }[];
-  /** If the element is in a menu or dialog, this is where the focus was before the menu or dialog opened. */
+  /** For an element in a menu or dialog: where the focus was before that menu or dialog opened. */
   before: FocusPlace | null;
 };
 
@@ -50,7 +50,10 @@ export function tryFocus(element: HTMLElement): boolean {
   return hasReceivedFocus || document.activeElement === element;
 }
 
-/** Focuses the first focusable element from the child with this index onwards, or else the nearest one before it. */
+/**
+ * Focuses the first focusable element in the child with this index or in a later one. If there is none, focuses the
+ * nearest one before them.
+ */
 function focusNear(parent: Element, index: number): boolean {
   const childNow = parent.children[index];
   const isBefore = (stop: Element) =>

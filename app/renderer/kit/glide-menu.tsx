@@ -81,7 +81,8 @@ export function GlideMenu({
         onPointerLeave?.(event);
       }}
       onFocus={(event) => {
-        // Highlights the focused row only if the keyboard was used. After a click, the highlight follows the pointer.
+        // Highlights the focused row only if the focus was moved with the keyboard. After a click, the highlight
+        // follows the pointer.
         setRow((known) => focusedRow() ?? known);
         onFocus?.(event);
       }}

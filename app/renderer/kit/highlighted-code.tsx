@@ -7,7 +7,7 @@ import { useCodeWords } from './use-code-words';
 const MAX_HIGHLIGHTED_LENGTH = 12_000;
 
 /**
- * Stores the length of a piece of code in a style property. Some views use it to estimate the height of code that is
+ * Stores the length of the code in a style property. Some style sheets use it to estimate the height of code that is
  * scrolled out of view.
  */
 const lengthStyle = (piece: string) => ({ '--characters': piece.length }) as CSSProperties;
@@ -47,7 +47,7 @@ export const CodePart = memo(function CodePart({
   const renderedCode = useMemo(() => {
     if (!words) return renderPlain(code.slice(from, to));
     return getWordsBetween(code, words, from, to).map(({ start, text, kind }) =>
-      // Words without a color, such as brackets and commas, need no element. They are about half of all words.
+      // Tokens without a color, such as brackets and commas, need no element. They are about half of all tokens.
       kind === 'plain' ? (
         text
       ) : (
@@ -57,7 +57,8 @@ export const CodePart = memo(function CodePart({
       ),
     );
   }, [code, words, from, to]);
-  // A new key makes React replace the element, because the browser lays out many words much faster in a new element.
+  // The new key makes React create a new element, because the browser lays out many tokens much faster in a new element
+  // than in an existing one.
   return <span key={words ? 'coloured' : 'plain'}>{renderedCode}</span>;
 });
 

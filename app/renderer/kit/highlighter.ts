@@ -101,7 +101,7 @@ const kindIndexByName = new Map(
 
 type Tree = ReturnType<typeof refractor.highlight>['children'];
 
-/** Splits code into words of different kinds. Returns null for an unknown language. */
+/** Splits code into tokens of different kinds. Returns null if the language is unknown. */
 export function findCodeWords(code: string, language: string): CodeWords | null {
   if (!refractor.registered(language)) return null;
   const ends: number[] = [];
@@ -111,14 +111,14 @@ export function findCodeWords(code: string, language: string): CodeWords | null 
     for (const node of tree) {
       if (node.type === 'text') {
         end += node.value.length;
-        // Neighboring words of the same kind become a single word.
+        // Merges neighboring tokens of the same kind.
         if (kinds.at(-1) === outerKind) ends.pop();
         else kinds.push(outerKind);
         ends.push(end);
       } else if (node.type === 'element') {
         const names = [node.properties.className].flat().map(String);
         const knownName = names.findLast((name) => kindIndexByName.has(name)) ?? '';
-        // If the class names contain no known kind, the word keeps the color of the surrounding text.
+        // If the class names contain no known kind, the token keeps the color of the surrounding text.
         collectWords(node.children, kindIndexByName.get(knownName) ?? outerKind);
       }
     }

@@ -10,8 +10,8 @@ const isActivation = ({ key, target }: KeyboardEvent) =>
   key === 'Enter' || (key === ' ' && !(target as Element).closest(anyTextField));
 
 /**
- * Ignores the second press of a double click or double key press, and the repeated events of a key that is held down,
- * because they could press a button that has just appeared in the same place. Events inside `pressed` aren't ignored.
+ * After a click or key press on `pressed`, ignores the second click of a double click and the repeated events of a held
+ * key on all other elements. They could otherwise press a button that has just appeared in the same place.
  */
 export function ignoreDoublePressOutside(
   pressed: Element,

@@ -1,9 +1,6 @@
 import { createContext, useContext, useLayoutEffect, useRef } from 'react';
 
-/**
- * Whether the user has left the page that contains the component. The page stays visible until the next one has
- * rendered.
- */
+/** Whether the user has left the surrounding page. The page stays visible until the next one is rendered. */
 export const LeftPage = createContext(false);
 
 /**

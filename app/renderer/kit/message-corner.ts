@@ -2,7 +2,9 @@ import { observeSize } from './observe-size';
 
 export const MESSAGE_CORNER_CLASS = 'toaster-corner';
 
-/** The size of the corner in which toasts appear. Controls in this corner move the toasts up. */
+/**
+ * The size of the corner in which toasts appear. If there are controls in this corner, the toasts appear above them.
+ */
 const MESSAGE_CORNER = { width: 380, height: 80 };
 
 /** Returns the element's right edge, without the offset of an animation that is still running. */
@@ -27,7 +29,7 @@ export function getToastOffset(controls: HTMLElement): number {
 
 const reserved = new Map<Element, number>();
 
-/** Keeps the toasts above these controls. Call it again with a height of 0 to undo this. */
+/** Moves the toasts above these controls. Pass a height of 0 to undo this. */
 export function setToastOffset(controls: Element, height: number): void {
   if (height > 0) reserved.set(controls, height);
   else reserved.delete(controls);

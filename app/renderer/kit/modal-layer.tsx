@@ -10,7 +10,10 @@ const openMenus = '[role="menu"][data-state="open"], [role="listbox"][data-state
  */
 export function ModalLayer({ onEscape }: { onEscape?: () => void }) {
   const layer = useRef<HTMLDivElement>(null);
-  /** The latest Escape key press for which the library has found no other layer above this modal. */
+  /**
+   * The last Escape key press that is meant for this modal, because the dialog library has found no other layer above
+   * it.
+   */
   const escapeForModal = useRef<KeyboardEvent>(null);
   const close = useLatestCallback(() => onEscape?.());
 

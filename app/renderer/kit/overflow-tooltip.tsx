@@ -11,7 +11,7 @@ export type OverflowTooltipProps = {
   side?: ShortcutTooltipProps['side'];
 };
 
-/** Shows the full text of a label only while the label is cut off. */
+/** Shows a label. While the label is cut off, a tooltip contains its full text. */
 export function OverflowTooltip({ label, children, className, side }: OverflowTooltipProps) {
   const span = useRef<HTMLSpanElement>(null);
   const [truncated, setTruncated] = useState(false);

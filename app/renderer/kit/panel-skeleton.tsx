@@ -75,8 +75,8 @@ const shapes: Record<PanelSkeletonVariant, (count: number) => ReactNode> = {
 let visibleCount = 0;
 
 /**
- * A placeholder for a panel that is loading. Its shapes appear after a delay, so that a short load doesn't show them.
- * They appear at once if another placeholder is already visible.
+ * A placeholder for a panel that is loading. Its shapes appear after a delay, so that they don't flash if the panel
+ * loads quickly. If another placeholder is already visible, they appear at once.
  */
 export function PanelSkeleton({
   label,

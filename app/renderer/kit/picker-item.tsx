@@ -9,7 +9,7 @@ export type PickerItemProps = ButtonHTMLAttributes<HTMLButtonElement> & {
   /** A further control of the row, after the item and outside its button. */
   trailingContent?: ReactNode;
   /**
-   * The reason why the item is disabled. Must be undefined for an enabled item, because it would be shown there, too.
+   * Why the item is disabled. Must be undefined while the item is enabled, because the reason would be shown even then.
    */
   disabledReason?: string;
 };

@@ -28,7 +28,7 @@ export type PickerPanelProps = {
   children?: ReactNode;
 };
 
-/** Calls `onLeave` when the element is no longer visible. */
+/** Calls `onLeave` when the element has been visible and then disappears from view. */
 function watchForLeavingView(element: Element, onLeave: () => void): () => void {
   if (typeof IntersectionObserver === 'undefined') return () => {};
   let wasSeen = false;
@@ -78,8 +78,8 @@ function Panel({
   const { surface, setSurface } = useOverlayFocus(open, { anchor: referenceElement });
   useCloseOnOutsideClick(surface, open, onClose, referenceElement);
 
-  // Lets the up and down keys move the focus from the anchor into the panel. The anchor keeps the focus when the panel
-  // opens.
+  // Lets the up and down keys move the focus from the anchor into the panel, because the anchor keeps the focus when
+  // the panel opens.
   useEffect(() => {
     if (!open || !surface) return;
     const enter = (event: KeyboardEvent) => {

@@ -25,7 +25,7 @@ function moveBetweenTabs(event: KeyboardEvent<HTMLElement>): void {
   const tabs = [...event.currentTarget.querySelectorAll<HTMLElement>('[role="tab"]')];
   const current = tabs.indexOf(event.target as HTMLElement);
   const targets: Record<string, number> = {
-    // An index of -1 is the last tab, so this key moves from the first tab to the last one.
+    // From the first tab, this results in -1, which stands for the last tab.
     ArrowLeft: current - 1,
     ArrowRight: (current + 1) % tabs.length,
     Home: 0,
@@ -39,7 +39,7 @@ function moveBetweenTabs(event: KeyboardEvent<HTMLElement>): void {
 
 export type RightRailTabStripProps = {
   /**
-   * Elements with the role "tab" and the attribute `data-side-panel-tab-instance-id`, whose value is also their key.
+   * The tabs. Each must have the role "tab" and its ID in the attribute `data-side-panel-tab-instance-id` and in `key`.
    */
   children?: ReactNode;
   /** An additional tab at the end, which can't be dragged. */
@@ -72,7 +72,7 @@ export function RightRailTabStrip({
   const endDrag = useRef<() => void>(undefined);
   const focusAfterRemoval = useFocusNeighborAfterRemoval(children);
   const active = useRef<string | null>(null);
-  /** Whether the active tab should stay visible. False after the user has scrolled to other tabs. */
+  /** Whether to keep the active tab in view. False after the user has scrolled to other tabs. */
   const showsActive = useRef(false);
 
   const readScroll = useCallback(() => {
@@ -183,7 +183,7 @@ export function RightRailTabStrip({
               const lift = () => {
                 suppressClick.current = false;
               };
-              // The browser sends a click event right after the drag. Stops ignoring clicks after this one.
+              // The browser sends a click event right after the drag, which must still be ignored.
               if (outcome === 'dropped') window.setTimeout(lift);
               else lift();
             },

@@ -13,8 +13,8 @@ export function Separator({
       data-slot="separator"
       orientation={orientation}
       decorative={decorative}
-      // The library only removes the element's role. Without this attribute, screen readers would announce an empty
-      // element.
+      // Hides the element from screen readers. The library only removes the element's role, so they would announce an
+      // empty element.
       aria-hidden={decorative || undefined}
       className={classNames('separator', className)}
       {...props}

@@ -41,7 +41,7 @@ it('a tooltip appears after a delay for the pointer and at once for the keyboard
   rest(150);
   expect(tips()).toEqual(['Rename chat']);
 
-  // A click hides the tooltip until the pointer has left the control.
+  // After a click, the tooltip stays hidden until the pointer has left the control.
   fireEvent.pointerDown(rename);
   fireEvent.pointerMove(rename);
   rest(500);

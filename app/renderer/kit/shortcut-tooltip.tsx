@@ -23,13 +23,13 @@ export type ShortcutTooltipProps = {
   children: ReactElement;
 };
 
-/** Tells the tooltip library that an element which already exists is the tooltip's trigger. */
+/** Registers an element that already exists as the trigger of a tooltip. */
 function Control({ element, ref }: { element: HTMLElement; ref?: Ref<HTMLElement> }) {
   useImperativeHandle(ref, () => element, [element]);
   return null;
 }
 
-/** Closes the tooltip that is currently open, because only one is shown at a time. */
+/** Closes the last opened tooltip, because only one is shown at a time. */
 let closeLast = () => {};
 
 /**
@@ -46,7 +46,8 @@ export function ShortcutTooltip({
   const [control, setControl] = useState<HTMLElement | null>(null);
   const [state, setState] = useState<'closed' | 'delayed-open' | 'instant-open'>('closed');
   /**
-   * The timer that opens the tooltip after a delay. It is only started again after the pointer has left the control.
+   * The timer that opens the tooltip after a delay. After the tooltip was closed, it only starts again when the pointer
+   * has left the control.
    */
   const timer = useRef(0);
 

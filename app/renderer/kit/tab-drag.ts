@@ -42,8 +42,8 @@ export type TabDragEvents = {
 };
 
 /**
- * Lets the user drag the pressed tab until the pointer is released. Returns a function that cancels the drag. To be
- * fast, measures the layout only at the start, and then moves the tabs by transforms.
+ * Lets the user drag the pressed tab until the pointer is released. Returns a function that cancels the drag. Measures
+ * the layout only at the start and then moves the tabs by transforms, because that is faster.
  */
 export function startTabDrag(
   viewport: HTMLElement,

@@ -1,6 +1,5 @@
 import './text-direction.css';
 
-/** Matches letters of Hebrew, Arabic and related scripts. */
 const RIGHT_TO_LEFT = /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefc]/;
 
 /**

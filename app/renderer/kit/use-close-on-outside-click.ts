@@ -26,8 +26,8 @@ export function useCloseOnOutsideClick(
       const ignoreEvent = (event: Event) => {
         event.preventDefault();
         event.stopImmediatePropagation();
-        // Stops ignoring events right after the click event that follows the release. Uses a timer, because there is no
-        // click event after a drag.
+        // The click event that follows the release must still be ignored. A timer is necessary, because after a drag,
+        // there is no such event.
         if (/^pointer(?:up|cancel)$/.test(event.type)) setTimeout(() => restOfPress.abort());
       };
       for (const type of REST_OF_PRESS) {

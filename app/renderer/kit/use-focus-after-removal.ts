@@ -1,7 +1,10 @@
 import { type FocusEvent, useLayoutEffect, useRef } from 'react';
 import { type FocusPlace, getFocusPlace, returnFocusTo } from './focus-place';
 
-/** Keeps the keyboard focus near the removed element when one of the `items` disappears. */
+/**
+ * When the focused item is removed from a list, moves the focus to a neighboring item. `items` must change with the
+ * list.
+ */
 export function useFocusNeighborAfterRemoval(items: unknown) {
   const focused = useRef<FocusPlace>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: must run whenever an item may have been removed

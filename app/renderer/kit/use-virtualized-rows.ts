@@ -6,13 +6,13 @@ interface VirtualizedRowsOptions {
   /** In pixels. */
   rowHeight: number;
   /**
-   * The number of rows to render. Must be higher than the number of visible rows, so that the keyboard can reach the
-   * rows next to them.
+   * The number of rows to render. It must exceed the number of visible rows, so that the keyboard can reach the next
+   * ones.
    */
   rowsToRender: number;
   /** The number of rows to render above the visible area. */
   before: number;
-  /** The first visible row when the list opens. */
+  /** The index of the first visible row when the list opens. */
   opening?: number;
 }
 

@@ -4,7 +4,7 @@ import { useElapsedTime } from './elapsed-time';
 
 export type WorkingIndicatorProps = {
   label?: string;
-  /** In milliseconds since 1970. */
+  /** The start time, in milliseconds since 1970. */
   startedAt?: number;
   variant?: DotMatrixVariant;
 };

@@ -127,7 +127,7 @@ it('shows why a project could not be created, but shows no error if the user has
   });
 });
 
-it('reuses the new folder of a failed attempt, and creates no folder while the service is unavailable', async () => {
+it('reuses the folder that a failed attempt has created, and creates none while the service is unavailable', async () => {
   const capabilities = { isLeanPublishEnabled: false, isGitHubAppRequired: true };
   vi.mocked(deploymentsApi.capabilities).mockResolvedValueOnce({
     ...capabilities,
@@ -145,7 +145,7 @@ it('reuses the new folder of a failed attempt, and creates no folder while the s
   expect(await adding.createNew('Shop')).toBe('/shop');
   expect(createProject).toHaveBeenCalledTimes(2);
 
-  // The folder of the first attempt now belongs to a project, so a new project can't have the same name.
+  // The first attempt's folder now belongs to a project, so no other new project can have its name.
   expect(await adding.createNew('Shop')).toBeNull();
   expect(question()).toEqual({ kind: 'taken-name', name: 'Shop' });
   mockPickedFolder({ path: '/shop', hasGit: true, isEmpty: false });
@@ -180,8 +180,7 @@ it('offers to start the setup chat again if it could not be created', async () =
   expect(question()).toEqual({ kind: 'late-setup', folderPath: '/p', reason: 'Not yet.' });
   await adding.retrySetup();
   expect(createProject).toHaveBeenCalledTimes(2);
-  // The second attempt must look for an existing setup chat, because the first attempt may have created one before it
-  // failed.
+  // The first attempt may have created the setup chat before it failed, so the second attempt must look for that chat.
   expect(createProject).toHaveBeenLastCalledWith('/p', {
     setupDevEnvironment: true,
     resumesSetup: true,

@@ -50,8 +50,8 @@ const FINISHING = 'Finishing desktop setup.';
 export class AddProjectFlow {
   readonly question = createSnapshotStore<ProjectQuestion | null>(null);
   /**
-   * The folders that were created for projects that don't exist yet, by project name. If creating the project fails,
-   * the next attempt uses the same folder.
+   * Folders that were created for new projects, by project name, while creating the projects themselves has failed. The
+   * next attempt uses the same folder.
    */
   private readonly unused = new Map<string, string>();
 
@@ -60,7 +60,7 @@ export class AddProjectFlow {
   startNewProject = () => this.question.publish({ kind: 'name' });
   cancel = () => this.question.publish(null);
 
-  /** Returns to the dialog in which the user can change the name. */
+  /** Returns to the dialog for the name, so that the user can change it. */
   chooseAnotherName = () => {
     const question = this.question.getSnapshot();
     if (question?.kind === 'taken-name') {
@@ -70,13 +70,13 @@ export class AddProjectFlow {
 
   openExistingFolder = (): Promise<void> => this.openFolder();
 
-  /** Adds the existing folder that has the new project's name, instead of creating another one. */
+  /** If a folder with the new project's name already exists, adds that folder instead of creating one. */
   openTakenFolder = async (): Promise<void> => {
     const question = this.question.getSnapshot();
     if (question?.kind === 'taken-name') await this.openFolder({ projectName: question.name });
   };
 
-  /** Adds the whole repository, because the chosen folder is only a part of it. */
+  /** Adds the whole repository if the chosen folder is only a part of it. */
   openRepositoryAround = async (): Promise<void> => {
     const question = this.question.getSnapshot();
     if (question?.kind === 'missing-git') await this.openFolder({ around: question.folder.path });
@@ -132,8 +132,8 @@ export class AddProjectFlow {
   };
 
   /**
-   * Adds the folder, with or without a setup by an agent. While this computer is still being prepared for agents, it
-   * only shows a message. The dialog stays open, so that the user doesn't have to choose the folder again.
+   * Adds the folder, with or without a setup by an agent. If this computer is still being prepared for agents, only
+   * shows a message, and keeps the dialog open, so that the user doesn't have to choose the folder again.
    */
   answerSetup = async (setupDevEnvironment: boolean): Promise<void> => {
     const question = this.question.getSnapshot();
@@ -158,7 +158,7 @@ export class AddProjectFlow {
     await this.resume(question.folderPath);
   };
 
-  /** Restarts the project setup that was interrupted when the application was closed, if there is one. */
+  /** If a project's setup was interrupted when the application was closed, starts it again. */
   resumeSetup = async (): Promise<void> => {
     const folderPath = readInterruptedSetupFolder();
     if (folderPath) await this.resume(folderPath);

@@ -3,7 +3,7 @@ import type { GitHubIntegrationStatus } from '../../features/project-source/cont
 
 /** The git hosts that can store the code of a new project. */
 export interface CodeBackupChoice {
-  /** The account's default git host for new projects. */
+  /** The git host that the account uses for new projects by default. */
   usual: SourceStorageProvider;
   /** The login on GitHub. */
   account?: string;

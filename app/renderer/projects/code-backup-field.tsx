@@ -17,7 +17,8 @@ async function readDefaultBackup(): Promise<SourceStorageProvider | null> {
 }
 
 /**
- * Manages the user's choice of where to back up a new project's code. `destination` is null while it is being loaded.
+ * Manages the user's choice of a git host for a new project. `destination` is null while the possible hosts are
+ * loading.
  */
 export function useCodeBackupChoice() {
   const github = getCodeBackupsApi()?.githubIntegration;
@@ -30,8 +31,8 @@ export function useCodeBackupChoice() {
       if (!answer.success) throw new Error(answer.error);
       setChoice(getCodeBackupChoice(answer.status));
       const { recovery, error } = answer.status.app;
-      // “retry” means that the state of the GitHub connection is unknown for the moment. Because of the error,
-      // `retryUntilSuccess` requests it again.
+      // “retry” means that the state of the GitHub connection can't be determined at the moment. The error makes
+      // `retryUntilSuccess` request the state again.
       if (recovery === 'retry') throw new Error(error);
     }, AGAIN_MS);
   }, [github]);
@@ -42,7 +43,8 @@ export function useCodeBackupChoice() {
     destination,
     choose: selectDestination,
     /**
-     * Returns where to back up the code. Uses the account's default if the GitHub connection hasn't been checked yet.
+     * Returns the git host for the new project. If the GitHub connection hasn't been checked yet, this is the account's
+     * default.
      */
     decide: async () => destination ?? (await readDefaultBackup()),
   };

@@ -57,7 +57,7 @@ export async function createProject(
       ...(canChooseGitHost && sourceProvider && { source_provider: sourceProvider }),
     });
     await writeProjectQuery(client, project);
-    // Only applies to a project without chats, because an existing project keeps its permission mode.
+    // Doesn't change a project that already has chats, because it keeps its permission mode.
     if (asksFirst && !project.conversation_count)
       storeProjectPermissionMode(project.id, 'ask_first');
     const isStillThere = openProject(project);

@@ -33,7 +33,7 @@ function Choice({ icon, gradient, title, description, onChoose }: ChoiceProps) {
   );
 }
 
-/** Stores the position of the pointer for the highlight on the logo. */
+/** Moves the highlight on the logo to the pointer. */
 function followPointer({
   currentTarget,
   clientX,

@@ -33,8 +33,8 @@ async function linkFolder(
 }
 
 /**
- * Links a project to the folder on this computer that contains its files. Without `folder`, the user chooses the
- * folder. Returns the linked project, or null after an error, which is shown to the user, or if the user has canceled.
+ * Links a project to the folder on this computer that contains its files. Without `folder`, the user is asked for it.
+ * Returns the linked project, or null if the user has canceled or has been shown an error.
  */
 export async function linkExistingFolder(
   project: Project,

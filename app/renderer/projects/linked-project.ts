@@ -3,15 +3,15 @@ import { cloudApi } from '../services/cloud/cloud-api';
 import type { Project } from '../services/cloud/projects/project';
 import { saveOfflineProjectCopy } from '../services/session/offline-read-cache';
 
-/** Functions that read and update the projects in the window. */
+/** The projects in the window, and a function that updates one of them. */
 export interface LinkedProjectInputs {
   projects(): readonly Project[];
   onProjectUpdated(project: Project): void;
 }
 
 /**
- * Returns the project with the folder that was just linked to it. Uses the cloud service's version of the project,
- * unless the service doesn't know the folder yet.
+ * Returns the project with the folder that was just linked to it. Prefers the cloud service's version of the project if
+ * that already contains the folder.
  */
 export async function loadProjectAfterLinking(
   project: Project,

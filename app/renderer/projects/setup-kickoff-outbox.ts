@@ -21,7 +21,9 @@ export function readSetupKickoff(conversationId: string | null): SetupKickoff | 
 export const saveSetupKickoff = (entry: SetupKickoff): void =>
   getUnsentTexts().write('setup', entry.conversationId, JSON.stringify(entry));
 
-/** Removes a prompt that was sent. Returns false if it isn't the stored prompt of this chat. */
+/**
+ * Removes a chat's stored prompt after it was sent. Returns false if another prompt, or none, is stored for this chat.
+ */
 export function clearSetupKickoff(conversationId: string, clientMessageId: string): boolean {
   if (readSetupKickoff(conversationId)?.clientMessageId !== clientMessageId) return false;
   getUnsentTexts().write('setup', conversationId, null);

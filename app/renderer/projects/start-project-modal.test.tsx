@@ -10,7 +10,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-it('backs up the project to the account’s default git host if the GitHub connection is still being checked', async () => {
+it('uses the account’s default git host for the backup if the GitHub connection is still being checked', async () => {
   const githubIntegration = {
     status: () => new Promise(() => {}),
     sourceStatus: async () => ({ success: true, status: { sourceProvider: 'github' } }),

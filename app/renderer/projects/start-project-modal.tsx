@@ -13,7 +13,7 @@ const PROJECTS_FOLDER = '~/vostrel-projects';
 interface StartProjectModalProps {
   open: boolean;
   /**
-   * The name that the user entered in the last attempt, if it was taken. The dialog opens with this name, so that the
+   * If the last attempt failed because the name was taken, this is that name. The dialog opens with it, so that the
    * user can change it.
    */
   triedName?: string | undefined;

@@ -7,7 +7,7 @@ import { currentAccountUserId } from '../services/session/offline-read-cache';
 
 const getStorageKey = () => `vostrel.unfinished-setup.${currentAccountUserId()}`;
 /**
- * The storage keys of setups that were started since the application was opened, and that therefore weren't
+ * The storage keys of setups that began after the application was opened, and that therefore don't count as
  * interrupted.
  */
 const writtenKeys = new Set<string>();

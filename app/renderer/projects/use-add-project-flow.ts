@@ -6,7 +6,6 @@ import { AddProjectFlow } from './add-project-flow';
 import type { CreateProjectOptions } from './create-project-options';
 import { linkExistingFolder } from './link-existing-folder';
 
-/** The list of the user's projects. */
 interface ProjectList {
   projects: readonly Project[];
   loadProjects(options?: { fresh?: boolean }): Promise<void>;

@@ -11,19 +11,22 @@ import {
 import { useManagedForgeBase } from './use-managed-forge-base';
 
 interface OpenRequest {
-  /** The ID of the conversation that contains the link. */
+  /** The ID of the conversation in which the user clicked the link. */
   scope: string;
   url: string;
-  /** Increases with each click, so that clicking on the same link again opens it again. */
+  /** Increases with each click, so that a second click on the same link opens it again. */
   sequence: number;
 }
 
 interface PullRequestLinks {
   managedBaseUrl: string | null;
-  /** If a link leads to one of the conversation's pull requests, returns its address. Otherwise, returns null. */
+  /** Returns the address of the conversation's pull request to which a link leads, or null if it leads elsewhere. */
   resolve(link: string): string | null;
   open(url: string): void;
-  /** The pull request that the side panel has to open now. Null if there is none. */
+  /**
+   * The pull request that the side panel must open, because the user has just clicked a link to it. Null if there is
+   * none.
+   */
   request: (OpenRequest & { managedBaseUrl: string | null }) | null;
   requestDone(): void;
 }

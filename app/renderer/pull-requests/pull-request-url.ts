@@ -16,8 +16,8 @@ export function canonicalPullRequestUrl(link: string): string | null {
 }
 
 /**
- * Finds the pull request to which a link leads, and returns its address from `urls`. Returns null if it isn't in
- * `urls`. `aliases` contains further addresses of each pull request.
+ * Finds the pull request to which a link leads, and returns its address from `urls`. Returns null if `urls` doesn't
+ * contain it. `aliases` contains further addresses of each pull request.
  */
 export function matchConversationPullRequest(
   link: string,

@@ -15,7 +15,7 @@ class Browsers {
   private revision = 0;
   private tabCount = 0;
   isVisible = true;
-  /** The ID of a page that asks for confirmation before it closes. The simulated user chooses to stay on the page. */
+  /** The ID of a page that the user refuses to leave when it asks for confirmation. */
   staying = '';
   openRevision = 0;
   previewRevision = 0;
@@ -33,7 +33,7 @@ class Browsers {
       workspaceId,
       revision: ++this.revision,
       tabs: tabs.map((tabId) => {
-        // Only tabs whose ID begins with “own” were opened from this chat.
+        // In these tests, tabs whose ID begins with “own” were opened from this chat.
         const conversationId = tabId.startsWith('own') ? workspaceId : null;
         return {
           tabId,
@@ -295,8 +295,7 @@ it('the preview opens once each time the project’s app starts', async () => {
   await vi.waitFor(() => expect(describeTabs()).toBe('new1*'));
   browsers.change('a', ['new1']);
   expect(browsers.navigateTab).not.toHaveBeenCalled();
-  // The preview opens in a new tab if the active tab shows another page. If a tab already shows the preview, that tab
-  // is selected.
+  // The active tab shows another page, so the preview must open in a new tab.
   browsers.previewRevision = 2;
   browsers.change('a', ['new1']);
   await vi.waitFor(() => expect(describeTabs()).toBe('new1 new2*'));

@@ -17,7 +17,7 @@ import type { RightRailTabId } from './state/rail-state';
 export class PanelTabs {
   private readonly claims = new PreviewRevisionClaims();
   private opening: Promise<void> | null = null;
-  /** The ID of the published version that each browser tab has shown last. */
+  /** The last version of the published app that each browser tab has shown. */
   private readonly versions = new Map<string, string>();
 
   constructor(
@@ -39,7 +39,8 @@ export class PanelTabs {
         const added = this.findPagesToAdd(workspace, previousWorkspace);
         const { activeTabId } = workspace;
         this.rail.dispatch({ type: 'followPages', pages: { tabIds, activeTabId, added } });
-        // Closes the panel if an agent has hidden the browser. A browser without tabs wasn't hidden, but removed.
+        // Whether an agent has hidden the browser, so that the panel must close. If there are no tabs, the browser was
+        // removed rather than hidden.
         const wasHidden =
           isSame && previousWorkspace?.visible && !workspace.visible && tabIds.length > 0;
         if (wasHidden && this.rail.current.rail.activeTab === 'browser') {
@@ -53,8 +54,8 @@ export class PanelTabs {
   };
 
   /**
-   * Returns the IDs of the pages for which the panel needs new tabs: those that were opened since the last update. When
-   * another chat is opened, these are all of its pages, because the panel may have lost its tabs in a crash.
+   * Returns the IDs of the pages that need a new tab in the panel, because they were opened since the last update.
+   * After a switch to another chat, these are all of its pages, because the panel may have lost its tabs in a crash.
    */
   private findPagesToAdd(
     workspace: BrowserWorkspaceStateSnapshot,
@@ -70,7 +71,7 @@ export class PanelTabs {
     return workspace.tabs.filter(isMissing).map(({ tabId }) => tabId);
   }
 
-  /** Shows the browser if an agent has requested this. The request may be older than the user's visit to the chat. */
+  /** Shows the browser if an agent has requested that, even if the request was made before the user opened the chat. */
   private async showBrowserIfRequested(workspace: BrowserWorkspaceStateSnapshot): Promise<void> {
     const { workspaceId, browserOpenRevision: revision, activeTabId } = workspace;
     if (!this.claims.claim(workspaceId, 'browser', revision)) return;
@@ -79,7 +80,9 @@ export class PanelTabs {
     if (!response?.success) this.claims.release(workspaceId, 'browser', revision);
   }
 
-  /** Opens the preview when the project's app is running, but only once for each request of an agent. */
+  /**
+   * Opens the preview if an agent has requested that and the project's app is running. Each request opens it only once.
+   */
   private async openPreviewIfRequested(workspace: BrowserWorkspaceStateSnapshot): Promise<void> {
     const { workspaceId, previewOpenRevision: revision, previewRuntime } = workspace;
     const previewUrl = getPreviewUrl(this.browser.getView());
@@ -125,7 +128,7 @@ export class PanelTabs {
     this.rail.dispatch({ type: 'reorderInstances', instanceIds });
     const pages = this.rail.current.rail.tabInstances.map(({ browserTabId }) => browserTabId);
     const tabIds = this.browser.getView().workspace?.tabs.map(({ tabId }) => tabId) ?? [];
-    // The browser's tabs include pages of other chats in the same folder. They aren't in the panel, and come last.
+    // The browser also contains pages of other chats in the same folder, which aren't in the panel. They come last.
     const getPosition = (tabId: string) => pages.indexOf(tabId) + 1 || pages.length + 1;
     const ordered = tabIds.toSorted((a, b) => getPosition(a) - getPosition(b));
     if (ordered.join() !== tabIds.join()) void this.browser.reorderTabs(ordered);
@@ -173,11 +176,11 @@ export class PanelTabs {
     return true;
   };
 
-  /** Reloads the tab of a published app if it has shown another version before. */
+  /** Reloads the tab of a published app if the tab has shown another version of it before. */
   showVersion = (tabId: string, version: string): void => {
     const lastVersion = this.versions.get(tabId);
     this.versions.set(tabId, version);
-    // Ignores errors, because the page itself shows them.
+    // Ignores errors of reloading, because the page itself shows them.
     if (lastVersion && lastVersion !== version)
       this.browser.refreshTab(tabId, true).catch(() => {});
   };
@@ -205,7 +208,7 @@ export class PanelTabs {
 
   private async openInNewTab(url: string): Promise<void> {
     const tabId = await this.browser.createTab(url);
-    // Opens the browser even if no tab could be created, because it then shows why.
+    // If no tab could be created, the browser still opens, because it shows the reason.
     this.rail.openTab('browser', tabId ?? undefined);
   }
 }

@@ -40,7 +40,7 @@ interface WorkspaceInputs {
   latestUserText(): string | null;
   modelCatalog: ProviderAvailability;
   confirm: PublishFlowInputs['confirm'];
-  /** Helps the user when publishing fails. */
+  /** The actions that are offered after publishing has failed. */
   publishHelp: PublishFailureActions;
   /** Whether the chat is on screen. */
   isShown: boolean;
@@ -58,7 +58,10 @@ function useRailViewer(): RailViewer | null {
 /** The width below which the panel covers the chat, as in `right-rail-panel.css`. */
 const MIN_WIDTH_FOR_BOTH = 680;
 
-/** Returns whether the panel covers the text field. In full screen it doesn't, because the field floats above it. */
+/**
+ * Returns whether the panel covers the chat's text field. In full-screen mode, it doesn't, because the field then
+ * floats above the panel.
+ */
 function coversChat({ rail, isFullscreen }: RightRailView): boolean {
   if (rail.allCollapsed || isFullscreen) return false;
   const page = document.querySelector('.app-main');
@@ -93,7 +96,7 @@ export function useWorkspaceSurfaces({
   const { projectId, projectName, projectPath, remoteConversationId, status } = projectSurface;
 
   useEffect(() => tabs.follow(), [tabs]);
-  // Must run before the other effects. Otherwise, the pages of the previous chat would be shown for the new chat.
+  // Must run before the other effects, which would otherwise show the previous chat's pages in the new chat.
   useLayoutEffect(() =>
     browser.enter(
       getBrowserScope(projectSurface, conversationId, conversation),
@@ -144,7 +147,7 @@ export function useWorkspaceSurfaces({
     [tasks, delegated, modelCatalog, conversationId, isElsewhere],
   );
 
-  // Passes on the store instead of its value, because subscribing to the value here would render the whole window
+  // Contains the store instead of its value, because subscribing to the value here would render the whole window
   // whenever a chat is opened.
   const [pageMarking] = useState(() => ({
     subscribe: chatReachChannel.subscribe,

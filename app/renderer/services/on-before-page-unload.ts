@@ -2,9 +2,9 @@
 const UNLOAD_EVENTS = ['beforeunload', 'pagehide'] as const;
 
 /**
- * Calls a function before the window closes or the page reloads, until the returned function is called. Before the
- * window closes, the application waits briefly for the callback's promise. The callback may run several times, and also
- * if the page stays open after all.
+ * Calls a function before the window closes or the page reloads. Before closing, the application waits briefly for the
+ * promise that the function returns. The function may be called several times, and the page may stay open after all.
+ * Returns a function that ends this.
  */
 export function onBeforePageUnload(callback: () => unknown): () => void {
   const stop = window.DesktopBridge?.onBeforeClose(callback);

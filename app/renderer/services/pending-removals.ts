@@ -2,7 +2,7 @@ import { useSyncExternalStore } from 'react';
 import { scheduleUndoableAction } from './action-snackbar';
 import { createSnapshotStore } from './snapshot-store';
 
-/** The IDs of the chats and projects that are being removed. Cleared when no component uses the set anymore. */
+/** The IDs of the chats and projects that are being removed. Cleared when no component uses them anymore. */
 const removedIds = createSnapshotStore<ReadonlySet<string>>(
   new Set(),
   () => () => removedIds.publish(new Set()),
@@ -12,7 +12,7 @@ export const useIsBeingRemoved = (id: string): boolean =>
   useSyncExternalStore(removedIds.subscribe, () => removedIds.getSnapshot().has(id));
 
 /**
- * Removes chats or projects after a few seconds, during which the user can undo this. In the meantime,
+ * Removes chats or projects after a few seconds, during which the user can click “Undo”. During this time,
  * `useIsBeingRemoved` returns true for them.
  */
 export function scheduleRemoval(

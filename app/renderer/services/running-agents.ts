@@ -7,16 +7,19 @@ interface Chat {
 }
 
 const MAX_CONCURRENT_CHECKS = 4;
-/** The maximum number of chats that are checked for running agents, because each check takes a request. */
+/**
+ * The maximum number of chats that are checked for running agents. The limit is necessary because each check sends a
+ * request.
+ */
 const MAX_CHECKED_CHATS = 20;
 
 /** Part of the confirmation before an action that would stop running agents. */
 export const RUNNING_AGENTS_WARNING = 'Running agents and their background tasks will be stopped.';
 
-/** Returns whether commands in the background or subagents of a chat are still running after its turn has ended. */
+/** Returns whether a chat still has running commands or subagents, which can continue after its turn has ended. */
 async function hasBackgroundWork({ id }: Chat): Promise<boolean> {
   const [tasks, agents] = await Promise.all([
-    // The first argument should be a path, but the agent runtime finds the commands by the chat's ID alone.
+    // The first argument should be the path of a folder, but the agent runtime only uses the chat's ID.
     getBackgroundCommandsApi()?.listBackgroundTasks?.(id, id),
     cloudApi.listDelegations(id),
   ]);
@@ -33,8 +36,8 @@ async function hasRunningWork(chats: readonly Chat[]): Promise<boolean> {
 }
 
 /**
- * Returns whether agents may be running in these chats. Returns true if there are too many chats to check. Returns
- * false if the check fails, because the user's action then fails, too, and reports the reason.
+ * Returns whether agents may be running in these chats. If there are too many chats to check, returns true. If the
+ * check fails, returns false, because the user's action will fail for the same reason and report it.
  */
 export async function mayHaveRunningAgents(chats: readonly Chat[]): Promise<boolean> {
   return chats.length > MAX_CHECKED_CHATS || hasRunningWork(chats).catch(() => false);

@@ -8,7 +8,9 @@ export interface SnapshotStore<Value> {
 /** Creates a store for a value that components read with `useSyncExternalStore`. */
 export function createSnapshotStore<Value>(
   initial: Value,
-  /** Called when the first listener subscribes. The function it returns is called when the last one unsubscribes. */
+  /**
+   * Called when the first listener subscribes. Returns a function that is called when the last listener unsubscribes.
+   */
   start?: () => () => void,
 ): SnapshotStore<Value> {
   let current = initial;

@@ -11,7 +11,10 @@ const KEY = 'vostrel.modelSelection.v1';
 
 interface StoredModes {
   permissionMode?: unknown;
-  /** The permission modes of projects that have a mode of their own, by project ID. All others use `permissionMode`. */
+  /**
+   * The permission modes of projects that have one of their own, by project ID. All other projects use
+   * `permissionMode`.
+   */
   ofProjects?: Readonly<Record<string, unknown>>;
 }
 
@@ -29,7 +32,7 @@ export function readStoredPermissionMode(projectId: string | null): PermissionMo
   return parsePermissionMode(ofProjects?.[projectId ?? ''] ?? permissionMode);
 }
 
-/** Changes the project's own mode if it has one, and the default mode otherwise. */
+/** If the project has a permission mode of its own, changes that. Otherwise, changes the default mode. */
 export function storePermissionMode(permissionMode: PermissionMode, projectId: string | null) {
   const modes = readModes();
   if (projectId && modes.ofProjects?.[projectId])

@@ -2,8 +2,8 @@ import { useCallback, useSyncExternalStore } from 'react';
 import type { SnapshotStore } from './snapshot-store';
 
 /**
- * Returns the value of a store. After a change, renders the component a moment later, together with other changes, so
- * that it isn't rendered twice. Only a change to `immediateValue` renders it at once.
+ * Returns the value of a store. After most changes, the component renders a moment later, together with others. It only
+ * renders immediately if the new value is `immediateValue`.
  */
 export function useDeferredSnapshot<Value>(
   { subscribe, getSnapshot }: Pick<SnapshotStore<Value>, 'subscribe' | 'getSnapshot'>,

@@ -1,7 +1,7 @@
-/** How long “Saved” is shown. */
+/** How long “Saved” is shown after a change, in milliseconds. */
 export const SAVED_MARK_MS = 2000;
 
-/** Calls `callback` after a delay. Returns a function that cancels this. */
+/** Calls `callback` after a delay. Returns a function that cancels the call. */
 export type RunLater = (milliseconds: number, callback: () => void) => () => void;
 
 export const runLater: RunLater = (milliseconds, callback) => {

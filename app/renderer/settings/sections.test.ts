@@ -24,7 +24,7 @@ it.each([
   ['api-keys', false, 'api-keys', 'api-keys'],
   ['code-backup', true, 'code-backup', 'code-backup'],
 ] as const)(
-  'for a request to open “%s” (billing enabled: %s), shows the section “%s” and highlights “%s”',
+  'when “%s” is requested (billing enabled: %s), shows the section “%s” and highlights “%s”',
   (requested, hasBilling, shown, row) => {
     expect(getShownSection(requested, hasBilling)).toBe(shown);
     expect(getHighlightedSection(shown, hasBilling)).toBe(row);

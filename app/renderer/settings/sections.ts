@@ -86,8 +86,8 @@ export const getListedSections = (isBillingEnabled: boolean): SettingsSection[] 
   );
 
 /**
- * Returns the section that is highlighted in the navigation. If the open section isn't listed there, returns the
- * section from which the user can open it.
+ * Returns the section to highlight in the navigation. If the open section isn't listed there, this is the section that
+ * links to it.
  */
 export function getHighlightedSection(
   openSection: SettingsSectionId,
@@ -99,8 +99,8 @@ export function getHighlightedSection(
 }
 
 /**
- * Returns the requested section, or the account section if the requested section can't be opened. API keys can always
- * be opened, even if the navigation lists billing in their place.
+ * Returns the requested section or, if it can't be opened, the account section. API keys can be opened even if the
+ * navigation lists billing instead.
  */
 export function getShownSection(
   requested: SettingsSectionId,

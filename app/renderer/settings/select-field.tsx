@@ -55,7 +55,7 @@ export function SelectField<Value extends string>({
         aria-labelledby={`${label} ${valueId}`}
         className="u-model-picker__field"
         disabled={isLocked}
-        // With a reason, the button gets `aria-disabled` instead of `disabled`, so that it can keep the focus.
+        // If there is a reason, the button gets `aria-disabled` instead of `disabled`, so that it can keep the focus.
         disabledReason={isSaving ? trigger.title : undefined}
         onClick={() => setOpen(!isOpen)}
       >

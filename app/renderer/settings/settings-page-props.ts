@@ -24,7 +24,7 @@ export interface ReconnectRequest {
 export interface SettingsPageProps {
   section: SettingsSectionId;
   onSectionChange(section: SettingsSectionId): void;
-  /** The element in the sidebar in which the list of sections is rendered. Null until it exists. */
+  /** The element in the sidebar that will contain the list of sections. Null until it exists. */
   navigationPlace: HTMLElement | null;
   onBackToChat(): void;
   reconnectRequest: ReconnectRequest | null;

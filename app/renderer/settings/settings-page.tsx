@@ -7,7 +7,9 @@ import type { SettingsPageProps, SettingsSectionId } from './settings-page-props
 import type { SettingsSectionProps } from './settings-section';
 import './settings-page.css';
 
-/** A section of the settings. Isn't rendered again while it is hidden. */
+/**
+ * A section of the settings that stays mounted while another one is shown. It isn't rendered again during that time.
+ */
 const KeptSection = memo(
   ({
     component: Section,
@@ -19,8 +21,8 @@ const KeptSection = memo(
 );
 
 /**
- * Moves the focus to the section that the user has opened by a link in another section. The link is hidden now, and has
- * lost the focus.
+ * If the user has opened a section by a link in another section, that link is now hidden and has lost the focus. Moves
+ * the focus to the new section.
  */
 function useFocusInSection(shownSection: SettingsSectionId) {
   const page = useRef<HTMLElement>(null);

@@ -21,15 +21,18 @@ export interface SettingsSection {
   id: SettingsSectionId;
   label: string;
   icon: IconGlyph;
-  /** Missing for a section that is always listed. */
+  /** Whether the navigation lists the section. If this function is missing, it always does. */
   isListed?(isBillingEnabled: boolean): boolean;
-  /** The section with a link to this section. The navigation highlights it if this section isn't listed there. */
+  /**
+   * The section that links to this one. The navigation highlights it while this section is open, if this section isn't
+   * listed itself.
+   */
   leadsFrom?: SettingsSectionId;
   /** Null for a section that isn't implemented yet. It isn't listed, and can't be opened. */
   component: ComponentType<SettingsSectionProps> | null;
   /**
-   * Whether the section is reset whenever the user opens another one. All other sections stay mounted until the
-   * settings close, so that typed text is preserved.
+   * Whether the section is reset when the user opens another one. Without this, it stays mounted until the settings
+   * close, so that typed text is preserved.
    */
   startsAfresh?: true;
 }

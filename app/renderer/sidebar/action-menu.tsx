@@ -48,7 +48,7 @@ export function ActionMenu<Subject>({
   label: string;
   onClose(): void;
 }) {
-  // The menu keeps its content and position while it fades out.
+  // Keeps the menu's content and position while the menu fades out.
   const lastSubject = useLastNonNullValue(subject);
   const lastAnchor = useLastNonNullValue(anchor);
   if (!lastSubject) return null;

@@ -5,7 +5,7 @@ const ACTIVE_ROW = '[data-conversation-id] > .u-nav-row.is-active';
 const SCROLLING_OVERFLOW = /auto|scroll|hidden/;
 
 /**
- * Returns the vertical position at which the active indicator is centered on the open chat's row, relative to the
+ * Returns where the active indicator must be to point at the open chat's row, as the distance from the top of the
  * container. Returns null if the row isn't visible.
  */
 export function getActiveRowOffset(container: HTMLElement): number | null {
@@ -14,13 +14,13 @@ export function getActiveRowOffset(container: HTMLElement): number | null {
   const list = item?.parentElement;
   if (!row || !list) return null;
   const height = row.offsetHeight;
-  // `offsetTop` is the row's final position, even while an animation is moving the row.
+  // `offsetTop` ignores animations, so this is the row's final position.
   const top = list.getBoundingClientRect().top + item.offsetTop;
   const bottom = top + height;
   const bounds = container.getBoundingClientRect();
   if (bottom <= bounds.top || top >= bounds.bottom) return null;
 
-  // The row can also be hidden by a list that is scrolled within the container.
+  // The row can also be scrolled out of view in a list inside the container.
   let parent = row.parentElement;
   while (parent && parent !== container) {
     if (SCROLLING_OVERFLOW.test(getComputedStyle(parent).overflowY)) {
@@ -69,8 +69,8 @@ export function SidebarActiveIndicator({
         });
       }
     };
-    // Whether the marker must move without an animation, because the user has scrolled. Scrolling also renders other
-    // rows, which would otherwise start an animation in the same frame.
+    // Whether the marker must jump to its position, because the user has scrolled. Scrolling also renders other rows,
+    // which would otherwise start an animation.
     let isJumpRequested = false;
     const scheduleMove = (isJump: boolean) => {
       isJumpRequested ||= isJump;

@@ -41,8 +41,8 @@ export interface AppSidebarProps {
   /** Creates a project from a folder, and opens it. */
   onCreateProject(folderPath: string, options: CreateProjectOptions): Promise<Project>;
   /**
-   * Set if the user has clicked a button on the home page that creates or imports a project. The sidebar opens the
-   * dialog.
+   * Set when the user has clicked a button on the home page to create or import a project. The sidebar then opens the
+   * dialog for that.
    */
   projectRequest: 'new' | 'import' | null;
   onProjectRequestHandled(): void;
@@ -52,8 +52,8 @@ export interface AppSidebarProps {
   /** Reports the user's projects, or null while they are unknown. */
   onProjectsChange(projects: readonly Project[] | null): void;
   /**
-   * Reports that the projects couldn't be loaded, with a function that tries again. Called with null as soon as there
-   * are projects.
+   * Called with a function that tries again if the projects couldn't be loaded, and with null as soon as they are
+   * available.
    */
   onProjectsUnreadable(retry: (() => void) | null): void;
 }

@@ -1,4 +1,4 @@
-// Must come first, because the row styles below override some of these styles.
+// Must be the first import, because the styles of the rows override some of these styles.
 import './sidebar.css';
 import { useEffect, useState, useSyncExternalStore } from 'react';
 import { TooltipProvider, toast } from '../kit';
@@ -30,10 +30,7 @@ import { SidebarActionList } from './sidebar-action-list';
 import type { SidebarState } from './sidebar-state';
 import { emptyWorkspaceState, useReportProjects } from './use-report-projects';
 
-/**
- * Returns the project with the details that only the loaded list contains, such as the project's folder on this
- * computer.
- */
+/** Adds the details that only the loaded list of projects contains, such as the project's folder on this computer. */
 function withLocalDetails(project: Project | null, projects: readonly Project[]): Project | null {
   const listedProject = projects.find(({ id }) => id === project?.id);
   return (

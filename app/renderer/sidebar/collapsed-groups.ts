@@ -18,7 +18,7 @@ function readFlags(key: string, defaults: Flags): Flags {
   };
 }
 
-/** Manages which groups are collapsed, and stores that across restarts. */
+/** Stores which groups are collapsed, also across restarts. */
 function useStoredFlags(key: string, defaults: Flags = {}) {
   const [flags, setFlags] = useState(() => readFlags(key, defaults));
   useEffect(() => writeStoredText(storage(), key, JSON.stringify(flags)), [key, flags]);

@@ -1,6 +1,6 @@
 import { useMemo, useState } from 'react';
 
-/** The menu of a chat, of the open project, or of a project in the list of the project selector. */
+/** The kinds of menus: for a chat, for the open project, or for a project in the project selector. */
 type MenuKind = 'chat' | 'active-project' | 'listed-project';
 
 export interface OpenMenu {

@@ -7,7 +7,7 @@ import type { Project } from '../services/cloud/projects/project';
 /** A list of chats: the pinned ones, those of a project, or those without a project. */
 export interface SidebarSectionState {
   conversations: Conversation[];
-  /** The number of chats to show while the group is collapsed. */
+  /** The number of chats in the group. It is known even before the chats have been loaded. */
   visibleCount: number;
   total: number;
   nextCursor: string | null;
@@ -27,11 +27,11 @@ export interface SidebarState {
 
   pinnedState: SidebarSectionState;
   pinnedConversations: Conversation[];
-  /** The chats by project ID. The key `none` contains those without a project. */
+  /** The lists of chats by project ID. The key `none` stands for chats without a project. */
   projectConversationStates: Readonly<Record<string, SidebarSectionState>>;
   loadedConversations: Conversation[];
   busyMap: Readonly<Record<string, boolean>>;
-  /** The running chats that wait for someone's permission. */
+  /** Whether each chat's agent is waiting for a permission, by chat ID. */
   awaitingMap: Readonly<Record<string, boolean>>;
   expandedProjectIds: string[];
 

@@ -11,7 +11,7 @@ export function emptyWorkspaceState({
   return isLoading || projectsLoadFailed ? null : projects.length === 0;
 }
 
-/** Passes the loaded projects on to the rest of the window through the sidebar's callbacks. */
+/** Passes the loaded projects to the rest of the window, by calling the sidebar's callbacks. */
 export function useReportProjects(
   state: SidebarState,
   isAdding: boolean,
@@ -21,7 +21,7 @@ export function useReportProjects(
   const { onEmptyWorkspaceChange, onProjectsChange, onProjectsUnreadable } = props;
   const { projects, projectsLoadFailed } = state;
   const isEmpty = emptyWorkspaceState(state);
-  // While a project is being added, the list counts as unknown.
+  // Whether it is known if the user has projects. While a project is being added, this counts as unknown.
   const isSettled = isEmpty !== null && !isAdding;
   const isUnreadable = projectsLoadFailed && projects.length === 0;
   useEffect(() => onEmptyWorkspaceChange(isEmpty), [onEmptyWorkspaceChange, isEmpty]);

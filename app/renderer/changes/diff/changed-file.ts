@@ -72,7 +72,10 @@ export function* parseChangeSetFromDiff(
 
 const UNMERGED = /^\* Unmerged path (.+)$/;
 
-/** Returns the part of git's diff about a file with merge conflicts: a combined diff, or a line "* Unmerged path …". */
+/**
+ * Returns the hunks of a file with merge conflicts or, in a staged diff, the line "* Unmerged path …". Returns null if
+ * the diff doesn't contain the file.
+ */
 function findConflict(diff: string, path: string): string | null {
   for (const section of splitDiffSections(diff)) {
     const [first = ''] = section.split('\n', 1);

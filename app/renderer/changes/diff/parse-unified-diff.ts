@@ -41,7 +41,10 @@ export function splitDiffSections(diff: string): string[] {
 export const formatRenamedPath = (oldPath: string, newPath: string): string =>
   oldPath === newPath ? newPath : `${oldPath} → ${newPath}`;
 
-/** Returns the hunks of a section, or an empty string if only file names, modes or binary contents differ. */
+/**
+ * Returns the hunks from a file's section of the diff, or an empty string if only file names, modes or binary contents
+ * differ.
+ */
 export function getHunksText(section: string): string {
   const start = section.indexOf('\n@@');
   return start < 0 ? '' : section.slice(start + 1);

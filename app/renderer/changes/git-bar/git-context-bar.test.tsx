@@ -154,12 +154,12 @@ it.each([
   },
 );
 
-it('tells the user to link the folder of a project that was moved', async () => {
+it("asks the user to link the project's folder again if the folder was moved", async () => {
   const { result } = open({}, { git: null, errorCode: 'WORKTREE_MISSING' });
   await waitFor(() => expect(result.current.notice).toContain('Link existing folder'));
 });
 
-it('says that the project is unavailable, and looks for it again when the user clicks “Retry”', async () => {
+it('says that the project is unavailable, and tries to load it again when the user clicks “Retry”', async () => {
   const onProjectRetry = vi.fn();
   const noProject = { projectPath: null, areGitActionsDisabled: true };
   const { result } = open({ ...noProject, onProjectRetry });

@@ -91,7 +91,7 @@ it('updates the project after its GitHub repository was created, or shows a warn
   );
 });
 
-it('ignores the result of a sync after the user has switched to another chat, and allows another sync', async () => {
+it('ignores the result of a sync if the user has switched to another chat, and allows the next sync', async () => {
   let fail = (_: Error) => {};
   const { onNotice, click, goTo } = open(() => new Promise((_, refuse) => (fail = refuse)));
   await click();
@@ -138,7 +138,7 @@ it('asks the agent only once to resolve conflicts, even if “Continue without t
   });
   expect(onAskAgent).toHaveBeenCalledExactlyOnceWith('Go on.');
   expect(run).toHaveBeenCalledOnce();
-  // The user opens another chat while the action is running. Its prompt must not be sent to that chat's agent.
+  // The user opens another chat while the action is running. The action's prompt must not be sent to that other chat.
   await act(async () => {
     action?.onClick();
     goTo('/q');

@@ -46,7 +46,7 @@ it.each<[Partial<RuntimeHandoffView>, text: string]>([
   expect(onRetryRecovery).toHaveBeenCalledTimes(handoff.recoveryRequired ? 1 : 0);
 });
 
-it('opens each preview only once, but tries again if that has failed', async () => {
+it('opens each preview only once, unless opening it has failed', async () => {
   const open = vi.fn(async (_url: string) => {});
   const offer = (cloudPreviewUrl: string | null, previewAutoOpen = true, place = 'chat') => ({
     offer: { ...IDLE_HANDOFF_VIEW, cloudPreviewUrl, previewAutoOpen },

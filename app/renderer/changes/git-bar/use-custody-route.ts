@@ -23,7 +23,7 @@ interface RouteResult {
   existingGitHubRepo?: string | null;
   /** Whether the project should be stored on GitHub, but the user isn't signed in there yet. */
   needsGitHub?: boolean;
-  /** Whether the code's storage location is unknown, because the check has failed and will be repeated later. */
+  /** Whether it couldn't be determined where the code is stored. Another attempt follows later. */
   isUnknown?: boolean;
 }
 
@@ -31,7 +31,7 @@ const NOTHING: RouteResult = { route: null };
 const UNKNOWN: RouteResult = { route: null, isUnknown: true };
 const RETRY_INTERVAL_MS = 10_000;
 
-/** The last known result for each project. The project's next chat shows it until a new check has finished. */
+/** The last known storage location of each project's code. A new chat shows it until the current location is known. */
 const lastResults = new Map<string, RouteResult>();
 
 const asProvider = (provider: unknown): SourceStorageProvider | undefined =>
@@ -54,14 +54,16 @@ async function requestRoute(
   return { route, existingGitHubRepo, needsGitHub: route === 'prompt-gh' && !ghAccount };
 }
 
-/** Determines where the project's code is stored. Checks again after the user has chosen another place. */
+/**
+ * Returns where the project's code is stored. Requests the location again after the user has chosen another git host.
+ */
 export function useCodeStorageLocation(project: BackedUpProject) {
   const { projectId, projectPath, accessRole, sourceProvider, runsOnThisDevice } = project;
   const [providerChanges, setProviderChanges] = useState(0);
   const [answer, setAnswer] = useState<{ key: string; result: RouteResult } | null>(null);
   const isRelevant =
     runsOnThisDevice && projectId && projectPath && !project.isOnGitHub && accessRole !== 'member';
-  /** The number of requested checks. Increasing it starts another check. */
+  /** Increase this number to request the storage location again. */
   const [checks, setChecks] = useState(0);
   const key = JSON.stringify([projectId, projectPath, sourceProvider, providerChanges]);
 
@@ -78,7 +80,8 @@ export function useCodeStorageLocation(project: BackedUpProject) {
   const { needsGitHub } = routeResult;
   useEffect(() => {
     if (!needsGitHub) return;
-    // Checks again when the user returns to the window, because they may have signed in to GitHub elsewhere.
+    // Requests the storage location again when the user returns to the window, because they may have signed in to
+    // GitHub elsewhere.
     const checkAfterReturn = ({ relatedTarget }: FocusEvent) => {
       if (!relatedTarget) startTransition(() => setChecks((count) => count + 1));
     };
@@ -87,7 +90,8 @@ export function useCodeStorageLocation(project: BackedUpProject) {
     return () => window.removeEventListener('focus', checkAfterReturn, true);
   }, [needsGitHub]);
 
-  // Repeats a failed check. Without its result, the project would have no backups until the application is restarted.
+  // Retries if the storage location couldn't be determined. Otherwise, the project would have no backups until a
+  // restart.
   useEffect(() => {
     if (!routeResult.isUnknown) return;
     const timer = setInterval(() => setChecks((count) => count + 1), RETRY_INTERVAL_MS);

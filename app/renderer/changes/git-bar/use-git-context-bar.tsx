@@ -55,8 +55,8 @@ export function useGitContextBar(inputs: GitContextBarInputs) {
   const place = [conversation?.id, projectPath, remoteId].join('\n');
   const [isBusy, setIsBusy] = useState(false);
   const isMissing = git?.mode === 'worktree' && errorCode === 'WORKTREE_MISSING';
-  // The chat, its location, and whether its worktree is missing. The last notice is hidden as soon as one of these
-  // changes.
+  // Identifies the chat, its location, and whether its worktree is missing. If any of these changes, the last notice is
+  // hidden.
   const subject = `${place}\n${isMissing}`;
   const [lastNotice, setLastNotice] = useState<{ subject: string; notice: string } | null>(null);
 
@@ -70,7 +70,7 @@ export function useGitContextBar(inputs: GitContextBarInputs) {
   const isRepairable =
     isMissing && !isRepaired && git.repo_root && conversation?.access_role !== 'collaborator';
 
-  /** Disables the buttons while an action runs, and then shows the message that the action returns. */
+  /** Runs an action, and then shows the message that it returns. The buttons are disabled in the meantime. */
   async function run(work: () => Promise<string | null>): Promise<void> {
     setIsBusy(true);
     setLastNotice(null);

@@ -45,7 +45,7 @@ export function useGitHubSync(inputs: GitHubSyncInputs) {
   );
   const [syncedAt, setSyncedAt] = useState<number | null>(null);
   const { ask: askAboutOwnFiles, dialog } = useIncludeUserChangesDialog();
-  /** The number of the latest request, so that results of earlier ones can be ignored. */
+  /** The number of the latest sync request, so that results of earlier ones can be ignored. */
   const request = useRef(0);
   const dismissal = useRef<ReturnType<typeof setTimeout>>(undefined);
 
@@ -73,7 +73,7 @@ export function useGitHubSync(inputs: GitHubSyncInputs) {
     const release = markGitHubSyncInFlight(project.id);
     clearTimeout(dismissal.current);
     onNotice(null);
-    // Hides the time of the last sync, which would look like a success if this sync fails.
+    // Hides the time of the last successful sync, because the user could take it for the result of this one.
     setSyncedAt(null);
     try {
       const place = { projectId: project.id, projectPath };
@@ -84,7 +84,8 @@ export function useGitHubSync(inputs: GitHubSyncInputs) {
       });
       if (!isCurrent()) return;
       if (!response.success && response.ownFiles) {
-        // Unlocks the project while the user is asked about their own files, so that agents can work in it.
+        // Releases the lock that keeps agents out of the project, because the user may take long to answer the question
+        // below.
         release();
         const { ownCommits } = response;
         const ownFiles = await askAboutOwnFiles({ ...response, ownFiles: response.ownFiles });

@@ -29,8 +29,8 @@ export async function requestBackup(
 }
 
 /**
- * The last known backup state of each project folder, by `folderKey`. The next chat in the folder shows it until the
- * current state is known.
+ * The last known backup state of each project folder, by `folderKey`. A new chat in the folder shows it until the
+ * current state has loaded.
  */
 const lastStates = new Map<string, ManagedCustodyState>();
 
@@ -134,8 +134,8 @@ export function useManagedCustodyBackup(
   );
 
   /**
-   * The folders for which this component has already requested a backup. Each key also contains `providerChanges`, so
-   * that another backup is requested after the git host has changed.
+   * The folders for which this component has already requested a backup. Their keys also contain `providerChanges`, so
+   * that another backup is requested after the user has chosen another git host.
    */
   const requestedBackups = useRef(new Set<string>());
   useEffect(() => {

@@ -37,8 +37,8 @@ export function createGitActionViewStore(
   function applyNews({ snapshot, conversation }: ActionViewUpdate): void {
     const { view: shownView } = store.getSnapshot();
     const view = { ...defaultGitActionView(), ...snapshot };
-    // While git is still reading the changed files, keeps showing the previous result, because the new one is
-    // incomplete.
+    // Whether git is still reading the changed files. The new result is incomplete then, so the previous one stays
+    // visible.
     const isProgress = view.isReadingPublishState && shownView?.publishState;
     const { freshness } = view;
     update({

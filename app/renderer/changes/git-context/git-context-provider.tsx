@@ -98,8 +98,8 @@ export function GitContextRefreshProvider({
   // If the chat is on another computer, reads the checkout again whenever the chat was updated, because that computer
   // doesn't report changed files.
   const chatUpdatedAt = source?.followActionView ? null : open.conversation?.updated_at;
-  // Treats the git state of a missing folder as unknown, so that it is read again regularly. No event reports that the
-  // folder has been restored.
+  // If the folder is missing, treats its git state as unknown, so that it is requested regularly. No event reports when
+  // the folder is restored.
   const isKnown = view?.git && !isFolderMissing;
   const isFinal = isKnown || view?.notARepo || view?.errorCode === 'FORBIDDEN';
   const needsRetry = view !== null && !isFinal && !view.isReadingPublishState && !view.isRefreshing;

@@ -143,7 +143,7 @@ it('reads the git state again when a chat on another computer was updated', asyn
 it.each([
   ['the application knows the folder', null],
   ['the missing folder has been restored', { git, errorCode: 'WORKTREE_MISSING' }],
-])('tries to read the git state again until %s', async (_when, first) => {
+])('keeps requesting the git state until %s', async (_when, first) => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   let isThere = false;
@@ -359,7 +359,7 @@ it.each([
   ['a collaborator', 'collaborator', 2],
   ['the host on another computer', 'host', 0],
 ] as const)(
-  'tells %s (role: %s) %i times during two slow changes that the host may have to allow them',
+  'for %s (role: %s), shows %i notices during two slow changes that the host may have to allow',
   async (_, access_role, notices) => {
     const told = vi.spyOn(toast, 'loading').mockClear();
     let end = (_answer: { success: true }) => {};
@@ -407,7 +407,7 @@ it.each([
       await Promise.all(actions);
     });
     expect(told).toHaveBeenCalledTimes(notices);
-    // After a failed action, the file must be read again, because it may have changed on the host.
+    // The action has failed, but may have changed the file on the host. The file must therefore be read again.
     expect(readAgain).toHaveBeenCalledOnce();
   },
 );

@@ -33,10 +33,10 @@ export interface GitActionOutcome {
   pullRequest?: PullRequestInfo;
 }
 
-/** How to handle the commits that have stopped a git action, as chosen by the user. */
+/** The user's decision about the commits that prevented a git action. */
 export interface GitActionConsent {
   sendsOwnCommits?: boolean;
-  /** Whether to remove commits from the chat's branch if the user has already removed them from their own branch. */
+  /** Whether to remove commits from the chat's branch that the user has already removed from their own branch. */
   leavesTakenBack?: boolean;
 }
 
@@ -131,8 +131,8 @@ export function useGitActions(inputs: GitActionInputs) {
         response = await run(ownFilesAnswer);
       }
       if (!response.success) {
-        // Reads the files of another computer again after a failure, because that computer doesn't report changed
-        // files.
+        // After a failure, requests the changed files from the other computer again, because that computer doesn't
+        // report changes itself.
         if (source.isRemote) {
           void context.refreshGitContext();
           void relist?.();
@@ -141,7 +141,7 @@ export function useGitActions(inputs: GitActionInputs) {
         const nextStep = NEXT_STEPS.get(response.code);
         return { ok: false, message, ...(nextStep && { nextStep: { ...nextStep, operation } }) };
       }
-      // Reads the git state again. This also updates the chat, whose pull request may have changed.
+      // Reads the git state again. This also reloads the chat, because the action may have changed its pull request.
       void context.refreshGitContext();
       await relist?.();
       const message = response.message || 'Git action completed.';

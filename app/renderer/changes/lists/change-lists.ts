@@ -11,8 +11,8 @@ import {
 import { timeChangesLoad } from './changes-performance';
 
 /**
- * The last known changes. `error` is set if they could not be read again. Both are missing while the changes are read
- * for the first time.
+ * The last known changes. `error` is set if the latest attempt to read them has failed. Until the first attempt has
+ * finished, both are missing.
  */
 export interface ListedChanges<Changes> {
   changes?: Changes;
@@ -26,7 +26,7 @@ export interface CheckoutChanges {
   committed: ListedChanges<CommittedChangeSet>;
 }
 
-/** A checkout and its current branch. The branch is included because the committed changes depend on it. */
+/** A checkout and its current branch. The branch is needed because the list of committed changes depends on it. */
 export interface ListedCheckout {
   source: ChangeSource;
   branch: string | null;
@@ -123,7 +123,7 @@ export function createChangeListStore() {
       }),
     );
     if (knownChanges) await otherPart;
-    // A read that was started later may have finished first. If so, ignores this older result.
+    // Ignores this result if a read that started later has already finished.
     const readingKey = `${part} ${key}`;
     if ((shownReadings.get(readingKey) ?? 0) > readingNumber) return;
     shownReadings.set(readingKey, readingNumber);

@@ -10,7 +10,8 @@ export const emitChangesPerformance = (detail: ChangesPerformanceEvent): void =>
   void window.dispatchEvent(new CustomEvent('vostrel:changes-performance', { detail }));
 
 /**
- * Measures how long `load` takes, even if it fails, and reports the duration in a `vostrel:changes-performance` event.
+ * Measures how long `load` takes, even if it fails, and dispatches a `vostrel:changes-performance` event with the
+ * duration.
  */
 export async function timeChangesLoad<Result>(
   facts: Omit<ChangesPerformanceEvent, 'durationMs'>,

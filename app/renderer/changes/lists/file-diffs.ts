@@ -49,7 +49,7 @@ export function createFileDiffCache() {
   function find(key: string): FileDiff | null {
     const entry = cache.get(key);
     if (!entry) return null;
-    // Moves the entry to the end, because the first entries are removed if the cache is full.
+    // Moves the entry to the end, because the cache removes its first entries when it is full.
     cache.delete(key);
     cache.set(key, entry);
     return entry.file;
@@ -99,7 +99,7 @@ export function createFileDiffCache() {
       return request;
     },
 
-    /** Ignores the result of the current request for this diff. The next call of `load` starts a new one. */
+    /** Ignores the result of the current request for this diff, so that the next call of `load` starts a new one. */
     abandon(source: ChangeSource, entry: WantedFile): void {
       requests.delete(fileDiffKey(source, entry));
     },

@@ -11,7 +11,7 @@ import {
 interface ListingOptions {
   /** Whether the lists are visible. Otherwise nothing is read. */
   isActive: boolean;
-  /** The state of the checkout. Since it is a new object after each change, the lists are read again then. */
+  /** The git state of the checkout. After each change, this is a new object, and the lists are read again. */
   publishState: GitActionView['publishState'];
 }
 

@@ -46,7 +46,7 @@ interface ChangedFileBrowserProps {
 export function ChangedFileBrowser({ files, source }: ChangedFileBrowserProps) {
   const [selectedKey, setSelectedKey] = useState<string | null>(null);
   const selected = files.find((file) => fileSelectionKey(file) === selectedKey) ?? files[0];
-  // Selects the first file if none is selected yet, so that it stays selected when other files are added before it.
+  // If no file is selected yet, selects the first one, so that it stays selected when other files are added before it.
   const shownKey = selected ? fileSelectionKey(selected) : null;
   if (shownKey !== selectedKey) setSelectedKey(shownKey);
   const { file, error, retry } = useFileDiff(source, files, selected);

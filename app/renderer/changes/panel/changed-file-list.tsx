@@ -40,8 +40,8 @@ export function ChangedFileList({ files, selected, onSelect }: ChangedFileListPr
   const list = useStableScrollPosition(files);
   const openedKey = fileSelectionKey(selected);
   const [reserved, setReserved] = useState({ opened: openedKey, rows: files.length });
-  // Changes the height of the list only when another file is opened. Otherwise, new files would push down the diff
-  // below it.
+  // Changes the height of the list only when the user opens another file. Otherwise, each new file would push down the
+  // diff below the list.
   if (reserved.opened !== openedKey) setReserved({ opened: openedKey, rows: files.length });
   return (
     <nav

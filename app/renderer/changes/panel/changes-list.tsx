@@ -21,7 +21,7 @@ interface ChangesListProps {
   pullRequests: readonly LinkedPullRequest[];
   /** Explains why the pull requests may be out of date. */
   warning: string | null;
-  /** The text that the user searches for in the pull requests. */
+  /** The text that the user has entered to search the pull requests. */
   searched: string;
   onSearch(text: string): void;
   onSelect(key: string): void;

@@ -1,7 +1,7 @@
 import { EmptyState, ErrorBanner, PanelSkeleton } from '../../kit';
 import type { CheckoutState } from './checkout-states';
 
-/** Shown if there are no changes to list. Says whether they are still loading, could not be loaded, or don't exist. */
+/** Explains why the list is empty: the changes are still loading, couldn't be loaded, or don't exist. */
 export function EmptyChangesList({
   state,
   hasOpenChat,
@@ -13,7 +13,7 @@ export function EmptyChangesList({
   if (uncommitted?.status === 'loading' || committed?.status === 'loading') {
     return <PanelSkeleton label="Loading changes" variant="list" count={5} />;
   }
-  // An empty list may be outdated if reading the changes again has failed, so this shows the error instead.
+  // An empty list may be wrong if the changes couldn't be read again. In this case, shows the error instead.
   const failed = uncommitted?.error === undefined ? committed : uncommitted;
   if (failed?.error !== undefined) {
     return (

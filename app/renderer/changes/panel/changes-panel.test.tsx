@@ -114,7 +114,7 @@ it('hides commits that were merged with a pull request of the chat', () => {
     );
   };
   expect(isListed('b').committed).toBeNull();
-  // This branch has another commit after the merge, so its commits are still listed.
+  // After the merge, this branch got another commit, so its commits are still listed.
   expect(isListed('c').committed).not.toBeNull();
 });
 
@@ -143,7 +143,7 @@ it('keeps a change open until it no longer exists', () => {
   };
   const uncommitted = { key: 'local:uncommitted', isAwaited: false, isOnlyOne: true };
   expect(open(null, { uncommitted: dirty })).toEqual(uncommitted);
-  // With a second change, there is a list to which the user can return.
+  // There is a second change, so the user can return from the first one to the list.
   expect(open(uncommitted.key, { uncommitted: dirty, committed: ahead })).toEqual({
     ...uncommitted,
     isOnlyOne: false,
@@ -166,7 +166,6 @@ it('keeps a change open until it no longer exists', () => {
     isLoaded: true,
     isListed: false,
   };
-  // The panel finds a new pull request by its URL.
   expect(getPanelContent(pullRequest.linkedUrl, { ...listed, hasWarning: false })).toMatchObject({
     pullRequest,
     isOnlyOne: true,

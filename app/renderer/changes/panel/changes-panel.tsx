@@ -134,8 +134,8 @@ function OpenChangesPanel({ place, ...props }: ChangesPanelProps & { place: stri
   const isOffered = canCreatePullRequest(actionView, ofBranch?.commitCount ?? 0);
   const [wasOffered, setWasOffered] = useState(isOffered);
   if (activeAction === null && wasOffered !== isOffered) setWasOffered(isOffered);
-  // The running action `create-pr` creates a pull request if that was possible when it started. Otherwise, it pushes to
-  // the existing one.
+  // Whether the running action creates a pull request. If one already existed when the action started, `create-pr` only
+  // pushes to it.
   const isCreating = activeAction === 'create-pr' && wasOffered;
   const offersCreation = isCreating || isOffered;
   // biome-ignore lint/correctness/useExhaustiveDependencies: the button only changes with these values
@@ -173,7 +173,7 @@ function OpenChangesPanel({ place, ...props }: ChangesPanelProps & { place: stri
     </>
   );
   const { pullRequest } = open;
-  // Doesn't add or remove the back button while an action runs, so that the layout stays the same.
+  // Updates the back button only while no action is running, so that the layout stays the same during an action.
   if (activeAction === null && hasList === open.isOnlyOne) setHasList(!open.isOnlyOne);
   const onBack = hasList ? () => go(null) : undefined;
 

@@ -48,8 +48,8 @@ interface WorktreeSectionProps extends SectionProps {
 }
 
 /**
- * Shows a row if the checkout's changes are loading, could not be loaded, or don't exist. `count` is the number of the
- * checkout's other rows.
+ * A row that says that the checkout's changes are loading, could not be loaded, or don't exist. `count` is the number
+ * of other rows for this checkout.
  */
 function CheckoutStatusRow({ state, count }: { state: CheckoutState; count: number }) {
   const errors = getCheckoutErrors(state);

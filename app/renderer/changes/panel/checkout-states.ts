@@ -182,8 +182,8 @@ export const getPullRequestsWithoutCheckout = (
   );
 
 /**
- * Returns the keys of all changes and pull requests that the user can open in a checkout, and how many rows the list
- * shows for the checkout.
+ * Returns the keys of the changes and pull requests that the user can open in a checkout, and the number of rows that
+ * the list needs for the checkout.
  */
 function worktreeDetailKeys(
   state: CheckoutState,
@@ -193,7 +193,8 @@ function worktreeDetailKeys(
   const changes = [uncommitted, committed].filter((change) => change !== null);
   const ownPullRequests = getPullRequestsOfCheckout(state, pullRequests);
   const keys = [...changes.map(({ key }) => key), ...ownPullRequests.map(linkedPullRequestKey)];
-  // If a chat has several worktrees, those without changes get a row that says so.
+  // Whether there is a row that says that this worktree has no changes. Such rows are only shown if the chat has
+  // several worktrees.
   const hasCleanRow = state.label !== null && keys.length === 0 && !state.isWorktreeRemoved;
   const hasStatusRow = isLoading(state) || getCheckoutErrors(state).length > 0 || hasCleanRow;
   return { keys, rowCount: hasStatusRow ? keys.length + 1 : keys.length };

@@ -14,9 +14,9 @@ interface ChangesPanelState {
   pullRequests: readonly LinkedPullRequest[];
   /** Whether the list shows a warning that pull requests may be missing or out of date. */
   hasWarning: boolean;
-  /** Whether the chat has been loaded. Before that, a change stays open even if it can't be found. */
+  /** Whether the chat has been loaded. Until then, the opened change isn't closed, even if it can't be found. */
   isLoaded: boolean;
-  /** Whether the list was already shown. If so, it stays visible while the changes are loaded again. */
+  /** Whether the list was visible before. If so, it stays visible while the changes are loaded again. */
   isListed: boolean;
 }
 
@@ -33,7 +33,8 @@ interface PanelContent {
 }
 
 /**
- * Determines what the panel shows: a change, a pull request or the list. `openedKey` is what the user has opened, or null.
+ * Determines what the panel shows: a change, a pull request or the list. `openedKey` is the key of the item that the
+ * user has opened, or null.
  */
 export function getPanelContent(
   openedKey: string | null,
@@ -59,7 +60,8 @@ export function getPanelContent(
 
   const shownItem = findItem(key);
   const shownKey = shownItem.pullRequest ? linkedPullRequestKey(shownItem.pullRequest) : key;
-  // Doesn't show the list before all changes are loaded, because a single change is opened without a list.
+  // Whether it is still unknown if a list is needed. A single change is opened directly, so all changes must be loaded
+  // first.
   const isListAwaited = !isListed && states.length === 1 && states.some(isCheckoutLoading);
   const isAwaited = key === null ? isListAwaited : isLoading;
   return { key, ...shownItem, isAwaited, isOnlyOne: shownKey === onlyKey };

@@ -7,9 +7,9 @@ import type {
 import { matchConversationPullRequest } from '../../pull-requests/pull-request-url';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 
-/** A pull request of a chat. Combines what is stored with the chat and what the git host returns. */
+/** A pull request of a chat. Combines the data that is stored with the chat and the data from the git host. */
 export interface LinkedPullRequest extends Omit<RepositoryPullRequestSummary, 'urlAliases'> {
-  /** Whether the title hasn't been loaded from the git host yet. Until then, `title` is the chat's title. */
+  /** Whether the git host hasn't returned the title yet. Until then, `title` is the chat's title. */
   isTitleAwaited: boolean;
   /** The URL that is stored with the chat. Together with `worktreeId`, it identifies the entry. */
   linkedUrl: string;
@@ -100,7 +100,9 @@ export const createLinkedPullRequest = (
 
 const getHostname = (url: string) => (URL.canParse(url) ? new URL(url).hostname : null);
 
-/** Compares two URLs without their ports, because the local git host can get another port after a restart. */
+/**
+ * Returns whether two URLs are equal except for their ports. The local git host can get another port after a restart.
+ */
 const isSameWithoutPort = (url: string, linkedUrl: string): boolean =>
   getHostname(url) === getHostname(linkedUrl) &&
   URL.canParse(url) &&

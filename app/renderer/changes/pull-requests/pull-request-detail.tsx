@@ -30,7 +30,7 @@ const SYNC_PROMPT =
   'Sync this pull request with its base branch and address the remaining changes.';
 
 /**
- * The git actions of the commit button: the first one commits the changes, and the second one adds the commit to the
+ * The git actions behind the commit button: one commits the changes, and the other pushes the commit to the existing
  * pull request.
  */
 const COMMIT: GitOperation[] = ['commit', 'create-pr'];
@@ -89,10 +89,10 @@ export function PullRequestDetail(props: PullRequestDetailProps) {
     ...(isConfirmed && isMerged(pullRequest) && { state: 'Merged' as const }),
   };
   const { refresh, isFresh } = loaded;
-  // Detects whether an agent has pushed commits since the details were loaded.
+  // If an agent has pushed commits since the details were loaded, this hash differs from the one in the details.
   const sentHead = view.scopedPrInfo?.number === number ? view.scopedPrInfo.headSha : undefined;
   const hasNewHead = Boolean(sentHead && details?.headSha && sentHead !== details.headSha);
-  // Detects whether another user has closed or reopened the pull request.
+  // If another user has closed or reopened the pull request, this state differs from the one in the details.
   const listedState = isConfirmed && parsePullRequestState(pullRequest.state);
   const isOutdated = hasNewHead || Boolean(details && listedState && listedState !== details.state);
   // biome-ignore lint/correctness/useExhaustiveDependencies: must refresh once for each detected change
@@ -133,7 +133,8 @@ export function PullRequestDetail(props: PullRequestDetailProps) {
   const shownOutcome = outcome?.ok || details.state !== 'Merged' ? outcome : null;
 
   async function run(operations: GitOperation[], consent: GitActionConsent = {}): Promise<void> {
-    // Hides an error at once. A success message stays until the next result, so that the layout stays the same.
+    // Hides the error of an earlier action immediately. A success message stays until the next result, so that the
+    // layout stays the same.
     setOutcome((shown) => (shown?.ok ? shown : null));
     let shownResult: GitActionOutcome | null = null;
     for (const operation of operations) {
@@ -145,14 +146,14 @@ export function PullRequestDetail(props: PullRequestDetailProps) {
       });
       if (!result) break;
       if (isCommit && result.ok) setMessage('');
-      // Shows the result of the action that the user has clicked. If a follow-up action fails, shows that failure
+      // Shows the result of the first action, which the user has clicked. If a later one fails, shows that failure
       // instead.
       shownResult = result.ok && shownResult ? shownResult : result;
       if (operation === 'merge-pr' && result.pullRequest?.state === 'MERGED') loaded.markMerged();
       if (!result.ok) break;
     }
     setOutcome(shownResult);
-    // Loads the details again, including the reasons that prevent a merge.
+    // Loads the details again, because the action may have changed whether the pull request can be merged.
     refresh();
   }
 
@@ -219,7 +220,7 @@ export function PullRequestDetail(props: PullRequestDetailProps) {
       // Offers to add the missing changes even if there are merge conflicts, because these changes may resolve them.
       actions={isOpen && missing ? actions[missing]() : undefined}
       merge={{
-        // Keeps the merge button visible during the merge, when the conditions below may no longer be met.
+        // During the merge, the conditions below may no longer be met, but the merge button must stay visible.
         available:
           isOpen &&
           (isMerging ||

@@ -212,7 +212,7 @@ it('shows that another user has closed the pull request', async () => {
   const { show } = open();
   await screen.findByText(/You can squash and merge/);
   read.mockResolvedValue({ success: true, pullRequest: { ...details, state: 'closed' } });
-  // When the chat's list of pull requests contains a new state, the details must be loaded again.
+  // The chat's list now says that the pull request is closed, so its details must be loaded again.
   show('first', URL, 'CLOSED');
   await screen.findByText('Pull request closed without merging');
 });

@@ -28,7 +28,7 @@ function findMissingPushes(view: GitActionView): MissingPush[] {
       button: `Push ${branch} first`,
     });
   }
-  // On this git host, only its website can create pull requests. Before that, the user must push the branch.
+  // This git host only allows creating pull requests on its website. The user must push the branch first.
   if (view.needsPushForPr) {
     missing.push({
       operation: 'push',

@@ -42,7 +42,7 @@ interface LinkedPullRequests {
 /** Returns the pull requests of a chat. While `isActive` is true, loads their details from the git host. */
 export function useLinkedPullRequests(
   conversation: Conversation | null,
-  /** A pull request that isn't stored with the chat yet, or null. */
+  /** A pull request that isn't stored with the chat yet, for example because it was just created. */
   unstoredPullRequest: LinkedPullRequest | null,
   isActive: boolean,
 ): LinkedPullRequests {
@@ -67,7 +67,7 @@ export function useLinkedPullRequests(
   const conversationId = conversation?.id ?? '';
   const isRead = isActive && numbers.length > 0;
   const { data, error, isPending, isPlaceholderData, isFetched, isFetching, refetch } = useQuery({
-    // The key contains the stored states. If one of them changes, the details are loaded again.
+    // The key contains the states that are stored with the chat, so that a changed state causes another request.
     queryKey: ['linked-pull-requests', conversationId, numbers, storedStates],
     queryFn: ({ signal }) => readSummaries(conversationId, numbers, signal),
     enabled: isRead,

@@ -3,7 +3,7 @@ import { expect, it, vi } from 'vitest';
 import { conversationTransportPool as pool } from '../../services/realtime/conversation-transport-pool';
 import { usePullRequestMergeDetection } from './use-merge-detection';
 
-it('reports each merge by an agent once, also after the connection was replaced', () => {
+it('reports each merge by an agent only once, even if the connection is replaced', () => {
   const onMerge = vi.fn();
   const { unmount } = renderHook(() => usePullRequestMergeDetection('chat', true, onMerge));
   const call = (id: string, argv: unknown, facts: object = {}) =>

@@ -4,7 +4,7 @@ import { useLatestCallback } from '../../kit/use-latest-callback';
 import { conversationTransportPool as pool } from '../../services/realtime/conversation-transport-pool';
 import { parseToolCallArguments } from '../../transcript/turn/tool-call-arguments';
 
-/** Returns the ID of a tool call if an agent has merged a pull request with it, or null otherwise. */
+/** If the tool call has merged a pull request, returns the call's ID. Otherwise, returns null. */
 function readMergeCall(toolCall: unknown): string | null {
   if (!isRecord(toolCall)) return null;
   if (toolCall.tool_name !== 'repository' || toolCall.status !== 'completed') return null;

@@ -49,7 +49,7 @@ export function usePanelPullRequests(
         createLinkedPullRequest(url, { number, state, isOwn: true, ...(title && { title }) }),
       );
       openPullRequest(url);
-      // Reloads the project, because its repository may have been created together with the pull request.
+      // Reloads the project, because creating the pull request may also have created the project's repository.
       void client.invalidateQueries({ queryKey: projectQueryKey(projectId) });
     },
   };

@@ -47,10 +47,7 @@ async function readDetails(
 }
 
 const RETRY_INTERVAL_MS = 30_000;
-/**
- * The retry interval while the cloud service is unreachable. It is shorter than for other errors, because such outages
- * are usually brief.
- */
+/** The retry interval while the cloud service is unreachable. It is short, because such outages are usually brief. */
 const SERVICE_RETRY_INTERVAL_MS = 4000;
 
 /** Returns the interval at which a failed query is repeated, or false if it hasn't failed. */
@@ -84,7 +81,7 @@ export function usePullRequestDetails(pullRequestPlace: PullRequestPlace, enable
   return {
     details: query.data ?? null,
     error: query.error && getFailureMessage(query.error, NO_DETAILS),
-    /** Whether the last request succeeded. Otherwise, the details are from an earlier request. */
+    /** Whether the last request succeeded. If not, the details come from an earlier request. */
     isFresh: query.isSuccess,
     refresh: () => void query.refetch(),
     markMerged: () =>

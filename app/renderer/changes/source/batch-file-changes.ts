@@ -2,14 +2,17 @@ import { normaliseWatchPath } from '../../../features/project-source/contract/pr
 
 const QUIET_MS = 350;
 /**
- * The longest delay of a notification. Without this limit, there would be no notification while files change
+ * The maximum delay before changes are reported. Without it, they would never be reported while files change
  * constantly.
  */
 const LONGEST_WAIT_MS = 1000;
 
 export interface FileChangeBatch {
   paths: string[];
-  /** Whether unknown files, or files in the `.git` folder, may have changed as well. */
+  /**
+   * Whether other files may have changed as well, because the watcher reported a change without a path or in the `.git`
+   * folder.
+   */
   includesUnknown: boolean;
 }
 

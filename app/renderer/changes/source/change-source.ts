@@ -31,7 +31,10 @@ export interface ChangeList extends CommittedDiffFacts {
   staged?: ChangeList;
 }
 
-/** An update about the git actions that are possible in a checkout. Contains the chat if it has changed. */
+/**
+ * An update of the git actions that are possible in a checkout. If the chat has changed as well, the update contains
+ * it.
+ */
 export interface ActionViewUpdate {
   snapshot?: Partial<GitActionView> | null;
   conversation?: Conversation | null;
@@ -66,13 +69,16 @@ export interface CheckoutLocation {
   projectPath: string | null;
   /** The ID of the chat if it works on another computer, and null otherwise. If it is set, `projectPath` is ignored. */
   remoteConversationId: string | null;
-  /** The path of a worktree on the other computer. By default, the chat's current one is used. */
+  /**
+   * The path of a worktree on the other computer. If it is missing, the worktree in which the chat currently works is
+   * used.
+   */
   workspacePath?: string | null;
   /** The ID of the chat that the checkout belongs to. */
   conversationId?: string | null;
 }
 
-/** Everything that the window can read and change in a checkout, on this computer or another one. */
+/** Reads and changes the files and the git state of a checkout, on this computer or another one. */
 export interface ChangeSource {
   /** Identifies the checkout. */
   readonly key: string;
@@ -86,7 +92,7 @@ export interface ChangeSource {
   ): Promise<IpcResult<Omit<GitDiffFileStatus, 'status'> & { status?: string }>>;
   stage(path: string): Promise<{ success: boolean; error?: string }>;
   revert(path: string, mode: GitRevertMode): Promise<{ success: boolean; error?: string }>;
-  /** Reads the current state instead of a cached one. */
+  /** Reads which git actions are possible now, without using a cached result. */
   readActionView(): Promise<ActionViewAnswer>;
   runAction(request: ActionRequest): Promise<ActionAnswer>;
   /** Reports changed files. Absent for another computer, because it doesn't report them. */

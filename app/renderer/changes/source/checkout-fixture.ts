@@ -35,7 +35,7 @@ async function toIpcResult<Data extends object>(reading: Promise<Data>): Promise
   }
 }
 
-/** Creates a repository, and a platform service that reads and changes it with the functions of the main process. */
+/** Creates a repository, and a `PlatformService` that works on it with the real functions of the main process. */
 export async function createTestCheckout() {
   const folder = await createTemporaryFolder(onTestFinished);
   await makeRepository(folder);

@@ -8,8 +8,8 @@ import type { MatchingLine } from './search-matches';
 import type { WorkingTreeDiffFile } from './working-tree-diff';
 
 /**
- * Heights in pixels, from which positions are calculated without rendering. They must be the same as in the style
- * sheet.
+ * The heights of a card's parts in pixels. They must match the style sheet, because positions are calculated without
+ * rendering.
  */
 export const ROW_HEIGHT = 24;
 export const HEADER_HEIGHT = 36;

@@ -77,7 +77,7 @@ it('stages and reverts only the chosen file, even if its name has unusual charac
 });
 
 it.each(['Stage file', 'Revert file'])(
-  'the action “%s” applies to the old and the new path of a renamed file',
+  'the action “%s” applies to both the old and the new path of a renamed file',
   async (action) => {
     const { git, actOn, read } = await open({}, async ({ folder, git, write }) => {
       await write('a.txt', 'a');
@@ -102,7 +102,7 @@ it("shows why git can't stage a file, and keeps the file's changes", async () =>
   screen.getByText('3 files');
   fireEvent.click(screen.getByRole('button', { name: 'Dismiss' }));
   await kill();
-  // Tries again, because another git process may still be using the lock.
+  // Retries, because another git process may still be holding the lock.
   await waitFor(() => {
     const isStaged = screen.queryByText('2 files') !== null;
     if (!isStaged) actOn('a.txt', 'Stage file');
@@ -110,7 +110,7 @@ it("shows why git can't stage a file, and keeps the file's changes", async () =>
   });
 });
 
-it('no longer shows the files of the previous checkout when another one is opened', async () => {
+it('shows no files of the previous checkout after another one was opened', async () => {
   const { page, drawn } = await open();
   page.rerender(drawn(null));
   await waitFor(() => expect(screen.queryByText('3 files')).toBeNull());

@@ -7,7 +7,7 @@ import type { DiffHunk, HunkLine } from '../../transcript/files/read-hunks';
 
 export type DiffViewMode = 'unified' | 'split';
 
-/** A row shows a line, the header of a hunk, or nothing if it is null. */
+/** A line or the header of a hunk. Null is an empty row next to a line that exists on only one side. */
 export type DiffRow = DiffHunk | HunkLine | null;
 
 /** A single column for the unified view, or two columns of equal length with the lines before and after the change. */
@@ -20,7 +20,7 @@ export const isHunk = (row: DiffRow): row is DiffHunk => row !== null && 'lines'
  * replace.
  */
 function pairSplitLines(before: DiffRow[], after: DiffRow[]) {
-  /** The first row whose removed line has no added line next to it yet. */
+  /** The first row with a removed line that still has no added line next to it. */
   let firstUnpairedRow = before.length;
   let previousKind: HunkLine['kind'] | undefined;
   return (lines: readonly HunkLine[]): void => {
@@ -31,7 +31,8 @@ function pairSplitLines(before: DiffRow[], after: DiffRow[]) {
         after[firstUnpairedRow] = line;
         firstUnpairedRow++;
       } else {
-        // A removed line after added ones begins a new change, so earlier removed lines are no longer paired.
+        // A removed line that follows added ones begins a new change, so the removed lines before it stay without a
+        // counterpart.
         if (previousKind === 'add') firstUnpairedRow = before.length;
         before.push(kind === 'add' ? null : line);
         after.push(kind === 'remove' ? null : line);
@@ -104,7 +105,7 @@ function isAlike(a: DiffRow, b: DiffRow): boolean {
   return a.kind === b.kind && a.text === b.text;
 }
 
-/** Returns the index at which a row is found after the file or the view mode has changed. */
+/** Returns the new index of a row after the file or the view mode has changed. */
 export function findRowAfterChange(before: DiffColumns, after: DiffColumns, row: number): number {
   if (before === after) return row;
   const hasSameViewMode = before.length === after.length;

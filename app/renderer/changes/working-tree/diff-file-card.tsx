@@ -39,8 +39,8 @@ function DiffFileBody({ file, columns, top, scroll, searched, digits }: DiffFile
     getVisibleRowRange(scroll.getSnapshot(), top, rowCount).join(' '),
   );
   const [first = 0, end = 0] = visibleRange.split(' ').map(Number);
-  // The first step renders the visible lines without colors. Each further step adds the colors of one column, and the
-  // last one adds rows above and below the visible ones.
+  // The first step renders the visible lines without colors. Each further step colors one column, and the last one adds
+  // rows above and below the visible ones.
   const { step } = useGradualRendering(first, end, columns.length + 1);
   const margin = step > columns.length && end > first ? MARGIN : 0;
   const from = Math.max(0, first - margin);
@@ -71,8 +71,8 @@ function DiffFileBody({ file, columns, top, scroll, searched, digits }: DiffFile
 
 function explainMissingLines({ isBinary, status, rawDiff }: WorkingTreeDiffFile): string {
   if (isBinary) return 'Binary file - diff not shown.';
-  // The diff of an untracked file always has a "+++" line, even if the file is empty. If the line is missing, the diff
-  // was left out, because there are too many new files.
+  // Git writes a "+++" line for each untracked file, even for an empty one. If the line is missing, the diff was left
+  // out because there are too many new files.
   return status === 'untracked' && !rawDiff.includes('\n+++ ')
     ? 'There are too many new files to show this one. Open it in “Changes”.'
     : 'No textual changes.';

@@ -19,8 +19,8 @@ import type { WorkingTreeDiffFile } from './working-tree-diff';
 import './diff-file-list.css';
 
 /**
- * Returns the scroll position from before the list changed. If the list is scrolled to its end, the browser may have
- * reduced `scrollTop` because the list got shorter. In this case, returns the position at the last scroll event.
+ * Returns the scroll position from before the list changed. At the end of a list that got shorter, the browser may have
+ * reduced `scrollTop` already, so the position from the last scroll event is used.
  */
 function getPreviousScrollTop(surface: HTMLElement, lastKnownScrollTop: number): number {
   const { scrollTop, clientHeight, scrollHeight } = surface;
@@ -100,7 +100,7 @@ export function DiffFileList({
   )
     .split(' ')
     .map(Number);
-  // The file with the focus, and the one with the selection, stay rendered while the user scrolls.
+  // The files that contain the focus or the selection, which stay rendered while the user scrolls.
   const [focused, setFocused] = useState<string | null>(null);
   const selected = useSyncExternalStore(
     selectionStore.subscribe,

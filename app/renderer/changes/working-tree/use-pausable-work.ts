@@ -7,9 +7,7 @@ interface WorkResult<Result> {
   isCurrent: boolean;
 }
 
-/**
- * Runs pausable work and returns its result. If the work needs no pause, the result is available in the same rendering.
- */
+/** Runs pausable work and returns its result. Work that needs no pause is finished in the same render. */
 export function usePausableWork<Result>(begin: () => PausableWork<Result>): WorkResult<Result> {
   const firstStep = useMemo(() => begin().next(), [begin]);
   const [finishedWork, setFinishedWork] = useState<{ begin: typeof begin; result: Result }>();
@@ -19,7 +17,7 @@ export function usePausableWork<Result>(begin: () => PausableWork<Result>): Work
     if (!needsPauses) return;
     const canceling = new AbortController();
     const { signal } = canceling;
-    // Starts the work again from its beginning, this time with pauses.
+    // Restarts the work from its beginning, this time with pauses that keep the page responsive.
     runWithoutBlocking(begin(), signal).then(
       (result) => {
         if (!signal.aborted) setFinishedWork({ begin, result });

@@ -47,7 +47,7 @@ export function useWorkingTreeDiff(checkoutPlace: WorkingTreePlace) {
   const source = useChangeSource(checkoutPlace);
   const [mode, setMode] = useState<DiffSourceMode>('unstaged');
   const loader = useMemo(() => createWorkingTreeDiffLoader(source, mode), [source, mode]);
-  // When the error code changes, the diff is read again, because a missing folder may have been restored.
+  // The diff is read again when this error code changes, because a missing folder may have been restored.
   const { errorCode } = useGitContext();
   // Reads the diff again whenever the chat was updated, because another computer doesn't report changed files.
   const chatUpdatedAt = source?.watch ? null : conversation?.updated_at;
@@ -82,8 +82,8 @@ export function useWorkingTreeDiff(checkoutPlace: WorkingTreePlace) {
       await loader.refreshFiles(paths);
     } catch (error) {
       setActionError(getErrorMessage(error));
-      // The action may have failed because the file has changed. Without a watcher, the diff must be read again to show
-      // that.
+      // The action may have failed because the file has changed meanwhile. If no watcher reports that, the diff must be
+      // read again.
       if (!source.watch) void loader.load();
     }
     setBusyFile(null);

@@ -42,7 +42,7 @@ describe('the diff of a checkout', () => {
     await write(odd, 'one\n');
     const { loader, shows } = begin();
     await shows('modified readme.md +1', `untracked ${odd} +1`);
-    // The loader reads the whole diff twice before it handles changes of single files.
+    // At the beginning, the loader reads the whole diff twice. Only after that does it read changed files one by one.
     await vi.waitFor(() => expect(readDiff).toHaveBeenCalledTimes(2), WAIT);
     await vi.waitFor(() => expect(loader.getSnapshot().isRefreshing).toBe(false), WAIT);
     const [readme] = loader.getSnapshot().diff?.files ?? [];

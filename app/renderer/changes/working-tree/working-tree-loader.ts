@@ -122,7 +122,7 @@ export function createWorkingTreeDiffLoader(source: ChangeSource | null, mode: D
     for (const path of paths.map(normaliseWatchPath)) {
       if (path) changedKeys.add(path);
     }
-    // Reads the changed files after the current read operation, unless the whole diff is read in the meantime.
+    // Reads the changed files after the current read operation. Skips this if the whole diff is read in the meantime.
     const readingBefore = lastFullReading;
     lastRead = lastRead.then(() => (readingBefore === lastFullReading ? readChanged() : undefined));
     return lastRead;

@@ -39,7 +39,7 @@ import { WindowControls } from './window-controls';
 
 export interface AppLayoutProps {
   activePage: AppRoute['page'];
-  /** The key of the chat page on the home screen. */
+  /** Identifies the chat page. A new key creates a new page. */
   chatSession: string;
   collaboratorRefreshKey: number;
   confirmation: ConfirmationService;
@@ -49,7 +49,7 @@ export interface AppLayoutProps {
   searchProps: Omit<SearchOverlayProps, 'isOpen'>;
   /** Must be called when the user has changed who can access a chat or project. */
   onAccessChanged(): void;
-  /** Creates or imports the user's first project. Null if the user already has a project or an open chat. */
+  /** Starts creating or importing the user's first project. Null if the user already has a project or an open chat. */
   onBeginFirstProject: ((beginning: 'new' | 'import') => void) | null;
   /** Whether the side panel covers the chat and the bar above it. */
   isPanelFullscreen: boolean;
@@ -65,8 +65,8 @@ export interface AppLayoutProps {
 }
 
 /**
- * Decides which pages stay mounted while they aren't shown: the open chat behind the settings, and a new chat behind
- * all other pages, because its unsent first prompt isn't stored anywhere else.
+ * Decides which hidden pages stay mounted: the open chat while the user is in the settings, and a new chat while any
+ * other page is shown, because its unsent first prompt isn't stored anywhere else.
  */
 function useKeptPages(activePage: AppRoute['page'], session: string) {
   const isSettings = activePage === 'settings';

@@ -160,7 +160,7 @@ export function AppShellLayout({
   sidebarAlwaysVisible?: boolean;
   sidebarHeader: Slot;
   sidebar: ReactNode;
-  /** Renders the row above the page. If it returns nothing, there is no row. */
+  /** Renders the bar above the page. If it returns nothing, there is no bar. */
   topBar: Slot;
   children: ReactNode;
 }) {

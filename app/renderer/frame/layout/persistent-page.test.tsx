@@ -6,7 +6,7 @@ it.each([
   [true, []],
   [false, ['none']],
 ])(
-  'when a page is shown again, forces a new layout only if the browser still hides the page (visible: %s)',
+  'forces a new layout if the browser still hides a page that is shown again, but not otherwise (visible: %s)',
   async (inSight, expected) => {
     const layouts: string[] = [];
     Element.prototype.checkVisibility = () => inSight;

@@ -50,7 +50,7 @@ it.each([
   },
 );
 
-it('discards pending actions that offer “Undo” when the user signs out', async () => {
+it('discards an action that could still be undone when the user signs out', async () => {
   const { unmount } = render(window_);
   await schedule();
   await pass(500);
@@ -63,7 +63,7 @@ it('discards pending actions that offer “Undo” when the user signs out', asy
   expect(action).not.toHaveBeenCalled();
 });
 
-it('runs a pending action that offers “Undo” when the user has confirmed that the window should close', async () => {
+it('when the user confirms that the window should close, runs an action that could still be undone', async () => {
   const { answer, emit } = stubBridge();
   onTestFinished(() => void vi.unstubAllGlobals());
   answer(windowClosingChannels.ready, () => {});
@@ -75,7 +75,7 @@ it('runs a pending action that offers “Undo” when the user has confirmed tha
   expect(action).toHaveBeenCalledOnce();
 });
 
-it('logs the error if an action that offers “Undo” fails', async () => {
+it('logs the error if an undoable action fails', async () => {
   const log = vi.spyOn(console, 'error').mockImplementation(() => {});
   const refusal = new Error('no');
   action.mockRejectedValueOnce(refusal);

@@ -62,8 +62,8 @@ async function checkAccess(access: Promise<boolean>, what: string): Promise<bool
 }
 
 /**
- * Creates handlers that close chats and projects to which the user has lost access. A check's result is ignored if the
- * user has opened another chat or project in the meantime.
+ * Creates handlers that close chats and projects to which the user has lost access. If the user opens something else
+ * while the access is being checked, the result of the check is ignored.
  */
 export function createAccessChangeHandlers({
   client,
@@ -99,7 +99,7 @@ export function createAccessChangeHandlers({
     if (noticeSubjectId === id) setNotice(null);
   };
 
-  /** Closes a chat, but keeps its draft, because the chat may be shared with the user again. */
+  /** Closes a chat, but keeps its draft, because the user may get access again. */
   const closeLostChat = (conversationId: string) => {
     removeConversationFromCache(client, conversationId);
     selectionStore.applyChange((selection) =>
@@ -149,8 +149,8 @@ export function createAccessChangeHandlers({
     });
   };
   const leaveProject = ({ id, name, access_role }: Project, wasLeftHere: boolean) => {
-    // The cloud service also reports projects that the user has left or deleted in this window. No message is needed
-    // for them.
+    // No message is needed if the user has left or deleted the project in this window. The cloud service reports these
+    // projects, too.
     const wasLeftBefore = !wasLeftHere && leftProjects.delete(id);
     const wasDoneByUser = wasLeftHere || wasLeftBefore || wasDeletedInThisWindow(id);
     if (!wasDoneByUser) showLossNotice(id, { name, isOwn: access_role === 'owner' });
@@ -163,7 +163,7 @@ export function createAccessChangeHandlers({
     const { project } = selectionStore.current;
     const isSelected = project?.id === projectId;
     const conversationId = openChatOf(projectId);
-    // If the user has left the project in this window, there is no need to ask the service.
+    // If the user has left the project in this window, the access needn't be checked.
     const [keepsProject, keepsConversation] = await Promise.all([
       isSelected && !wasLeftHere
         ? checkAccess(cloudApi.hasProjectAccess(projectId), 'project')
@@ -263,8 +263,8 @@ export function createAccessChangeHandlers({
       } else {
         const isRenamed = readCachedConversation(client, conversationId)?.title !== title;
         applyExternalTitleChange(client, conversationId, title);
-        // An event without a new title or archived state reports another change, such as one of the pull request. To
-        // find out what has changed, the open chat is loaded again.
+        // If neither the title nor the archived state is new, something else has changed, such as the pull request. The
+        // open chat is then loaded again.
         const isEventComplete = isRenamed || isArchived !== null;
         if (isEventComplete || selectionStore.current.conversationId !== conversationId) return;
       }
@@ -280,8 +280,8 @@ export function createAccessChangeHandlers({
       invalidateSidebar();
       refreshCollaborators();
       if (action === 'revoked') return handleLostProject(projectId, wasLeftHere);
-      // The user has access again. If they lose it once more, a message must be shown, so the project no longer counts
-      // as left.
+      // The user has access again. The project no longer counts as left, so that a message is shown if they lose access
+      // once more.
       leftProjects.delete(projectId);
       hideNotice(projectId);
     },

@@ -107,7 +107,8 @@ export function createConversationActions({
       const { project: selected, conversationId } = selectionStore.current;
       if (!project || project.id === selected?.id) return selectProject(project);
       const open = activeConversation();
-      // Remembers the open chat for the selected project, unless the chat is known to belong to another one.
+      // Remembers the open chat as the last one of the selected project, unless it is known to belong to another
+      // project.
       if (!conversationId || open?.project_id === selected?.id) {
         conversationMemory.remember(selected?.id, conversationId);
       }

@@ -93,7 +93,7 @@ export class SelectionStore {
         return getSelectionForHistoryNavigation(selection, parseAppRoute(path));
       });
     };
-    // If the address has already changed since this object was created, handles this change now.
+    // The address may have changed since this object was created. If so, the selection must be updated now.
     if (currentRoutePath() === this.firstRoute) this.rememberPlace(this.firstRoute);
     else follow();
     return subscribeToNavigation(follow);
@@ -121,9 +121,7 @@ export class SelectionStore {
     else this.projectsByHistoryIndex.delete(historyIndex);
   }
 
-  /**
-   * Removes projects that the user can no longer access from the history entries, so that going back doesn't open them.
-   */
+  /** Removes lost projects from the history entries, so that going back doesn't open them. */
   forgetLostProjects(projects: readonly Project[]): void {
     for (const [place, { id }] of this.projectsByHistoryIndex) {
       if (!projects.some((project) => project.id === id)) this.projectsByHistoryIndex.delete(place);

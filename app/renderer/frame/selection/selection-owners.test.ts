@@ -161,7 +161,7 @@ describe('navigation between projects and chats', () => {
     expect(draftSessionProjectId(owner.current.sessionKey)).toBe('a');
   });
 
-  it('restores the project of each new chat in the history, unless the project is gone', async () => {
+  it('selects the project of a new chat when the user goes back or forward to it, unless the project is gone', async () => {
     const actions = start();
     actions.selectProject(a);
     actions.selectConversation(inA);
@@ -176,7 +176,7 @@ describe('navigation between projects and chats', () => {
     expect(place()).toBe('a – /');
   });
 
-  it('goes back to a new chat without a project, even if its history entry belonged to a project before', async () => {
+  it("when the user goes back to a new chat without a project, doesn't select the project of a discarded history entry", async () => {
     const actions = start();
     actions.selectProject(a);
     actions.selectConversation(inA);
@@ -331,7 +331,8 @@ describe('access reconciliation', () => {
     const actions = start();
     actions.selectConversation({ ...inA, access_role: 'host' });
     actions.selectConversation({ ...inB, access_role: 'collaborator' });
-    // The user opens a new chat before the other two are deleted. The collaborator's draft is moved to this new chat.
+    // The user opens a new chat before the other two are deleted. The collaborator's draft must be moved to this new
+    // chat.
     actions.startConversation(b);
     const drafts = openDrafts();
     const newChat = vi.fn();
@@ -356,7 +357,7 @@ describe('access reconciliation', () => {
       ['b:new-conversation', 'Older\n\nHalf a thought'],
     ]);
 
-    // The chat was deleted while the user was offline, or while the application was closed.
+    // The chats “late” and “later” were deleted while the user was offline, so no event has reported that.
     actions.selectProject(b);
     actions.selectConversation({ ...chat('late', 'b'), access_role: 'collaborator' });
     getUnsentTexts().write('draft', 'chat:late', 'and');
@@ -524,7 +525,7 @@ describe('access reconciliation', () => {
     actions.selectConversation(inB);
     const { conversationAccessChanged } = reconcile();
     stubCloudService(({ method }) => {
-      // The cloud service sends the event before its response.
+      // The cloud service reports the lost access before it responds to the request that deletes the chat.
       if (method === 'DELETE') {
         conversationAccessChanged(revoked('in-b'));
       }

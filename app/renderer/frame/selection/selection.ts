@@ -14,7 +14,7 @@ export interface Selection {
   conversationId: string | null;
   /** Identifies the chat page. A new key creates a new page. */
   sessionKey: string;
-  /** The project for new chats. While the open conversation is still loading, this may not be its project yet. */
+  /** The project for new chats. While the open conversation is still loading, it may belong to another project. */
   project: Project | null;
 }
 
@@ -92,8 +92,8 @@ export const getSelectionForOpenChat = (selection: Selection): SelectionChange =
 });
 
 /**
- * Returns the selection that results from going back or forward. If the address belongs to a new chat whose
- * conversation has been created since, it is replaced with the conversation's address.
+ * Returns the selection after the user has gone back or forward. If the history entry belongs to a new chat whose
+ * conversation has been created since, this is the conversation.
  */
 export function getSelectionForHistoryNavigation(
   selection: Selection,
@@ -216,7 +216,7 @@ export function getSelectionForAvailableProjects(
   }
   const chatProjectId = openConversationProject?.id ?? null;
   const belongsToLostProject = chatProjectId !== null && chatProjectId === selectedProject?.id;
-  // Chats that were shared with the user stay open. Access to them is checked separately.
+  // Keeps chats open that were shared with the user, because access to them is checked separately.
   if (!belongsToLostProject || openConversationProject?.isCollaborator) {
     return { selection: withoutProject };
   }

@@ -37,7 +37,7 @@ export function getProjectSurfaceStatus({
 }: SurfaceStatusInputs): ProjectSurface['status'] {
   if (hasKnownLocation) return 'project';
   if (!conversationId || conversation?.project_id === null) return 'projectless';
-  // The files are on the host's computer, so a collaborator can't see them while that computer is disconnected.
+  // Whether a collaborator has to wait until the host's computer, which has the files, is connected again.
   const isWaitingForHost =
     conversation?.access_role === 'collaborator' &&
     conversation.host_runtime?.status !== 'connected';

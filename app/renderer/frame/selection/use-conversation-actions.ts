@@ -9,8 +9,7 @@ import { ProjectConversationMemory } from './project-conversation-memory';
 import type { SelectionStore } from './selection-owner';
 
 /**
- * Creates the actions that open and change chats when the component is first rendered. Changes of `app` after that are
- * ignored.
+ * Returns the actions that open and change chats. They are created only once, so later changes of `app` have no effect.
  */
 export function useConversationActions(
   owner: SelectionStore,

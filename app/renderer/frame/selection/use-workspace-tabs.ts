@@ -15,7 +15,7 @@ export function useWorkspaceTabs(
   { owner, selection }: AppRouting,
   actions: ConversationActions,
   conversation: Conversation | null,
-  /** Null until they are loaded. */
+  /** Null until the projects are loaded. */
   availableProjects: readonly Project[] | null,
 ): WorkspaceTabs<Project> & { tabsOwner: WorkspaceTabsStore; isReadingTabs: boolean } {
   const client = useQueryClient();

@@ -36,8 +36,8 @@ export class WorkspaceTabsStore {
     activeTabId: null,
   });
   /**
-   * Stored tabs whose projects couldn't be loaded yet. Null until the stored tabs have been read. Until then, nothing
-   * may be stored, because it would overwrite these tabs.
+   * Stored tabs whose projects couldn't be loaded yet. Null until the stored tabs have been read. Before that, no tabs
+   * may be stored, because they would overwrite the stored ones.
    */
   private unread: UnloadedWorkspaceTabs | null = null;
   private listed: readonly Project[] = [];
@@ -123,7 +123,8 @@ export class WorkspaceTabsStore {
     const { tabs, activeTabId } = this.getTabs();
     const { project: current, conversationId } = this.selection.current;
     const open = readCachedConversation(this.client, conversationId);
-    // Remembers the open chat in the current tab, unless the chat belongs to a project that isn't selected yet.
+    // Whether the open chat belongs to the current tab's project, and can be remembered there. This is false while the
+    // chat's project isn't selected yet.
     const isOfCurrent = !open || open.project_id === current?.id;
     const tabConversationId = isOfCurrent
       ? conversationId
@@ -169,7 +170,7 @@ export class WorkspaceTabsStore {
     if (recorded !== tabs) this.updateTabs({ tabs: [...recorded], activeTabId });
   }
 
-  /** Restores stored tabs whose projects couldn't be loaded at the start, but are in the list now. */
+  /** Restores stored tabs whose projects are available now, but couldn't be loaded at startup. */
   private restoreUnreadTabs(): void {
     const { unread, listed } = this;
     const left = unread?.tabs.filter(({ projectId }) => !listed.some(({ id }) => id === projectId));
@@ -189,8 +190,8 @@ export class WorkspaceTabsStore {
   }
 
   /**
-   * Returns whether the project is open. Also returns true if no project is selected, because a project that the user
-   * has lost is deselected before its tab is closed.
+   * Returns whether the user has the project open. Also returns true if no project is selected, because a lost project
+   * is deselected before its tab is closed.
    */
   private isUserIn(projectId: string): boolean {
     const { page, project, conversationId } = this.selection.current;

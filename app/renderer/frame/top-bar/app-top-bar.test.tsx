@@ -83,7 +83,7 @@ describe('a new title', () => {
     ['Taxes', 'Escape', null],
     ['Totals', 'Enter', null],
     [' ', 'Enter', null],
-  ])('%j followed by %s submits %j', (text, end, submitted) => {
+  ])('typed as %j and ended with %s is submitted as %j', (text, end, submitted) => {
     render(bar(chat()));
     fireEvent.doubleClick(screen.getByRole('heading'));
     const input = field() as HTMLElement;

@@ -213,7 +213,7 @@ function Breadcrumb({
               variant="ghost"
               size="icon-sm"
               aria-label="Chat actions"
-              // Hides the button until the title is known, because its position depends on the length of the title.
+              // Hides the button until the title is known, because the button is placed right after it.
               className={classNames('icon-button', !title && 'is-awaited')}
             >
               <Icon icon={Ellipsis} />

@@ -10,7 +10,7 @@ import type { ProjectSurface } from '../../services/placement/project-surface';
 interface PanelToggleProps {
   icon: IconGlyph;
   label: string;
-  /** Says what is running in the side panel, if anything. */
+  /** Describes what is running in the side panel, if anything. */
   activity?: string;
   isPressed: boolean;
   /**

@@ -62,7 +62,7 @@ export function createUpdateStatusStore() {
   }
 
   const showError = ({ success, recoverable, error }: AppUpdateActionResult) => {
-    // Doesn't add recoverable errors, because the updater's state already contains them.
+    // Ignores recoverable errors, because the updater's state already contains them.
     if (!success && error && !recoverable) setError(error);
   };
 

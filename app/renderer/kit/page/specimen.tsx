@@ -9,7 +9,7 @@ export function Specimen({
 }: {
   name: string;
   note?: string;
-  /** Shows the states below each other, over the full width. */
+  /** Whether to show the states below each other, over the full width. */
   stacked?: boolean;
   children: ReactNode;
 }) {

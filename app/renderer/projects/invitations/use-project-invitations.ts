@@ -70,7 +70,7 @@ export function useProjectInvitations(onAccepted: () => void): ProjectInvitation
     try {
       if (answer === 'accept') await cloudApi.acceptProjectInvitation(id);
       else await cloudApi.declineProjectInvitation(id);
-      // Cancels running requests for the list, because their responses would not contain this answer yet.
+      // Cancels running requests for the list, because their responses may not contain this answer yet.
       await client.cancelQueries({ queryKey: QUERY_KEY });
       client.setQueryData<ProjectInvitation[]>(QUERY_KEY, (invitations) =>
         invitations?.map((invitation) =>
@@ -87,13 +87,13 @@ export function useProjectInvitations(onAccepted: () => void): ProjectInvitation
       failure = getFailureMessage(cause, 'Could not update invitation.');
       setError(failure);
     }
-    // Called even after a failure, because the user may have joined the project nevertheless.
+    // Also called after an error, because the user may have joined the project nevertheless.
     if (answer === 'accept') reportAccepted();
     setBusy((ids) => new Set([...ids].filter((other) => other !== id)));
     await client.invalidateQueries({ queryKey: QUERY_KEY });
     const listedInvitations = client.getQueryData<ProjectInvitation[]>(QUERY_KEY);
     if (failure && !listedInvitations?.some(({ invitation_id }) => invitation_id === id)) {
-      // The invitation is no longer listed, so its error is shown as a notification. In the list, the error would seem
+      // The list no longer contains the invitation, so the error is shown as a notification. In the list, it would seem
       // to be about another invitation.
       setError(null);
       toast.error(failure);

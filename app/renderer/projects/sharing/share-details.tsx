@@ -17,7 +17,7 @@ import type { InviteRosterEntry, ShareTarget } from './share-target';
 import { SharingSession } from './sharing-session';
 import './share-details.css';
 
-/** Returns the current time. It is updated as soon as another invitation can be resent. */
+/** Returns the current time, which is updated whenever a further invitation can be sent again. */
 function useResendTime(roster: readonly InviteRosterEntry[]): number {
   const [now, setNow] = useState(Date.now);
   const nextResendTime = Math.min(

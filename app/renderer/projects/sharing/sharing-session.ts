@@ -30,7 +30,7 @@ export class SharingSession {
     }
   };
 
-  /** Reloads the list of people with access. If that fails, the old list stays. */
+  /** Reloads the list of people with access. If that fails, keeps the current list. */
   refresh = (): void =>
     void this.target.read().then(
       (sharing) => this.change({ sharing }),

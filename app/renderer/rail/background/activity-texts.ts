@@ -13,13 +13,13 @@ export function formatActivityElapsed(milliseconds: number): string {
   return joinUnits(`${Math.floor(minutes / 60)}h`, minutes % 60, 'm');
 }
 
-/** Returns a subagent's role without the prefix "read-only" or "response-only". */
+/** Removes the prefix "read-only" or "response-only" from a subagent's role. Returns “Subagent” if nothing is left. */
 export const cleanSubagentRole = (role: string | null): string =>
   (role ?? '').trim().replace(/^(?:read|response)[ -]only(?:\s+|$)/i, '') || 'Subagent';
 
 export const capitalize = (text: string): string => text.charAt(0).toUpperCase() + text.slice(1);
 
-/** Returns the title of a background task, and its command unless that is already the title. */
+/** Returns the title of a background task, and its command. The command is empty if it already serves as the title. */
 export function getTitleAndCommand({ description, command }: BackgroundTaskSummary): {
   title: string;
   command: string;

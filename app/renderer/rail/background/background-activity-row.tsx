@@ -9,7 +9,7 @@ interface BackgroundActivityRowProps {
     status: string;
     title: string;
     description: ReactNode;
-    /** The description's full text, for the tooltip. */
+    /** The full description, which the tooltip shows. */
     descriptionText: string;
     meta?: ReactNode;
     avatar: ReactNode;

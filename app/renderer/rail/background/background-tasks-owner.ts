@@ -29,7 +29,7 @@ interface Place {
   projectPath: string;
 }
 
-/** Decodes only the newest chunks of output, because the log has a maximum length. */
+/** Decodes only the newest chunks of output, because the log keeps only a limited length. */
 function readEnd(chunks: readonly TaskOutputChunk[]): LogChunk[] {
   const newestChunks: LogChunk[] = [];
   let length = 0;
@@ -55,8 +55,8 @@ export class BackgroundTasksOwner {
   private isRead = false;
   private readonly subscribed = new Set<string>();
   /**
-   * The output that has arrived since the last update of the log. It isn't decoded before the next update, because most
-   * of a long output is never shown.
+   * The output since the last update of the log. It is only decoded for the next update, because most of a long output
+   * is never shown.
    */
   private printed: TaskOutputChunk[] = [];
   private isDrawingSoon = false;
@@ -81,7 +81,7 @@ export class BackgroundTasksOwner {
   enter(conversationId: string | null, projectPath: string | null): void {
     const newPlace = conversationId && projectPath ? { conversationId, projectPath } : null;
     if (this.place?.conversationId === newPlace?.conversationId) {
-      // Keeps the tasks if the chat has only moved into a worktree, which happens when its agent first changes a file.
+      // When its agent first changes a file, the chat moves into a worktree. The chat's background tasks stay the same.
       if (this.place && newPlace) this.place.projectPath = newPlace.projectPath;
       return;
     }
@@ -121,7 +121,7 @@ export class BackgroundTasksOwner {
     this.dispatch({ type: 'marked', taskId, mark: { stopping: false } });
   };
 
-  /** Removes the finished tasks, which belong to earlier turns. */
+  /** Removes the finished tasks, because they belong to earlier turns. */
   clearTerminal = (): void => {
     this.dispatch({ type: 'finished-cleared' });
     for (const taskId of this.subscribed) {

@@ -13,7 +13,7 @@ export interface BackgroundTaskEntry {
   expanded: boolean;
   /** Whether a request to stop the task is in progress. */
   stopping: boolean;
-  /** Output that arrived after `summary` was loaded. All earlier output is in `summary.output`. */
+  /** The output that isn't in `summary.output` yet, because it arrived after `summary` was loaded. */
   logChunks: readonly LogChunk[];
 }
 
@@ -24,8 +24,8 @@ export type BackgroundTaskAction =
   | { type: 'left' | 'finished-cleared' }
   | { type: 'listed'; tasks: readonly BackgroundTaskSummary[] }
   /**
-   * The tasks after a reconnection to the agent runtime. A task has ended if `ranBefore` contains its ID, but `tasks`
-   * doesn't contain the task.
+   * The tasks after a reconnection to the agent runtime. If a task's ID is in `ranBefore`, but the task isn't in
+   * `tasks`, it has ended.
    */
   | {
       type: 'listed-anew';
@@ -111,7 +111,7 @@ function updateAfterReconnection(
       updatedTasks = new Map(updatedTasks).set(taskId, { ...task, summary, stopping: false });
     }
   }
-  // Skips finished tasks, because the user may have removed them from the panel already.
+  // Skips finished tasks, because the user may already have removed them from the panel.
   const runningTasks = listedTasks.filter(({ status }) => status === 'running');
   return addUnknown(updatedTasks, runningTasks);
 }

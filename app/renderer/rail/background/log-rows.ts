@@ -3,8 +3,8 @@
 const TERMINAL_CODES = /\x1b(?:\[[0-?]*[ -/]*[@-~]|\][^\x07\x1b]*(?:\x07|\x1b\\)|[@-Z\\-_])/g;
 
 /**
- * Returns the part of a line that remains visible after carriage returns, with which progress bars overwrite their
- * line.
+ * Returns the part of a line that stays visible. Programs print a carriage return to overwrite the line, for example in
+ * a progress bar.
  */
 const getFinalText = (line: string) =>
   line.includes('\r') ? (line.replace(/\r+$/, '').split('\r').at(-1) ?? '') : line;

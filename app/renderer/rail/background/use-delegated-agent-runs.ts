@@ -54,13 +54,13 @@ export function useDelegatedAgentRuns(parentConversationId: string | null): Dele
 
   useEffect(() => {
     if (!parentConversationId) return;
-    // Reloads the subagents when something happens in another chat, because each subagent has a chat of its own.
+    // Each subagent has a chat of its own, so an event in another chat can mean that a subagent's state has changed.
     const reload = () =>
       void client.invalidateQueries({ queryKey: getDelegationsQueryKey(parentConversationId) });
     const onActivityChange = ({ conversationId }: { conversationId: string }) => {
       if (conversationId !== parentConversationId) reload();
     };
-    // Reloads at once when the window becomes visible, even if a failed request is waiting for its next attempt.
+    // When the window becomes visible, reloads immediately, even if a failed request would only be repeated later.
     const onVisibilityChange = () => {
       if (document.visibilityState === 'visible') reload();
     };

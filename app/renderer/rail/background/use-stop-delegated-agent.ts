@@ -8,8 +8,8 @@ import { getDelegationsQueryKey } from './use-delegated-agent-runs';
 const STOP_FAILED = 'Could not stop this agent. Try again.';
 
 /**
- * Returns a function that stops a subagent, and the state of this request. `pending` stays true until the subagent's
- * status says that it has ended.
+ * Returns a function that stops a subagent, and the state of that request. `pending` stays true until the subagent has
+ * really ended.
  */
 export function useStopDelegatedAgent(run: DelegationRun) {
   const client = useQueryClient();

@@ -9,10 +9,7 @@ interface NewTaskFieldProps {
   onClose(): void;
 }
 
-/**
- * A field in which the user enters the titles of new tasks. If a task can't be added, its title reappears with an
- * error.
- */
+/** A field for the titles of new tasks. If a task can't be added, its title reappears in the field, with an error. */
 export function NewTaskField({ projectId, onAdd, onClose }: NewTaskFieldProps) {
   const title = useSyncExternalStore(taskDrafts.subscribe, () => taskDrafts.getNewTitle(projectId));
   const error = useSyncExternalStore(newTaskQueue.subscribe, () =>
@@ -23,8 +20,7 @@ export function NewTaskField({ projectId, onAdd, onClose }: NewTaskFieldProps) {
   return (
     <div className="new-task">
       <Textarea
-        // Doesn't take the focus if the field contains an unsaved title, because the field was then opened
-        // automatically.
+        // If the field contains an unsaved title, it was opened automatically, and must not take the focus.
         autoFocus={isNew}
         rows={2}
         aria-label="Title of the new task"

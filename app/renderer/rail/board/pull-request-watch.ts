@@ -13,8 +13,8 @@ interface WatchedTasks {
 }
 
 /**
- * Reports the state of the tasks' pull requests to the cloud service, which then moves the tasks on the board. Checks
- * never overlap: all requests during a check result in a single further check.
+ * Reports the state of the tasks' pull requests to the cloud service, which then moves the tasks on the board. Only one
+ * check runs at a time. If others are requested meanwhile, a single one follows.
  */
 export class PullRequestWatch {
   private readonly controller = new AbortController();

@@ -65,18 +65,18 @@ export function TaskDetailsDrawer({
     taskDrafts.subscribe,
     () => taskDrafts.edit(task) !== null,
   );
-  // Reopens the editor if there is unsaved text, because the edit was interrupted or couldn't be saved.
+  // Also opens the editor if there is unsaved text, because the edit was interrupted or couldn't be saved.
   const isEditing = field !== null || (hasUnsavedText && !isBusy);
 
   useEffect(() => {
-    // Moves the focus to the details only if it is already on the board, because the details can also open
-    // automatically while the user works elsewhere.
+    // Takes the focus only from other elements of the board. The details can also open automatically while the user
+    // works elsewhere.
     const board = closeButton.current?.closest('.tasks-board');
     if (board?.contains(document.activeElement))
       closeButton.current?.focus({ preventScroll: true });
   }, []);
 
-  // The field that the user has finished editing. The button that shows its text gets the focus as soon as possible.
+  // The field whose editor was just closed. The button that shows the field's text gets the focus afterwards.
   const editedField = useRef<TaskField | null>(null);
   useEffect(() => {
     if (isEditing) editedField.current = field ?? 'title';

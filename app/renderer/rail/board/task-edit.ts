@@ -8,10 +8,7 @@ interface TypedText {
   from: string;
 }
 
-/**
- * The unsaved edit of a task. It contains only the fields that the user has edited; for all others, the saved task is
- * shown.
- */
+/** The unsaved changes of a task. Fields that the user hasn't edited are missing. */
 export type TaskEdit = Partial<Record<TaskField, TypedText>>;
 
 type SavedTexts = Pick<Task, TaskField>;

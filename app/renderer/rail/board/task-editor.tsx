@@ -40,7 +40,7 @@ export function TaskEditor({ task, field, isBusy, onSave, onCancel }: TaskEditor
   const descriptionField = useRef<HTMLTextAreaElement>(null);
 
   useEffect(() => {
-    // Doesn't take the focus from another element if the editor was opened automatically.
+    // If the editor was opened automatically, it must not take the focus from another element.
     if (!field && document.activeElement !== document.body) return;
     const focusedField = field === 'description' ? descriptionField.current : titleField.current;
     focusedField?.focus();

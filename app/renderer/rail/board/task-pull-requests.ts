@@ -24,7 +24,9 @@ export function taskPullRequestReferences(
   return [...queriesByKey.values()];
 }
 
-/** Returns a key that is the same for the same tasks and pull requests, so that they aren't checked twice. */
+/**
+ * Returns a key that only changes if the tasks or their pull requests do, so that the same state isn't checked twice.
+ */
 export const getPullRequestsKey = (
   references: readonly TaskPullRequestObservationQuery[],
 ): string =>

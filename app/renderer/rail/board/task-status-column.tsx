@@ -7,7 +7,7 @@ import { TaskStatusIcon, taskStatusLabels } from './task-status';
 interface TaskStatusColumnProps {
   status: TaskStatus;
   tasks: readonly Task[];
-  /** False until the first list of tasks has loaded, so that no wrong count is shown. */
+  /** Whether the first list of tasks has loaded. Until then, the number of tasks isn't shown. */
   isCounted: boolean;
   busyTaskIds: ReadonlySet<string>;
   selectedTaskId: string | null;
@@ -53,7 +53,7 @@ export const TaskStatusColumn = memo(function TaskStatusColumn({
         setIsOver(true);
       }}
       onDragLeave={({ currentTarget, relatedTarget }) => {
-        // The browser also fires `dragleave` when the pointer moves from the column onto one of its cards.
+        // Ignores the event if the pointer has only moved from the column onto one of its cards.
         if (!currentTarget.contains(relatedTarget as Node | null)) setIsOver(false);
       }}
       onDrop={(event) => {

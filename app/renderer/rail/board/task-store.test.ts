@@ -78,7 +78,8 @@ it('the list of tasks is loaded again if a task changes during a request, and af
   emitTaskChange('blog');
   await settled();
   expect(loads() - before).toBe(2);
-  // The second event arrives while the tasks are being loaded because of the first event.
+  // The second event arrives while the first one's request for the tasks is still running, so another request must
+  // follow.
   emitTaskChange('shop');
   emitTaskChange('shop');
   await vi.waitFor(() => expect(loads() - before).toBe(4));
@@ -135,7 +136,7 @@ it('several simultaneous requests to check pull requests lead to a single check'
   answer();
   await vi.advanceTimersByTimeAsync(100);
 
-  // Loading unchanged tasks again doesn't cause another check.
+  // Loading the tasks again must not cause another check if they haven't changed.
   await store.refresh();
   await vi.advanceTimersByTimeAsync(600);
   expect(checkCount()).toBe(2);

@@ -26,9 +26,7 @@ export interface TaskBoardState {
   byStatus: TasksByStatus;
   /** Whether the first load has ended, successfully or not. */
   loaded: boolean;
-  /**
-   * Whether the project's tasks have been loaded successfully. Until then, `tasks` is empty even if there are tasks.
-   */
+  /** Whether the project's tasks have ever been loaded. If not, an empty list doesn't mean that there are none. */
   isRead: boolean;
   loadError: string | null;
   /** Why the last change failed. It remains until the user's next change or refresh. */
@@ -38,13 +36,14 @@ export interface TaskBoardState {
   busyTaskIds: ReadonlySet<string>;
 }
 
-/** The project on screen. Its requests are canceled when another project is opened. */
+/** The project on screen, with its requests, which are canceled when another project is opened. */
 interface Visit {
   projectId: string;
   controller: AbortController;
   loads: ForcedSingleFlight<void>;
   /**
-   * How often the user has changed tasks. A list is ignored if this number has increased since the list was requested.
+   * How often the user has changed tasks. If this number has increased since a list was requested, the list is outdated
+   * and ignored.
    */
   ownChanges: number;
 }
@@ -98,8 +97,8 @@ export class TaskStore {
           })
         : null;
     if (!isOther) {
-      // The chat has only moved to another folder of the same project. Keeps the tasks and unsaved texts, and only
-      // checks the pull requests again.
+      // The chat has only moved to another folder of the same project. The tasks stay, but their pull requests are
+      // checked again.
       this.pullRequests?.request(false);
       return;
     }
@@ -174,8 +173,8 @@ export class TaskStore {
   };
 
   /**
-   * Loads the tasks. If they are already being loaded, waits for that. With `isForced`, then loads them again, to
-   * include the latest changes.
+   * Loads the tasks. If a request is already running, waits for it instead. With `isForced`, another request follows,
+   * so that the latest changes are included.
    */
   private async load(isForced: boolean): Promise<void> {
     const { visit } = this;
@@ -233,8 +232,8 @@ export class TaskStore {
     visit.ownChanges += 1;
     const hadError = this.getState().loadError !== null;
     this.show(tasks, { loadError: null });
-    // Loads the tasks again if they are already being loaded, because that response may lack this change. Also does so
-    // if loading has failed before, because the service is available again.
+    // Loads the tasks again if the response to a running request may lack this change. Also does so after an earlier
+    // failure, because the service is available again.
     if (hadError || visit.loads.current()) void this.load(true);
   }
 

@@ -26,7 +26,7 @@ export interface Task {
   status: TaskStatus;
   /** The sort key that determines the task's place on the board. */
   position: string;
-  /** Sent along with each change. The service refuses changes that were made to an older version. */
+  /** The service refuses a change if this number shows that it was made to an older version of the task. */
   version: number;
   implementationRefs: readonly TaskImplementationRef[];
   updatedAt: string;

@@ -93,7 +93,7 @@ export function TasksBoard({ projectId, store, onHeaderActionsChange }: TasksBoa
         onRefresh={() => void store.refresh()}
         onNewTask={() => {
           setIsAdding(true);
-          // Focuses the field explicitly, because “New task” can also be clicked while the field is already open.
+          // Focuses the field here, because it doesn't take the focus itself if it is already open.
           element.current?.querySelector<HTMLElement>('.new-task textarea')?.focus();
         }}
       />,

@@ -7,7 +7,10 @@ interface UnsavedTaskTextProps {
   onDiscard(): void;
 }
 
-/** Shows unsaved text of a task that someone else has removed from the board, so that the user can copy it. */
+/**
+ * If someone else has removed a task from the board, shows the user's unsaved text for it, so that the user can copy
+ * it.
+ */
 export function UnsavedTaskText({ edit, onDiscard }: UnsavedTaskTextProps) {
   const { copied, copy } = useCopyToClipboard();
   const text = [edit.title?.text, edit.description?.text].filter(Boolean).join('\n\n');

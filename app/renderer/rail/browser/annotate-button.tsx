@@ -6,7 +6,7 @@ import { BrowserBarButton } from './browser-bar';
 
 const HOW_TO_MARK =
   'Click an element or draw a frame around part of the page, then add a comment. The agent receives your comments with your next prompt.';
-/** Whether this window has already explained how to annotate a page. */
+/** Whether the user has already seen the explanation of annotations in this window. */
 let wasExplained = false;
 
 interface AnnotateButtonProps {

@@ -12,14 +12,14 @@ import { useBrowser } from '../panel-tabs-context';
 import { getPreviewUrl } from './browser-workspace-controller';
 import type { useTabRequestTracker } from './use-tab-request';
 
-/** Must not begin with a word that the rehearsal model, a built-in simulation of an AI, treats as a command. */
+/** Must not begin with a word that is a command for the rehearsal model, which only simulates an AI. */
 const ASK_FOR_PREVIEW =
   'I want to see this project’s app beside our chat. Start its dev server as a preview.';
 const askForRepair = (reason: string) =>
   `This project’s preview does not start: ${reason} Check its log, fix the problem, and start it again.`;
 
 interface Failure {
-  /** Says what went wrong, in words for the user. */
+  /** The cause, in words that users understand. */
   reason: string;
   /**
    * The error that the app printed. It isn't included in the prompt for the agent: the prompt is sent in the user's
@@ -45,7 +45,7 @@ function describePreviewFailure({ lastError, logsTail }: PreviewRuntimeRecord): 
   const lastLine = log.split('\n').at(-1) ?? '';
   if (lastError === PREVIEW_TIMEOUT) {
     const timeoutMessage = 'did not answer in time.';
-    // Shows the last line of the log, unless it only repeats this message.
+    // Also shows the last line of the log, unless it repeats the message above.
     return {
       reason: `The project’s app ${timeoutMessage}`,
       printed: lastLine.endsWith(timeoutMessage) ? '' : lastLine,
@@ -62,8 +62,7 @@ interface BlankPageProps {
   /** Whether the tab's address belongs to the project's app. */
   isAppAddress: boolean;
   /**
-   * Whether the chat works on another computer, or for another account on this computer. Its preview isn't available
-   * here in either case.
+   * Whether the chat's preview isn't available here, because the chat works on another computer or for another account.
    */
   isChatElsewhere: boolean;
   trackRequest: ReturnType<typeof useTabRequestTracker>['trackRequest'];

@@ -80,15 +80,15 @@ function AddressField({ tab, onNavigate, onChange, ref }: AddressFieldProps) {
           if (key === 'Escape') setTyped(null);
         }}
         onFocus={({ target }) => {
-          // Discards text that was typed for an earlier page. It would otherwise reappear now that the field has the
+          // Discards text that was typed for an earlier page. Otherwise, it would reappear when the field gets the
           // focus.
           if (!isTyping) setTyped(null);
           setIsFocused(true);
           target.select();
         }}
         onClick={({ currentTarget }) => {
-          // A click selects the whole address after it was submitted, so that the user can replace it while the page is
-          // loading.
+          // After an address was submitted, a click selects all of it, so that the user can replace it while the page
+          // is loading.
           if (wasSent.current) currentTarget.select();
           wasSent.current = false;
         }}

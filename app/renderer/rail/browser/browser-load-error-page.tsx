@@ -27,7 +27,7 @@ export function BrowserLoadErrorPage({
   onAskAgent,
 }: BrowserLoadErrorPageProps) {
   const { openExternal } = usePlatform();
-  // Keeps the last error visible while the page is loading again, because the tab has no error during that time.
+  // Keeps the error visible while the page is loading again, because the tab contains no error during that time.
   const [shownError, setShownError] = useState(error);
   const isNew = error.code !== shownError.code || error.message !== shownError.message;
   if (isNew && (error.code || error.message)) setShownError(error);

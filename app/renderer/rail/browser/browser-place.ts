@@ -4,8 +4,8 @@ import type { ProjectSurface } from '../../services/placement/project-surface';
 import type { BrowserScope } from './browser-workspace-controller';
 
 /**
- * Returns whether this computer's built-in browser can show pages for the chat. It can't if the chat works on another
- * computer of the same user, or on the computer of a host who isn't connected.
+ * Returns whether this computer's built-in browser can show the chat's pages. It can't if the chat works on another
+ * computer of the same user, or if the chat's host isn't connected.
  */
 function hasBrowserHere(surface: ProjectSurface, conversation: Conversation | null): boolean {
   const { location, status } = conversation?.host_runtime ?? {};

@@ -29,12 +29,12 @@ interface BindingConflict {
   message: string;
   boundProjectPath: string;
   requestedProjectPath: string;
-  /** Whether the chat can get a browser of its own, which is only possible if its folder is on this computer. */
+  /** Whether the chat can get a new browser for its own folder. This requires that the folder is on this computer. */
   canRebind: boolean;
 }
 
 interface BrowserView {
-  /** False if the chat has no project. */
+  /** Whether the chat can have a browser, which requires a project. */
   canUseBrowser: boolean;
   /** The browser of the chat on screen, or null until it has been loaded. */
   workspace: BrowserWorkspaceStateSnapshot | null;
@@ -50,9 +50,7 @@ const noBrowser: BrowserView = {
   bindingConflict: null,
 };
 
-/**
- * Returns the newer of two states, because the response to a request can be older than an event that arrived before it.
- */
+/** Returns the newer state. The response to a request can be older than an event that has already arrived. */
 function keepNewerSnapshot(
   knownState: BrowserWorkspaceStateSnapshot | null,
   incoming: BrowserWorkspaceStateSnapshot,
@@ -103,7 +101,7 @@ export class BrowserWorkspaceController {
    * opened.
    */
   private draftId: string | null = null;
-  /** Increases with each request, so that responses to earlier requests can be ignored. */
+  /** The number of the latest request, so that responses to earlier ones can be ignored. */
   private generation = 0;
   private resolving = Promise.resolve();
 
@@ -113,11 +111,12 @@ export class BrowserWorkspaceController {
   subscribe = (listener: () => void) => this.view.subscribe(listener);
 
   /**
-   * Sets the chat on screen and the folder in which it works. `sessionKey` identifies the chat's page, and stays the
-   * same when a new chat gets its first message.
+   * Sets the chat on screen and its folder. `sessionKey` identifies the chat's page, and stays the same when a new chat
+   * gets its first message.
    */
   enter(place: BrowserScope, sessionKey: string, isArchived = false): void {
-    // A new chat gets another conversation key with its first message, but keeps its session key.
+    // Whether the chat on screen stays the same. A new chat gets another conversation key with its first message, but
+    // keeps its session key.
     const isSameChat =
       place.conversationKey === this.place?.conversationKey ||
       (sessionKey === this.sessionKey && !isDraft(place));
@@ -127,7 +126,8 @@ export class BrowserWorkspaceController {
     const isBack = this.isArchived && !isArchived;
     this.isArchived = isArchived;
     if (JSON.stringify(place) === JSON.stringify(this.place)) {
-      // The development server was stopped when the chat was archived. Requests it again now that the chat is restored.
+      // The chat was restored from the archive. Its development server was stopped when it was archived, so the server
+      // is requested again.
       if (isBack) void this.resolveForCurrentConversation();
       return;
     }
@@ -205,7 +205,7 @@ export class BrowserWorkspaceController {
    */
   leaveTab = async (tabId: string): Promise<boolean> => {
     const answer = await this.requestForTab(tabId, (workspaces, tab) => workspaces.leaveTab(tab));
-    // If the request fails, the page no longer exists, so its tab can be closed.
+    // If the request has failed, the page no longer exists, and its tab can be closed.
     return !(answer && 'stays' in answer && answer.stays);
   };
 

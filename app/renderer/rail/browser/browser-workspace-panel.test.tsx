@@ -96,7 +96,7 @@ it('the browser’s address field keeps typed text until the address opens or th
     url: 'http://localhost:5000/',
   });
   expect(screen.queryByText('Only http and https URLs.')).toBeNull();
-  // The page has the focus after the user has opened it.
+  // When the user opens a page, the focus must move to that page.
   expect(document.activeElement).toBe(screen.getByRole('region', { name: 'Page' }));
 });
 

@@ -1,4 +1,4 @@
-/** The reason why a page couldn't be loaded. Properties whose value is unknown are empty. */
+/** The reason why a page couldn't be loaded. Unknown values are empty texts. */
 export interface BrowserLoadError {
   code: string;
   message: string;
@@ -71,7 +71,7 @@ function getErrorTexts({ code, message, url }: BrowserLoadError): ErrorWords {
 
 export const describeBrowserLoadError = (error: BrowserLoadError) => ({
   ...getErrorTexts(error),
-  /** The browser's own error message or code. */
+  /** Technical details from the browser: its error message or error code. */
   diagnostic: error.message.trim() || error.code.trim() || null,
 });
 

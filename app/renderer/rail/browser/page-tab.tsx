@@ -10,7 +10,7 @@ export function PageTab({
   ...tab
 }: Omit<SidePanelTabProps, 'label'> & { browserTabId: string | undefined }) {
   const page = useBrowser().view.workspace?.tabs.find(({ tabId }) => tabId === browserTabId);
-  // The published app and its preview have the same page title, so the published app gets a label of its own.
+  // The published app is labeled “Published”, because its page has the same title as its preview.
   const label = usePublishedDeploymentId(page)
     ? 'Published'
     : page?.title.trim() || page?.url.trim() || NEW_TAB;

@@ -18,7 +18,7 @@ it('a request to show the browser is carried out only once, and again only if it
   expect(claims.claim('other', 'browser', 1)).toBe(true);
 });
 
-it('if a preview couldn’t be opened, this is tried again only after its server has changed', () => {
+it('a preview that couldn’t be opened is only opened again after its server has changed', () => {
   const claims = new PreviewRevisionClaims();
   const tries = [
     [5, 't1'],

@@ -10,7 +10,7 @@ const MAX_ATTEMPTS = 2;
 
 /**
  * Makes sure that each request from the main process, such as to show a chat's browser, is carried out only once. The
- * main process repeats the last request in each state that it sends. A new request has a higher revision.
+ * main process repeats its last request whenever it sends a new state. A higher revision means a new request.
  */
 export class PreviewRevisionClaims {
   private readonly revisions = new Map<string, number>();

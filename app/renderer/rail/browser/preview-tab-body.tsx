@@ -6,7 +6,10 @@ import { useBrowser } from '../panel-tabs-context';
 import { BrowserWorkspacePanel } from './browser-workspace-panel';
 import { usePublishedDeploymentId } from './use-published-version';
 
-/** Explains that the chat's browser belongs to another folder, and offers a new browser for the chat's own folder. */
+/**
+ * Explains that the chat's browser tabs belong to another folder, and offers a new browser for the folder in which the
+ * chat works.
+ */
 function BindingConflict() {
   const { browser, view } = useBrowser();
   const { bindingConflict } = view;
@@ -87,7 +90,7 @@ export function PreviewTabBody({
       <BrowserWorkspacePanel
         chosenTabId={browserTabId}
         isOpen={isPanelActive}
-        // False for a chat in the cloud, because the address of its app works on every computer.
+        // A chat in the cloud doesn't count as elsewhere, because its app has an address that works on every computer.
         isElsewhere={
           remoteConversationId !== null && conversation?.host_runtime?.location !== 'cloud'
         }

@@ -22,7 +22,8 @@ export function WrongPreviewNotice({ url, trackRequest }: WrongPreviewNoticeProp
   const { view, startPreview } = useBrowser();
   const { previewRuntime, isPreviewReplaced } = view.workspace ?? {};
   const lastError = previewRuntime?.lastError;
-  // The preview can also run while another chat's preview uses one of its ports, such as that of an API.
+  // Whether another chat's preview is using a port that this preview needs. The preview may be running nevertheless,
+  // for example if only its API lacks a port.
   const isOtherChatUsingPort = lastError === PREVIEW_CHAT_CONFLICT;
   if (isOtherChatUsingPort && isSameSite(url, getPreviewUrl(view) ?? '')) {
     return (

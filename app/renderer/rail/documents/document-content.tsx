@@ -9,7 +9,7 @@ import { DocumentPicture } from './document-picture';
 
 interface DocumentContentProps {
   text: string;
-  /** The document's path, relative to the project folder. Links are relative to the document. */
+  /** The document's path, relative to the project folder. Links in the document are relative to the document itself. */
   path: string;
   /** The heading to scroll to. */
   hash?: string;

@@ -25,8 +25,8 @@ interface WireframePreviewPaneProps {
 }
 
 /**
- * Returns whether a dialog, menu or list overlaps the area. The wireframe's view must then be hidden, because it would
- * cover that element.
+ * Returns whether a dialog, menu or list overlaps the wireframe's area. The wireframe must then be hidden, because it
+ * would cover that element.
  */
 const isCovered = (area: DOMRect) =>
   [...document.querySelectorAll('[role="dialog"], [role="menu"], [role="listbox"]')].some(
@@ -76,7 +76,8 @@ function useWireframePosition(previewId: string, isShown: boolean) {
     const stopObserving = observeSize([element], onResize);
     const surfaceObserver = new MutationObserver(onResize);
     surfaceObserver.observe(document.body, { childList: true });
-    // Includes the end of animations, because the side panel and the sidebar can move the area without resizing it.
+    // Also listens for the end of animations, because the side panel and the sidebar can move the area without resizing
+    // it.
     const events = ['resize', 'animationend', 'transitionend'] as const;
     for (const name of events) window.addEventListener(name, onResize);
     return () => {

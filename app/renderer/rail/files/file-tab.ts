@@ -27,8 +27,8 @@ interface TabBase {
 }
 
 /**
- * The line to scroll to. Each opened link creates a new object, so that opening the same link again scrolls there
- * again.
+ * The line to scroll to. Each click on a link creates a new object, so that the file also scrolls if the same link is
+ * clicked again.
  */
 interface CodeLine {
   line: number;
@@ -85,7 +85,7 @@ export function createProjectFileTab(
   const mimeType = metadata?.mimeType;
   const previewKind = previewKindFor({ filename: path, mimeType, mimeTypeIsVerified });
   if (previewKind === 'markdown') {
-    // Without metadata, the path can come from a link, and end with a line number or heading.
+    // Without metadata, the path may come from a link, and may end with a line number or heading.
     return createMarkdownTab(scopeKey, path, metadata ? '' : undefined);
   }
   if (previewKind === 'text' || previewKind === 'code') {
@@ -94,7 +94,7 @@ export function createProjectFileTab(
   return {
     ...createTabBase(scopeKey, 'preview', path),
     kind: 'preview',
-    // Treats a file with an unknown extension as text, because most such files are text. The content is checked when it
+    // Most files with an unknown extension contain text, so they are treated as code. Their content is checked when it
     // is read.
     previewKind: previewKind === 'unknown' && !metadata ? 'code' : previewKind,
     source: { type: 'project', mimeType, mimeTypeIsVerified },

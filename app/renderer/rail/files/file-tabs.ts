@@ -12,7 +12,7 @@ export interface FilePlace {
 /** All files that are open in the side panel. A chat shows only those of its own folder and conversation. */
 export interface FileTabs {
   tabs: readonly FileTab[];
-  /** The IDs of the tabs that were selected. The last one was selected most recently. */
+  /** The IDs of the tabs in the order in which they were last selected. The latest one comes last. */
   chosenIds: readonly string[];
   copiedTabId: string | null;
   conversationId: string | null;
@@ -87,7 +87,7 @@ export function refreshFileTabs(state: FileTabs): FileTabs {
   return { ...state, tabs: state.tabs.map((tab) => (isHere(tab) ? refresh(tab) : tab)) };
 }
 
-/** Copies the open files of a chat's previous folder to its new one. */
+/** When a chat moves to another folder, opens the same files in that folder. */
 function copyTabsToFolder(state: FileTabs, from: string, to: string): FileTabs {
   const getNewId = (id: string) => to + id.slice(from.length);
   const existingIds = new Set(state.tabs.map(({ id }) => id));
@@ -117,8 +117,8 @@ export function switchFileTabsToChat(
     ? newState
     : removeFileTabs(newState, (tab) => !isOfConversation(tab, conversationId));
 
-  // If the same chat has moved to another folder, its tabs are copied there. A chat moves when its agent first changes
-  // a file.
+  // Whether the same chat has moved to another folder, which happens when its agent first changes a file. Its tabs are
+  // then copied to that folder.
   const isSameChat = state.conversationId === conversationId;
   const previousScopeKey = isSameChat ? state.place?.scopeKey : undefined;
   const hasMoved = previousScopeKey && previousScopeKey !== scopeKey;

@@ -61,7 +61,7 @@ interface FileTabItemProps {
   tab: FileTab;
   tooltip: string;
   isActive: boolean;
-  /** Whether this is the only tab. It is then shown as a title, which can be neither selected nor closed. */
+  /** Whether this is the only tab. If so, it looks like a title, and can be neither selected nor closed. */
   isOnly: boolean;
   onChoose(): void;
   onClose(): void;

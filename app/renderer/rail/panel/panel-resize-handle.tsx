@@ -16,7 +16,10 @@ export function PanelResizeHandle({
   width: number;
   onResize(width: number): void;
 }) {
-  /** Returns the panel's actual width. In a narrow window, it is smaller than the width that the user has chosen. */
+  /**
+   * Returns the width at which the panel is displayed. In a narrow window, it is smaller than the width that the user
+   * has chosen.
+   */
   const shownWidth = () => slot.current?.offsetWidth;
   const { isResizing, onPointerDown } = usePanelResize({
     width,
@@ -24,7 +27,7 @@ export function PanelResizeHandle({
     max: maxPanelWidth(window.innerWidth),
     onResize,
     measureStartWidth: shownWidth,
-    // Sets only a style property while the user drags the handle. React renders the panel once, at the end.
+    // While the user drags the handle, changes only a style property. React renders the panel once, at the end.
     onResizePreview: (newWidth) =>
       slot.current?.style.setProperty(PANEL_WIDTH_PROPERTY, `${newWidth}px`),
   });

@@ -56,8 +56,8 @@ export const RightRailPanel = memo(function RightRailPanel({
     setLastViewKey(viewKey);
     setIsPickerOpen(false);
   }
-  // The tab whose tool is rendered. Its tool isn't rendered before the panel opens. Afterwards, it stays rendered while
-  // the panel is closed, so that it keeps its state.
+  // The tab whose tool is rendered. Null until the panel is first opened. When the panel closes, the tool stays
+  // rendered, so that it keeps its state.
   const [createdInstanceId, setCreatedInstanceId] = useState<string | null>(null);
   if (!allCollapsed && active && createdInstanceId !== active.instanceId)
     setCreatedInstanceId(active.instanceId);
@@ -88,8 +88,7 @@ export const RightRailPanel = memo(function RightRailPanel({
       returnFocusTo(focusBeforeOpening.current);
   }, [allCollapsed]);
 
-  // Whether to move the focus into the panel after the user has opened the tool picker or chosen a tool. Otherwise, the
-  // focus would be lost, because the clicked button has disappeared.
+  // Whether to move the focus into the panel, because the button that the user has clicked disappears.
   const needsFocus = useRef(false);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the selected tab only changes with these values
   useLayoutEffect(() => {

@@ -9,7 +9,10 @@ interface RailPosition {
   isFullscreen: boolean;
 }
 
-/** The positions at which an animation was interrupted. The next animation starts from there. */
+/**
+ * The positions of the panel and the chat's text when an animation was interrupted. The next animation starts from
+ * there.
+ */
 interface Interruption {
   /** The distance of the panel from its final position, in pixels. */
   panelShift: number;
@@ -62,7 +65,8 @@ export function useRightRailMotion(
     const text = conversation?.querySelector('.chat-thread');
     const textEdge = () => text?.getBoundingClientRect().left ?? 0;
     /**
-     * Measures the position of the chat's text next to the open panel. If the panel is closed, opens it for a moment.
+     * Returns the position that the chat's text has while the panel is open. If the panel is closed, opens it briefly
+     * to measure this.
      */
     const textEdgeBesidePanel = () => {
       const wasOpen = slot.classList.contains('is-open');
@@ -110,8 +114,8 @@ export function useRightRailMotion(
     return () => {
       interrupted.current = running && {
         panelShift: running === 'settle' ? 0 : new DOMMatrix(getComputedStyle(slot).transform).m41,
-        // If the panel was closed again during the last phase of opening, the text's position must be measured with the
-        // panel open.
+        // During “settle”, the last phase of opening, the text's position must be measured with the panel open, even if
+        // the panel has just been closed again.
         textEdge: running === 'settle' ? textEdgeBesidePanel() : textEdge(),
       };
       finish();

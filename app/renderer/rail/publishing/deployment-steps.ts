@@ -81,11 +81,11 @@ export function buildDeploymentSteps(run: RunProgress): DeploymentStep[] {
       label: 'Provisioning URL',
       state: addressState(run),
     };
-    // Inserts the step before the last one, "Live".
+    // Inserts the step before “Live”, which is the last one.
     steps.splice(-1, 0, addressStep);
   }
   if (status === 'reconciling') {
-    // Shows "Reconciling" in place of the stage whose result is unknown.
+    // Replaces the stage whose result is unknown by “Reconciling”.
     const failedIndex = steps.findIndex(({ key }) => key === failureStage);
     const index = failedIndex < 0 ? STAGES.indexOf('deploying') : failedIndex;
     steps[index] = { key: status, label: STATUS_LABELS[status], state: 'active' };

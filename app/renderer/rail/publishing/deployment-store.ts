@@ -63,14 +63,15 @@ export class DeploymentStore {
   };
 
   /**
-   * Sets whether the user is publishing something. If so, the list is reloaded often, to show the new deployment soon.
+   * Sets whether the user is publishing something. Meanwhile, the list is reloaded often, so that the new deployment
+   * appears soon.
    */
   setAwaited(isAwaited: boolean): void {
     this.isAwaited = isAwaited;
     this.updateTimer();
   }
 
-  /** Loads the list. If it is already loading, loads it once more afterwards, to include the latest changes. */
+  /** Loads the list. If a request is already running, another one follows, so that the latest changes are included. */
   refresh = async (): Promise<void> => {
     await Promise.all([this.load(true), this.visit && this.refreshAllowance()]);
   };

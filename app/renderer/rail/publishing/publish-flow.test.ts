@@ -126,7 +126,7 @@ it('if publishing fails while another chat or project is on screen, the user see
   expect(reveal).toHaveBeenCalledTimes(1);
   expect(waitingAlerts.getSnapshot()).toEqual(['Shop was not published\nNo connection']);
   waitingAlerts.publish([]);
-  // The failure isn't shown, because it belongs to another chat than the one on screen.
+  // The failure belongs to a chat that isn't on screen, so it must not be shown.
   expect(flow.getState().failure).toBeNull();
   flow.enter('p1', place);
   expect(flow.getState().failure?.message).toBe('No connection');
@@ -150,7 +150,7 @@ it('the error of a failed publish disappears when there is a newer deployment', 
   refusalFor.mockReturnValueOnce('All slots are used.');
   const time = new Date().toISOString();
   const run = { project_id: 'p1', status: 'queued', created_at: time, updated_at: time };
-  // The service already has a deployment from another computer, but the list in this window hasn't been loaded yet.
+  // The service already has a deployment from another computer, but this window hasn't loaded the list yet.
   runs = [{ ...run, id: 'r0' }];
   await flow.publish();
   await deployments.refresh();
@@ -172,7 +172,7 @@ it('the error of a failed publish disappears when there is a newer deployment', 
   deployments.enter(null);
 });
 
-it('a publish counts as waiting only until its deployment is in the list', async () => {
+it('publishing counts as pending until the deployment appears in the list', async () => {
   vi.useFakeTimers();
   const { flow, deployments, send } = open();
   let end = () => {};

@@ -11,20 +11,17 @@ import { createSnapshotStore } from '../../services/snapshot-store';
 import type { DeploymentStore } from './deployment-store';
 import { getLostFilesWarning } from './run-texts';
 
-/** The work that would be published, and where it is. */
+/** The work to publish: its project, where it is, and its branches. */
 export interface PublishPlace {
   projectId: string;
   projectName: string | null;
-  /** The folder of the chat's work on this computer. */
+  /** The folder in which the chat works, if it is on this computer. */
   projectPath: string | null;
-  /** The chat's ID, if it works in the cloud and belongs to the user. */
+  /** The ID of the chat if it works in the cloud and belongs to the user, and null otherwise. */
   cloudConversationId: string | null;
   /** The branch from which the work started. */
   baseBranch: string | null;
-  /**
-   * The branch into which the work will be merged, according to the chat's stored metadata. Null if the work is already
-   * on that branch.
-   */
+  /** The branch into which the work will be merged. Null if the chat works on that branch itself. */
   mergesInto: string | null;
 }
 
@@ -35,8 +32,7 @@ interface PublishFailure {
 
 interface PublishFlowState {
   /**
-   * Whether to show that Vostrel is still determining what would be published. It stays false if this takes only a
-   * moment.
+   * Whether to show that Vostrel is still determining what would be published. Stays false if that takes only a moment.
    */
   isLooking: boolean;
   isPublishing: boolean;
@@ -93,8 +89,8 @@ function describeChanges({ changes, isSent }: PublishPlan): string {
 }
 
 /**
- * Warns that only the build shows whether the project is an app. The work is committed and merged before the build, and
- * stays merged even if nothing is published.
+ * Warns that Vostrel only knows after the build whether the project is an app. By then, the changes are already
+ * committed and merged, and they stay so even if nothing is published.
  */
 function describeUncertainBuild(mergesInto: string | null, { changes }: PublishPlan): string {
   const question =
@@ -139,8 +135,8 @@ function createQuestion(
 /** An attempt to publish, from the click on the button until the cloud service has received the work. */
 interface Attempt {
   /**
-   * The ID of the newest deployment before this attempt. As soon as there is a newer one, the list of deployments shows
-   * the progress.
+   * The ID of the deployment that was the newest one before this attempt. When there is a newer one, the list of
+   * deployments shows the progress.
    */
   runBefore?: string;
 }
@@ -159,7 +155,8 @@ export class PublishFlow {
   /** Why publishing failed, by the chat's folder or ID. Other chats of the project don't show the failure. */
   private readonly failures = new Map<string, PublishFailure>();
   /**
-   * For each project, the folder that was last published, and the ID of the project's newest deployment before that.
+   * For each project, the folder that the user last published, and the ID of the deployment that was the newest one at
+   * that time.
    */
   private readonly folders = new Map<
     string,
@@ -174,14 +171,13 @@ export class PublishFlow {
   subscribe = (listener: () => void) => this.state.subscribe(listener);
 
   /**
-   * Sets the project and the work on screen. If the project changes while the user is still asked to confirm publishing
-   * the previous one, the previous one isn't published. Work that is already being sent is still published.
+   * Sets the project and the work on screen. If the project changes while the user is asked to confirm publishing,
+   * nothing is published. Work that is already being sent is still published.
    */
   enter(projectId: string | null, place: PublishPlace | null): void {
     this.isLeft = false;
     this.place = place;
-    // The project's ID is null until the project of a newly opened chat has been loaded, so null doesn't count as
-    // another project.
+    // The ID is null while a newly opened chat's project is loading, so null doesn't mean that the project has changed.
     if (projectId === null || projectId === this.projectId) {
       this.inputs.deployments.setAwaited(this.getState().isPublishing);
       const failure = (place && this.failures.get(getWorkKey(place))) ?? null;
@@ -213,16 +209,16 @@ export class PublishFlow {
     (runs.length === 0 || runs[0]?.id === this.attempt?.runBefore);
 
   /**
-   * Returns the folder whose work this deployment has failed to publish. If `run` is null, publishing failed before
-   * there was a deployment. Returns null if the folder isn't known.
+   * Returns the folder that this deployment has failed to publish, or null if the folder is unknown. `run` is null if
+   * publishing failed before there was a deployment.
    */
   findFolder = (run: DeploymentRun | null): string | null => {
     const lastPublish = this.folders.get(this.projectId ?? '');
     if (!lastPublish) return null;
     const { runs } = this.inputs.deployments.getState();
     const index = runs.findIndex(({ id }) => id === run?.id);
-    // The first deployment after the user's last click on “Publish” comes from the folder that was published then.
-    // Later ones may have been started by agents or on other computers.
+    // The first deployment after the user's last click on “Publish” belongs to the folder that was on screen then.
+    // Later ones may have been started by an agent or on another computer.
     return !run || runs[index + 1]?.id === lastPublish.runBefore ? lastPublish.path : null;
   };
 
@@ -237,7 +233,7 @@ export class PublishFlow {
     try {
       const [outlook, saved] = await Promise.all([
         this.findOutlook(place, isCurrent),
-        // Ignores errors, because publishing will fail for the same reason and report it.
+        // Ignores errors, because publishing would fail for the same reason and report it.
         inputs.listSaved(place.projectId).catch(() => []),
       ]);
       if (outlook === undefined || !isCurrent()) return;
@@ -285,7 +281,7 @@ export class PublishFlow {
     this.inputs.deployments.setAwaited(false);
   }
 
-  /** Returns what would be published. If nothing can be published, shows why and returns undefined. */
+  /** Returns what would be published. If nothing can be published, shows the reason and returns undefined. */
   private async findOutlook(place: PublishPlace, isCurrent: () => boolean) {
     const setIsLooking = (isLooking: boolean) =>
       isCurrent() && this.state.publish((state) => ({ ...state, isLooking }));
@@ -324,8 +320,8 @@ export class PublishFlow {
       this.reportFailure(place, error);
       const failure = this.failures.get(getWorkKey(place));
       await deployments.refresh();
-      // The refreshed list may contain a new deployment from another computer, which would hide this failure. Stores
-      // the failure again, so that it stays visible.
+      // The refreshed list may contain a deployment from another computer that is newer than this failure. The failure
+      // is stored again, so that it stays visible.
       if (failure && failure === this.failures.get(getWorkKey(place)))
         this.storeFailure(place, error);
     }
@@ -342,7 +338,7 @@ export class PublishFlow {
     const isListCurrent = isLoaded && !error;
     if (!isOnScreen || !isListCurrent || this.attempt) return;
     getUnsentTexts().write('publish', projectId, null);
-    // If there is a newer deployment, its status already shows the result of the interrupted publish.
+    // If there is a newer deployment, its status already shows how the interrupted attempt has ended.
     if (deployments.latest()?.id !== record.runBefore) return;
     this.reportFailure(record.place as PublishPlace, new Error(INTERRUPTED));
   }

@@ -160,7 +160,8 @@ function RunRows({
 }) {
   const { publisher, selectedId, onSelect, onShowLogs } = props;
   const version = deploymentVersionLabel(run);
-  // Hides the steps of a version that is no longer live, unless the user opens them.
+  // Whether to show the steps of this version. They are hidden for a version that is no longer live, unless the user
+  // opens them.
   const hasStages = isOpen || run.status !== 'live' || isPublished(run);
   return (
     <>

@@ -29,7 +29,7 @@ export function PublishAllowanceBanner({ allowance, error }: AllowanceState) {
 }
 
 interface PublishFailure {
-  /** Identifies the failure. Dismissing the banner only hides the failure with this key. */
+  /** Identifies the failure, because dismissing the banner hides only this one. */
   key: string;
   text: string;
   /** The failed deployment, or null if an action of the user failed. */

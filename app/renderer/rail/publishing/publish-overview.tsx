@@ -57,7 +57,7 @@ export function PublishOverview({
   const hasSlot = !allowance.allowance || hasFreePublishSlot(allowance.allowance, projectId);
   const [selectedId, setSelectedId] = useState<string | null>(null);
   const selected = runs.find(({ id }) => id === selectedId);
-  // If a version is selected, its messages take precedence over those of other versions.
+  // If the user has selected a version, its messages come before those of other versions.
   const selectedFirst = selected ? [selected, ...runs] : runs;
   const waitingForInput = selectedFirst.find(
     ({ inputState, inputNames }) => inputState && inputNames.length > 0,

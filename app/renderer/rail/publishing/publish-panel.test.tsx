@@ -73,7 +73,7 @@ it('a failed publish is shown until the user dismisses the error or publishes ag
   runs = [run('r2', { status: 'failed', error: 'No such file' }), ...runs];
   await deployments.refresh();
   await screen.findByText('No such file');
-  // If an earlier version is selected, the panel shows why that version has failed.
+  // If the user selects an earlier version, the panel must show why that version has failed.
   const [earlier] = screen.getAllByRole('button', { name: /^r1-/ });
   fireEvent.click(earlier as HTMLElement);
   await screen.findByText('No such module');
@@ -92,7 +92,8 @@ it('a failed publish is shown until the user dismisses the error or publishes ag
   void flow.publish();
   await waitFor(() => expect(screen.queryByText('No such file')).toBeNull());
 
-  // The new deployment is already live when it first appears in the list. It must replace the entry “New version”.
+  // The new deployment is already live when it first appears in the list. The placeholder “New version” must disappear
+  // nevertheless.
   expect(screen.getByText('New version')).toBeTruthy();
   runs = [run('r3', { status: 'live', deployed: true }), ...runs];
   await deployments.refresh();
@@ -107,7 +108,7 @@ it('the panel for publishing shows the steps of a project’s first deployment',
   await screen.findByRole('list', { name: /^Publish stages for r1/ });
 });
 
-it('an agent can repair the folder whose publish has failed, even if another chat is on screen', async () => {
+it('an agent can repair the folder that couldn’t be published, even if another chat is on screen', async () => {
   const { deployments, flow, send, repair } = await show();
   const place = {
     projectId: 'p1',

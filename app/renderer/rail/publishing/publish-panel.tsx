@@ -21,7 +21,7 @@ import {
 import { useDeploymentActions } from './use-run-actions';
 import './publish-panel.css';
 
-/** The name under which the project's members see the person who has published it. */
+/** Members see this name as the publisher of each version, because only the project's owner can publish. */
 const OWNER = { name: 'Owner' };
 
 type PublishPanelProps = Pick<RightRailBodyProps, 'projectName' | 'isPanelActive' | 'viewer'> & {
@@ -29,8 +29,8 @@ type PublishPanelProps = Pick<RightRailBodyProps, 'projectName' | 'isPanelActive
 };
 
 /**
- * The action that the user is asked to confirm. It includes the question's text, which must not change if the
- * deployment changes meanwhile.
+ * The action that the user is asked to confirm, which ends a deployment. Contains the question, so that its text stays
+ * the same while it is open.
  */
 interface Ending {
   id: string;
@@ -48,11 +48,12 @@ function ProjectPublishes(props: PublishPanelProps) {
   const { openSite } = useBrowser();
   const picture = useAccountAvatar(viewer?.picture);
   const [ending, setEnding] = useState<Ending | null>(null);
-  // Only the ID is stored, so that the dialog always shows the latest log of the deployment.
+  // Stores only the ID, so that the dialog always shows the latest log.
   const [logsId, setLogsId] = useState<string | null>(null);
   const find = (runId: string | null) => actions.shown.find(({ id }) => id === runId) ?? null;
   const lastEnding = useLastNonNullValue(ending);
-  // The question closes if the deployment has changed so that the action is no longer possible.
+  // Whether the question is still open. It closes if the deployment has changed so that the action is no longer
+  // possible.
   const isAsking = ending !== null && canStillEndDeployment(find(ending.id), ending.kind);
   if (ending && !isAsking) setEnding(null);
   const live = actions.shown.find(isPublished);

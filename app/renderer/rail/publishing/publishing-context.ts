@@ -20,8 +20,8 @@ export interface Publishing {
   /** Whether the user owns the project. Members can see how it is published, but can't change it. */
   isOwner: boolean;
   /**
-   * The tab that was last requested. The panel switches to it whenever `count` changes, even if it is the same tab as
-   * before.
+   * The tab of the panel that should open. `count` increases with each request, so that the same tab can be requested
+   * again.
    */
   focus: { projectId: string | null; tab: PublishTab; count: number };
   help: PublishFailureActions;

@@ -33,7 +33,7 @@ export function getStatusCategory(
 
 export function formatRunTimestamp(text: string, now = Date.now()): string {
   const time = Date.parse(text);
-  // Never returns “just now”, because the text isn't updated later.
+  // The text isn't updated later, so it must never say “just now”.
   return Number.isNaN(time) ? '' : formatMessageTimestamp(time, Math.max(now, time + MINUTE_MS));
 }
 
@@ -47,7 +47,7 @@ export function getPublishDisabledReason(newest: DeploymentRun | undefined): str
     : VERSION_IN_PROGRESS;
 }
 
-/** Activity in the project that prevents some deployments from being ended. */
+/** The project's current activity, which can prevent deployments from being ended. */
 export interface PublishingActivity {
   /** Whether an action on a deployment is in progress. */
   isBusy: boolean;
@@ -102,7 +102,7 @@ function getEndDisabledReason(
 
 /**
  * Returns the action that can end a deployment in its current state, such as “Unpublish”. If the action isn't
- * available, also returns why.
+ * available, `refusal` says why.
  */
 export function getActionToEndDeployment(
   run: DeploymentRun,

@@ -36,9 +36,7 @@ function getBranches(conversation: Conversation | null) {
   return { baseBranch, mergesInto };
 }
 
-/**
- * Returns the work to publish. Returns null if its files are on another computer, or if their folder isn't known yet.
- */
+/** Returns the work to publish, or null if its files are on another computer or if their folder isn't known yet. */
 function findPublishPlace(
   surface: ProjectSurface,
   conversation: Conversation | null,
@@ -109,7 +107,7 @@ export function useProjectPublishing(inputs: PublishingInputs) {
   const canPublish = place !== null;
   const isOffered = canPublish || (isOwner && Boolean(projectId && surface.projectPath));
   const mayBeOffered = isOwner && surface.status === 'loading';
-  /** Shows the panel when an agent publishes the project, just as if the user had done so. */
+  /** When an agent publishes the project, shows the panel, as after a click on “Publish”. */
   const heedAgent = (tool: DeploymentTool) => {
     if (!isOffered) return;
     void deployments.refresh();

@@ -25,8 +25,8 @@ interface Refused {
 }
 
 /**
- * Returns the actions on deployments, such as canceling. The result of an action is shown at once, even if the list of
- * deployments still contains the old state.
+ * Returns the actions on deployments, such as canceling. After an action, the deployment's new state is shown at once,
+ * even if the list doesn't contain it yet.
  */
 export function useDeploymentActions(
   store: DeploymentStore,

@@ -129,7 +129,7 @@ describe('reading a stored panel', () => {
     expect(describeTabs(read(entries))).toBe(after);
   });
 
-  it('closes the panel if an earlier version has stored it for the whole project', () => {
+  it('returns a closed panel if an earlier version has stored the panel for the whole project', () => {
     const entries = { 'vostrel.right-rail.v3:p1': JSON.stringify(rail('files*')) };
     expect(describeTabs(read(entries))).toBe('files* closed');
   });

@@ -99,8 +99,8 @@ const newInstance = (tabId: RightRailTabId, browserTabId?: string): RightRailTab
 });
 
 /**
- * Finds an open tab in which a tool can be shown. For a page of the browser, this is the tab that already shows the
- * page, or else an empty browser tab.
+ * Finds an open tab that can show a tool. For a page of the browser, this is the tab with that page or, if there is
+ * none, an empty browser tab.
  */
 function findUsableTab(
   tabs: readonly RightRailTabInstance[],
@@ -115,7 +115,7 @@ function findUsableTab(
   );
 }
 
-/** Shows a tool in a suitable open tab, or in a new one. With `isNew`, always opens a new tab. */
+/** Shows a tool in an open tab if one is suitable, or else in a new tab. With `isNew`, always opens a new tab. */
 function openTabInstance(
   state: RightRailState,
   tabId: RightRailTabId,
@@ -182,8 +182,8 @@ function addTabsForPages(state: RightRailState, pages: readonly string[]): Right
 }
 
 /**
- * Updates the panel's browser tabs after pages were opened or closed. When a page has closed, its tab closes too. Only
- * the active tab can stay open: it then shows the browser's new active page, or becomes empty if no pages are left.
+ * Updates the panel's browser tabs after pages were opened or closed. Tabs whose page has closed are removed. Only the
+ * active tab can stay: it then shows the browser's new active page, or becomes empty if no page is left.
  */
 function followPages(state: RightRailState, pages: OpenPages): RightRailState {
   const { tabIds: openPages, activeTabId: activePage, added } = pages;

@@ -65,7 +65,7 @@ export function readRightRailState(
 ): RightRailState {
   const projectKey = PROJECT_PREFIX + encodeURIComponent(projectScope || 'global');
   const ownText = readStoredText(storage, rightRailStorageKey(scopeKey));
-  // Uses the panel that an earlier version has stored for the project if the chat has no panel of its own yet.
+  // If the chat has no panel of its own yet, uses the one that an earlier version has stored for the whole project.
   const stored = parseStoredRecord(ownText ?? readStoredText(storage, projectKey) ?? '');
   if (!stored) return defaultRightRailState;
 
@@ -81,7 +81,7 @@ export function readRightRailState(
     activeInstanceId: typeof stored.activeInstanceId === 'string' ? stored.activeInstanceId : null,
     tabInstances: instances,
     panelWidth: clampPanelWidth(width, windowWidth),
-    // The panel that was stored for the whole project is closed at first in each of its chats.
+    // If the panel was stored for the whole project, it is initially closed in each chat.
     allCollapsed: ownText === null || stored.allCollapsed === true,
   });
 }

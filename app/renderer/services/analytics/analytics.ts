@@ -10,7 +10,9 @@ import type { Screen } from './screen';
 import { createTrackedScreen, removePrivateUrls } from './scrub-event';
 
 const SUPER_PROPERTIES = { client: 'desktop' };
-/** Selects the elements that show texts and names of users and agents. Session recordings leave them out. */
+/**
+ * Selects elements that contain the names or texts of users and agents, because session recordings must leave them out.
+ */
 const RECORDING_SELECTOR = [
   '.sheet:not(.settings)',
   '.sidebar',
@@ -22,7 +24,7 @@ const RECORDING_SELECTOR = [
   '.tooltip',
 ].join(', ');
 
-/** Resolves to the analytics library. Null if analytics is off. */
+/** The analytics library, as soon as it has loaded. Null if analytics is off. */
 let client: Promise<PostHog> | null = null;
 let hasWarned = false;
 let tracked = createTrackedScreen('/');
@@ -65,7 +67,7 @@ const clientOptions = (host: string, debug: boolean): Partial<PostHogConfig> => 
   disable_surveys: true,
   disable_product_tours: true,
   disable_conversations: true,
-  // Otherwise, events from the desktop application could be dropped, because its user agent resembles a crawler's.
+  // The desktop application's user agent resembles a crawler's, so its events could otherwise be dropped.
   opt_out_useragent_filter: true,
   debug,
   before_send: scrubAnalyticsEvent,

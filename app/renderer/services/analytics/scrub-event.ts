@@ -15,8 +15,8 @@ export function createTrackedScreen(path: string): TrackedScreen {
 }
 
 /**
- * Replaces the page's URL in an analytics event with the route pattern of the current screen, because the URL may
- * contain IDs or local paths.
+ * Removes the page's URL from an analytics event, because it may contain IDs or local paths. The route pattern of the
+ * current screen replaces it.
  */
 export function removePrivateUrls(
   event: CaptureResult | null,

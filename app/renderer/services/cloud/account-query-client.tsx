@@ -12,14 +12,14 @@ import { useOnAuthRecovered } from '../session/on-auth-recovered';
 const RETRY_INTERVAL_MS = 5000;
 
 /**
- * Returns the number of milliseconds after which a failed query is repeated, or false if the service has refused the
- * query. Queries with their own `refetchInterval` must call this function themselves.
+ * Returns after how many milliseconds a failed query is repeated, or false if the service has refused the query.
+ * Queries that set `refetchInterval` themselves must call this function there.
  */
 export const getRetryInterval = ({ state }: Pick<Query, 'state'>) =>
   state.status === 'error' && !isPermanentRefusal(state.error) && RETRY_INTERVAL_MS;
 
 /**
- * Returns whether the last request of a query failed. Stays true while the query is running again, so that the error
+ * Returns whether the last request of a query failed. Stays true while the request is repeated, so that the error
  * message doesn't disappear for a moment.
  */
 export const isFailing = ({
@@ -30,8 +30,8 @@ export const isFailing = ({
   isError || (isPending && isFetchedAfterMount);
 
 /**
- * The queries whose results stay in memory even for chats that aren't on screen. They include prompts that are still
- * being sent, which would otherwise get lost.
+ * Queries whose results stay in memory even if no component uses them. They include prompts that are still being sent,
+ * which would otherwise be lost.
  */
 export const PERMANENT_QUERIES = {
   conversationBootstrap: 'conversation-bootstrap',
@@ -52,7 +52,7 @@ interface DraftRegistry {
 
 const DraftsContext = createContext<DraftRegistry | null>(null);
 
-/** Returns the account's draft of this class. Creates it on the first call. */
+/** Returns the account's only instance of this class, which is created on the first call. */
 export function useAccountDraft<Draft extends AccountDraft>(
   DraftClass: DraftConstructor<Draft>,
 ): Draft {
@@ -70,15 +70,16 @@ export function createAccountQueryClient(accountId: string | null): QueryClient 
       queries: {
         retry: false,
         refetchInterval: getRetryInterval,
-        // In the desktop application, requests also run offline, because the offline cache can answer them.
+        // In the desktop application, requests also run while the computer is offline, because the offline cache can
+        // answer them.
         networkMode: isDesktopApplication() ? 'always' : 'online',
         meta: { accountId },
       },
     },
   });
   for (const family of Object.values(PERMANENT_QUERIES)) {
-    // Structural sharing is off, because comparing whole chats would take too long. Instead, the code that updates
-    // these queries reuses unchanged objects.
+    // Disables structural sharing, because comparing whole chats would take too long. The code that updates these
+    // queries reuses unchanged objects itself.
     client.setQueryDefaults([family], { gcTime: Infinity, structuralSharing: false });
   }
   return client;
@@ -87,7 +88,7 @@ export function createAccountQueryClient(accountId: string | null): QueryClient 
 interface AccountScope {
   client: QueryClient;
   drafts: DraftRegistry;
-  /** The number of times that React has run the effect that clears the drafts. */
+  /** How often React has run the effect whose cleanup clears the drafts. */
   effectRuns: number;
 }
 
@@ -112,7 +113,8 @@ function QueriesOfAccount({
     return () => {
       client.clear();
       queueMicrotask(() => {
-        // In Strict Mode, React reruns the effect immediately after its cleanup. The drafts must survive this.
+        // In Strict Mode, React runs the effect again immediately after its cleanup. In this case, the drafts must not
+        // be cleared.
         if (scope.effectRuns !== currentRun) return;
         for (const draft of drafts.held.values()) draft.retire();
         drafts.held.clear();

@@ -3,8 +3,8 @@ import { isPermanentRefusal } from '../session/api-error';
 const deletedIds = new Set<string>();
 
 /**
- * Deletes a chat or project, and remembers its ID. The service sends the same event for a deleted item as for one to
- * which the user has lost access. The stored ID lets the window distinguish the two.
+ * Deletes a chat or project, and remembers its ID. The service reports a deleted item in the same way as one to which
+ * the user has lost access, and the ID lets the window tell them apart.
  */
 export async function deleteAndRecordId(
   id: string,
@@ -14,7 +14,8 @@ export async function deleteAndRecordId(
   try {
     await deleteItem();
   } catch (error) {
-    // Forgets the ID only if the service has refused the deletion. After other errors, the item may have been deleted.
+    // Forgets the ID only if the service has refused the deletion. After any other error, the item may have been
+    // deleted nevertheless.
     if (isPermanentRefusal(error)) deletedIds.delete(id);
     throw error;
   }

@@ -5,8 +5,8 @@ function newPrefixedId(prefix: string): string {
 }
 
 /**
- * Returns a header with a random key. The service carries out requests with the same key only once, even if the browser
- * automatically repeats a request.
+ * Returns a header with a random key, by which the service recognizes a repeated request and doesn't carry it out
+ * twice. Browsers may repeat a request automatically.
  */
 export const createIdempotencyHeader = (prefix: string) => ({
   'Idempotency-Key': newPrefixedId(prefix),

@@ -2,7 +2,7 @@ import { ApiResponseError } from '../session/api-error';
 import { type ApiRequestOptions, apiFetch } from '../session/api-fetch';
 import { readChatApiError, readErrorMessage, throwBackendError } from './errors/chat-api-error';
 
-/** Throws the `ApiResponseError` for a response in which the service refused the request. */
+/** Creates and throws the `ApiResponseError` for a request that the service has refused. */
 type ThrowError = (response: Response) => Promise<never>;
 
 /** Throws an error with everything that the service says about it: message, code and suggested action. */

@@ -112,7 +112,7 @@ it('getActorStatuses requests the states of many chats in batches, without dupli
   expect(sent).toHaveLength(3);
 });
 
-it('each invitation by email is sent with an idempotency key of its own, and without an empty message', async () => {
+it('each invitation by email has an idempotency key of its own, and leaves out an empty message', async () => {
   const { sent } = stubCloudService(() => ({}));
   await cloudApi.sendInvitationNotifications('c', ['ada@example.org'], '  ');
   await cloudApi.resendInvitationNotification('c', 'n');

@@ -9,7 +9,7 @@ import {
 import type { UnsentTexts } from './unsent-texts';
 
 /**
- * The keys under which earlier versions stored unsent texts in `localStorage`. They are now stored elsewhere, because a
+ * The `localStorage` keys under which earlier versions stored unsent texts. These are now stored elsewhere, because a
  * crash can undo the last minute of changes to `localStorage`.
  */
 const DRAFTS_KEY = 'chat.composerDrafts';
@@ -19,14 +19,14 @@ const RECALL_PREFIX = 'chat.queuedRecall:';
 const getUnsentPromptsKey = (accountId: string) => `vostrel.unsent-prompts.${accountId}`;
 
 /**
- * Moves drafts from an earlier version's keys, which contained the chat's project, to the current keys. Joins the
- * drafts of a chat that has several.
+ * In earlier versions, the key of a chat's draft also contained the project. Moves these drafts to the current keys. If
+ * a chat has several drafts, joins them.
  */
 function joinDraftsOfChats(unsentTexts: UnsentTexts): void {
   for (const [draftKey, text] of unsentTexts.list('draft')) {
     const currentKey = convertFormerDraftKey(draftKey);
     if (currentKey === draftKey) continue;
-    // Uses a set, because the drafts under both keys may be the same.
+    // The set removes duplicates, because the drafts under both keys may be the same.
     const texts = new Set([unsentTexts.read('draft', currentKey), text]);
     unsentTexts.write('draft', currentKey, [...texts].filter(Boolean).join('\n\n'));
     unsentTexts.write('draft', draftKey, null);

@@ -10,7 +10,7 @@ import {
 export interface TextStorage {
   read(accountId: string): Promise<KeptTexts>;
   keep(accountId: string, changes: TextChanges): Promise<void>;
-  /** Makes sure that all texts would survive a crash, and returns whether that succeeded. */
+  /** Writes all texts to the disk, so that a crash can't lose them. Returns whether that succeeded. */
   save(accountId: string): Promise<boolean>;
 }
 

@@ -10,14 +10,14 @@ const pendingReads = new Map<string, Promise<void>>();
 async function readUnsentTexts(accountId: string): Promise<void> {
   const texts = await getTextStorage()
     .read(accountId)
-    // Starts empty if the texts can't be loaded, because the user must still be able to write new ones.
+    // If the texts can't be loaded, starts without any, so that the user can still write new ones.
     .catch(() => ({}));
   const unsentTexts = new UnsentTexts(accountId, texts);
   openTexts.set(accountId, unsentTexts);
   try {
     await migrateUnsentTexts(accountId, unsentTexts);
   } catch (error) {
-    // Only logs the error, because the texts stay at their old place and are moved at the next start.
+    // Logging the error is enough, because the texts stay where they are, and are moved at the next start.
     console.warn('[kept-texts] Failed to move unsent texts from their old place', error);
   }
 }

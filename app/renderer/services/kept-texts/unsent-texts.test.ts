@@ -37,8 +37,8 @@ it('unsent text is stored after a short delay, or immediately while the window c
   expect(storedChanges).toEqual([{ 'draft/chat:c1': 'Before that' }]);
 
   kept.write('draft', 'chat:c1', 'Before that day');
-  // Simulates an editor that stores its last text while the window closes, after `UnsentTexts` has already stored all
-  // others.
+  // Simulates an editor that stores its last text after `UnsentTexts` has already stored all others, while the window
+  // closes.
   bridge.bridge.onBeforeClose(() => kept.write('draft', 'chat:c1', 'Before that day!'));
   bridge.emit(windowClosingChannels.onClosing, false);
   await vi.waitFor(() =>
@@ -78,7 +78,7 @@ it('unsent texts from an earlier version are only deleted after they have been c
   expect(kept.list('sent')).toEqual([['', '["Sent"]']]);
 });
 
-it('drafts from an earlier version, whose keys contain a project, get the keys of their chats', async () => {
+it('drafts that an earlier version stored by project and chat are moved to keys without the project', async () => {
   bridge.answer(keptTextChannels.read, () => ({
     'draft/no-project:c1': 'Sent in haste',
     'draft/p:c1': 'Sent in haste',

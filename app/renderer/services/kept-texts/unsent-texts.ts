@@ -2,14 +2,14 @@ import type { KeptTexts as Texts } from '../../../shared/channels/kept-texts';
 import { onBeforePageUnload } from '../on-before-page-unload';
 import { getTextStorage } from './text-storage';
 
-/** How long to wait after a change before it is stored, so that several changes are stored together. */
+/** The delay before a change is stored, so that several quick changes are stored together. */
 const TRANSFER_DELAY_MS = 200;
-/** For how long texts of a deleted chat are ignored. Its page may still be open and try to store them. */
+/** How long new texts for a deleted chat are ignored, because its page may still be open and try to store them. */
 const IGNORE_DELETED_CHAT_MS = 5000;
 
 /**
- * The purpose of a text. Several texts with the same purpose have different places, such as the keys of their chats. If
- * a text belongs to a chat, its place ends with the chat's ID.
+ * The purpose of an unsent text, such as a chat's draft. Each text is stored under its purpose and a second key, called
+ * `place`. If the text belongs to a chat, `place` ends with the chat's ID.
  */
 export type TextKind =
   | 'brief'
@@ -32,8 +32,8 @@ export type TextKind =
 const getTextName = (kind: TextKind, place: string) => `${kind}/${place}`;
 
 /**
- * Stores the texts that the user of an account hasn't sent yet, and a few others, such as the last route. Each change
- * is saved after a moment, so that a crash loses very little.
+ * Stores the texts that a user hasn't sent yet, and a few others, such as the last route. Changes are saved after a
+ * short delay, so that a crash loses very little.
  */
 export class UnsentTexts {
   private readonly texts: Map<string, string>;
@@ -49,7 +49,8 @@ export class UnsentTexts {
   ) {
     this.texts = new Map(Object.entries(texts).filter(([, text]) => text.trim()));
     onBeforePageUnload(() => {
-      // From now on, each change is stored at once, because editors may write their last texts while the window closes.
+      // From now on, each change is stored immediately, because editors may write their last texts while the window
+      // closes.
       this.isLeaving = true;
       return this.storeChanges();
     });
@@ -59,7 +60,7 @@ export class UnsentTexts {
     return this.texts.get(getTextName(kind, place)) ?? null;
   }
 
-  /** Lists all texts of a kind with their places. */
+  /** Returns all texts of this kind, each with the key (`place`) under which it was stored. */
   list(kind: TextKind): [place: string, text: string][] {
     const start = getTextName(kind, '');
     return [...this.texts]
@@ -76,7 +77,7 @@ export class UnsentTexts {
     else this.timer ??= setTimeout(this.storeChanges, TRANSFER_DELAY_MS);
   }
 
-  /** Calls the listener with the ID of each deleted chat, so that other data of the chat can be deleted as well. */
+  /** Calls the listener with the ID of each deleted chat, so that it can delete other data of the chat. */
   onChatDeleted(listener: (conversationId: string) => void): () => void {
     this.followers.add(listener);
     return () => void this.followers.delete(listener);
@@ -120,8 +121,8 @@ export class UnsentTexts {
     try {
       await getTextStorage().keep(this.accountId, Object.fromEntries(changes));
     } catch {
-      // Saves these changes again together with the next ones. The text storage has already reported the failure to the
-      // user.
+      // Marks these changes as unsaved again, so that they are saved together with the next ones. The user has already
+      // seen the error.
       for (const name of names) this.changed.add(name);
     }
   };

@@ -6,6 +6,6 @@ const saving: SnapshotStore<boolean> = createSnapshotStore(
   () => window.DesktopBridge?.keptTexts.onSavingChanged(saving.publish) ?? (() => {}),
 );
 
-/** Returns false while unsent texts can't be saved. They would be lost if the window closed. */
+/** Returns whether unsent texts can currently be saved. If not, they would be lost if the window closed. */
 export const useAreTextsSaved = (): boolean =>
   useSyncExternalStore(saving.subscribe, saving.getSnapshot);

@@ -8,7 +8,7 @@ const SANDBOX_LABEL = /^\d{1,5}-[a-z0-9_-]+$/;
 const PREVIEW_LABEL = /^preview-[0-9a-f]{32}$/;
 
 /**
- * The domains of the cloud service's own previews. They come from the settings, and from the previews that the service
+ * The domains of the cloud service's own previews: those from the settings, and those of all previews that the service
  * has reported.
  */
 const cloudPreviewDomains = new Set(windowSettings.cloudPreviewDomains);
@@ -19,7 +19,8 @@ function splitHost(host: string): [label: string, domain: string] {
 }
 
 /**
- * Adds the domain of a preview that the cloud service has reported, so that other links to that domain are recognized.
+ * After the cloud service has reported a preview, adds its domain, so that other links to this domain are recognized as
+ * previews.
  */
 export function addPreviewDomain(previewUrl: string): void {
   if (!URL.canParse(previewUrl)) return;

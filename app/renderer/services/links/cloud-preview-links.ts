@@ -7,7 +7,7 @@ export interface ResolvedPreviewLink {
   label: string;
 }
 
-/** Agents write this link to refer to the preview of the chat in which they are working. */
+/** The link by which agents refer to the preview of their own chat. */
 export const CLOUD_PREVIEW_LINK = '#vostrel-cloud-preview';
 
 const LABEL = 'Open cloud preview';
@@ -20,7 +20,10 @@ export function cloudPreviewLinkLabel(url: URL): string {
   return path ? `${LABEL} — ${path}` : LABEL;
 }
 
-/** Converts a link to a page of the chat's preview to the preview's public address. Returns null for other links. */
+/**
+ * If the link leads to a page of the chat's preview, returns the page's public address. Returns null for all other
+ * links.
+ */
 function resolveInPreview(url: URL, preview: CloudPreviewEntry): ResolvedPreviewLink | null {
   const publicUrl = parseUrl(preview.previewUrl);
   const urlInSandbox = parseUrl(preview.expectedUrl);
@@ -42,9 +45,7 @@ function resolveWithoutPreview(url: URL, link: string): ResolvedPreviewLink | nu
   return isLocalPreview ? { url: link, label: 'Preview' } : null;
 }
 
-/**
- * Returns the address that a link to a preview should open, with its label. Returns null if the link leads elsewhere.
- */
+/** If the link leads to a preview, returns the address to open and a label. Returns null for all other links. */
 export function resolveCloudPreviewLink(
   conversationId: string | null,
   link: string,

@@ -39,7 +39,7 @@ export function registerCloudPreview(conversationId: string, entry: CloudPreview
   notifyListeners();
 }
 
-/** Removes the chat's preview. With an address, removes the preview only if it still has this address. */
+/** Removes the chat's preview. If `previewUrl` is given, only removes a preview with this address. */
 export function unregisterCloudPreview(conversationId: string, previewUrl?: string): void {
   const knownPreview = entries.get(conversationId);
   if (!knownPreview || (previewUrl && knownPreview.previewUrl !== previewUrl)) return;

@@ -108,7 +108,7 @@ describe('resolveCloudPreviewLink', () => {
     const openPreview = vi.fn();
     beforeEach(() => openPreview.mockClear());
 
-    it('updates a link’s address when the chat’s preview is known', async () => {
+    it('updates a link’s address as soon as the chat’s preview is known', async () => {
       render(
         <CloudPreviewLinkProvider conversationId="c" openPreview={openPreview}>
           <Links />
@@ -147,7 +147,7 @@ it.each([
     ['http://localhost:3000/'],
   ],
   ['on another computer isn’t opened, and the reason is shown', true, true, []],
-])('a localhost link of a chat that runs %s', async (_where, isElsewhere, hasBrowser, outside) => {
+])('a localhost link in a chat that runs %s', async (_where, isElsewhere, hasBrowser, outside) => {
   const opened: string[] = [];
   const openPage = vi.fn(async () => hasBrowser);
   const onError = vi.fn();

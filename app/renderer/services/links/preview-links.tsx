@@ -10,14 +10,11 @@ const NOT_RUNNING = 'This preview is not running. Ask the agent to start it.';
 
 interface PreviewLinksProps {
   conversationId: string | null;
-  /** Whether the chat's agents run on another computer, whose local previews can't be reached from here. */
+  /** Whether the chat's agents run on another computer. If so, links to `localhost` don't work here. */
   isChatElsewhere: boolean;
   /** Opens a page in the browser next to the chat. Returns false if the chat has no browser. */
   openPage(url: string): Promise<boolean>;
-  /**
-   * Finds and opens the preview of a chat in the cloud. Returns its address, or null if there is no preview. Only set
-   * for such chats.
-   */
+  /** For a chat in the cloud: finds and opens its preview. Returns the preview's address, or null if there is none. */
   findCloudPreview?(): Promise<string | null>;
   onError(message: string): void;
   children: ReactNode;
@@ -36,7 +33,7 @@ export function PreviewLinks({
   const openPreview = useCallback(
     async (link: string) => {
       if (findCloudPreview && !getCloudPreview(conversationId ?? '')) {
-        // This also opens the preview.
+        // `findCloudPreview` also opens the preview, so there is nothing else to do.
         const cloudUrl = await findCloudPreview();
         if (cloudUrl === null) onError(NOT_RUNNING);
         return;
@@ -45,7 +42,7 @@ export function PreviewLinks({
       if (!preview) return;
       if (preview.url === CLOUD_PREVIEW_LINK) return onError(NOT_RUNNING);
       const isLocal = isLoopbackUrl(preview.url);
-      // The preview runs on another computer. On this computer, its `localhost` address would lead to something else.
+      // The preview runs on another computer, so its `localhost` address would lead to something else here.
       if (isLocal && isChatElsewhere) return onError(RUNS_ELSEWHERE);
       try {
         const isOpened = await openPage(preview.url);

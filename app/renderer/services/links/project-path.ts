@@ -10,7 +10,7 @@ export function joinPath(base: string, relative: string): string {
 
 export const pathBaseName = (path: string): string => path.split(/[/\\]/).at(-1) || path;
 
-/** Resolves `.` and `..` in a path. The result never leaves the project, because `..` has no effect in its root. */
+/** Resolves `.` and `..` in a path. The result is always inside the project, because `..` has no effect at the top. */
 function resolveDots(path: string): string {
   const segments: string[] = [];
   for (const part of path.split(SEPARATORS)) {
@@ -20,7 +20,7 @@ function resolveDots(path: string): string {
   return segments.join('/');
 }
 
-/** Returns the path of the project's file to which a link in one of its documents leads. */
+/** Returns the path of the file to which a link in a document of the project leads. */
 export function resolveRelativeProjectPath(
   documentPath: string,
   linkPath: string,

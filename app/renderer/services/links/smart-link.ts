@@ -27,7 +27,9 @@ export function safeDecodeURIComponent(text: string): string {
   }
 }
 
-/** Returns the line and column of a hash for display, such as `:12:5` for `L12C5`. */
+/**
+ * Returns the line and column from a link's fragment in the form in which they are displayed: `L12C5` becomes `:12:5`.
+ */
 export function formatLineSuffix(urlHash: string | undefined): string {
   const [, line, column] = LINE_HASH.exec(urlHash ?? '') ?? [];
   return [line, column].map((number) => (number ? `:${number}` : '')).join('');

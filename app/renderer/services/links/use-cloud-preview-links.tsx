@@ -45,7 +45,7 @@ export function useCloudPreviewLinks() {
     () => ({
       revision,
       resolve: (link: string) => resolveIn(context, link),
-      /** Opens the link if it leads to a preview, and returns whether it does. */
+      /** Opens the link if it leads to a preview. Returns false for all other links. */
       open(link: string): boolean {
         if (!context || !resolveIn(context, link)) return false;
         context.openPreview(link);

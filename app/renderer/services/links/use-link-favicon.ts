@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 
-/** Returns the URL of the linked website's favicon, or null as long as the main process hasn't found one. */
+/** Returns the URL of the website's favicon, or null if the main process hasn't found one yet. */
 export function useLinkFavicon(link: string, enabled: boolean): string | null {
   const [favicon, setFavicon] = useState<{ link: string; url: string | null }>();
   useEffect(() => {

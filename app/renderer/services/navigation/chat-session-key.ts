@@ -6,15 +6,15 @@ const projectScope = (projectId: string | null) => projectId ?? NO_PROJECT;
 const NEW_CHAT = ':new-conversation';
 
 /**
- * Returns the key under which a chat's draft is stored. All new chats of a project share a key. The key of an existing
- * chat doesn't contain the project, which may not be loaded yet.
+ * Returns the key under which a chat's draft is stored. All new chats of a project share a key. For an existing chat,
+ * the key doesn't contain the project, because that may not be loaded yet.
  */
 export const composerDraftScopeKey = (projectId: string | null, conversationId: string | null) =>
   conversationId ? `chat:${conversationId}` : projectScope(projectId) + NEW_CHAT;
 
 /**
- * Returns a separate key for a new chat's draft while its first prompt is being sent, so that the user can already
- * write another one.
+ * While the first prompt of a new chat is being sent, the chat's next draft has this separate key, so that the user can
+ * already write it.
  */
 export const getDraftKeyWhileSending = (scopeKey: string, commandId: string) =>
   `${commandId} ${scopeKey}`;
@@ -34,8 +34,8 @@ export const newDraftSessionKey = (projectId: string | null, suffix = freshSuffi
   `draft:${projectScope(projectId)}:${suffix}`;
 
 /**
- * Returns the project ID in the session key of a new chat, or null if the chat has no project. Returns undefined for
- * the key of an existing chat.
+ * Returns the project's ID from the session key of a new chat, or null if the chat has no project. Returns undefined if
+ * the key belongs to an existing chat.
  */
 export function draftSessionProjectId(key: string): string | null | undefined {
   const projectId = DRAFT.exec(key)?.[1];
@@ -50,7 +50,8 @@ export function chooseChatSessionKey(
   currentKey: string,
   freshDraftKey: string,
 ): string {
-  // A new chat keeps its session key when it receives its ID, so that React doesn't remount its page.
+  // When a new chat receives its ID, it keeps its session key, because another key would make React create the page
+  // again.
   if (isDraftSessionKey(currentKey) && routeConversationId === activeConversationId) {
     return currentKey;
   }

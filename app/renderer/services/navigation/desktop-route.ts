@@ -12,8 +12,8 @@ export const getFormerRouteStorageKey = (userId: string) =>
   `vostrel.desktop-route.v1:${JSON.stringify([API_BASE_URL, userId])}`;
 
 /**
- * Stores the route, so that the application opens it again after a restart. An ordinary browser does this itself. The
- * route is stored together with the drafts, so that both have the same state after a crash.
+ * Stores the route together with the drafts, so that the application opens it after a restart, and both have the same
+ * state after a crash. An ordinary browser restores the route itself.
  */
 export function rememberDesktopRoute(userId: string | null, route: string): void {
   const [path = ''] = route.split('?', 1);

@@ -2,7 +2,7 @@ import { beforeEach, describe, expect, it, vi } from 'vitest';
 
 type RouteHistory = typeof import('./route-history');
 
-/** Loads the module again, like a reload of the page. The module then reads its position from the browser's history. */
+/** Simulates a reload of the page. The module then reads its position from the browser's history. */
 async function loadPage(): Promise<RouteHistory> {
   vi.resetModules();
   return import('./route-history');
@@ -37,7 +37,7 @@ describe('readHistoryControls', () => {
     expect(controls()).toEqual([true, false]);
   });
 
-  it('works although other code has stored data in the same history entry', () => {
+  it('works even if other code has stored data in the same history entry', () => {
     window.history.replaceState({ scroll: 7 }, '', '/');
     page.ensureHistoryIndex();
     page.navigateTo('/agents');

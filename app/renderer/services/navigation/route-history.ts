@@ -8,13 +8,13 @@ export interface HistoryControls {
 
 const NAVIGATION_EVENT = 'vostrel:navigation';
 /**
- * The property in which each entry of the browser's history stores its index. The browser itself doesn't tell whether
- * there are entries before or after the current one.
+ * The property in which each history entry stores its index. The index is necessary because browsers don't tell whether
+ * the user can go back or forward.
  */
 const INDEX_KEY = '__vostrelHistoryIndex';
 
 /**
- * Returns whether the route is in the part of the address after `#`. This is necessary if the page was loaded from a
+ * Returns whether the route is stored after the `#` of the address, which is necessary if the page was loaded from a
  * file.
  */
 export const usesHashRouting = () => window.location.protocol === 'file:';
@@ -37,7 +37,7 @@ const currentQuery = () =>
 export const routeInviteToken = () => parseAppRoute(currentRoutePath()).inviteToken ?? null;
 export const isInviteRoute = () => routeInviteToken() !== null;
 
-/** Returns the ID of the prompt to scroll to, if the page's address contains one for this chat. */
+/** Returns the ID of the prompt to scroll to from the page's address, or null if there is none. */
 export function readRoutePromptId(conversationId: string | null): string | null {
   const id = new URLSearchParams(currentQuery()).get('prompt') ?? '';
   return conversationId && PROMPT_LINK_ID_PATTERN.test(id) ? id : null;

@@ -2,7 +2,7 @@ import { act, renderHook } from '@testing-library/react';
 import { expect, it } from 'vitest';
 import { getSearchTarget, setSearchTarget, useSearchTarget } from './search-target';
 
-it('opening a search result twice scrolls the chat that contains it twice, and no other chat', () => {
+it('if a search result is opened twice, its chat scrolls to it both times, and other chats don’t scroll', () => {
   const here = renderHook(() => useSearchTarget('c1'));
   const elsewhere = renderHook(() => useSearchTarget('c2'));
   act(() => setSearchTarget('c1', 'm1'));

@@ -1,18 +1,21 @@
 import { useSyncExternalStore } from 'react';
 import { createSnapshotStore } from '../snapshot-store';
 
-/** The message that a chat should scroll to after the user has opened a search result or a link. */
+/** The message to which a chat should scroll, because the user has opened it from a search result or a link. */
 export interface SearchTarget {
   conversationId: string;
   messageId: string;
-  /** Increases with each jump, so that the chat also scrolls if the user opens the same message again. */
+  /** Increases with each request, so that the chat also scrolls if the user opens the same message again. */
   revision: number;
 }
 
 const store = createSnapshotStore<SearchTarget | null>(null);
 let revision = 0;
 
-/** Makes a chat scroll to a message. If `messageId` is null, cancels the last jump, even if it was in another chat. */
+/**
+ * Makes a chat scroll to a message. If `messageId` is null, cancels the last such request, even if it was for another
+ * chat.
+ */
 export function setSearchTarget(conversationId: string, messageId: string | null): void {
   store.publish(messageId ? { conversationId, messageId, revision: ++revision } : null);
 }

@@ -100,7 +100,7 @@ it('ensureProjectTab adds a tab for the target project, and keeps the current ta
   );
 });
 
-it('recordActiveTabConversation ignores a chat that belongs to a project other than the active tab’s', () => {
+it('recordActiveTabConversation ignores a chat that doesn’t belong to the active tab’s project', () => {
   const record = (projectId: string) =>
     formatTabs({
       tabs: recordActiveTabConversation(tabs, 'project:a', projectId, 'now'),

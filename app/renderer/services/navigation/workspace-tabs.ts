@@ -29,7 +29,7 @@ export interface SavedWorkspaceTabs {
   activeTabId: string | null;
 }
 
-/** Saved tabs whose projects couldn't be loaded. `after` is the project ID of the tab that was to the left. */
+/** Saved tabs whose projects couldn't be loaded. `after` is the ID of the project whose tab was to the left. */
 export interface UnloadedWorkspaceTabs {
   tabs: (SavedWorkspaceTabs['tabs'][number] & { after?: string | null })[];
   activeTabId: string | null;
@@ -79,13 +79,16 @@ export function parseWorkspaceTabs(text: string | null): SavedWorkspaceTabs | nu
 }
 
 /**
- * Returns the index for a tab that belongs to the right of the project `after`. Returns the start of the list if
- * `after` is null, and the end if this project has no tab.
+ * Returns the index at which to insert a tab to the right of the project `after`. If `after` is null, this is the start
+ * of the list. If that project has no tab, it is the end.
  */
 const getInsertIndex = (ids: readonly unknown[], after: string | null | undefined) =>
   after === null ? 0 : ids.indexOf(after) + 1 || ids.length;
 
-/** Adds the saved tabs whose projects can be loaded now, each at its old position. */
+/**
+ * If the projects of some saved tabs couldn't be loaded earlier, but are available now, adds these tabs at their old
+ * positions.
+ */
 export function restoreLoadedTabs<Project extends TabProject>(
   tabs: Tabs<Project>,
   unloadedTabs: UnloadedWorkspaceTabs['tabs'],
@@ -104,7 +107,7 @@ export function restoreLoadedTabs<Project extends TabProject>(
 export const readWorkspaceTabs = (storage: WindowStorage | null) =>
   parseWorkspaceTabs(readStoredText(storage, WORKSPACE_TABS_KEY));
 
-/** Saves the tabs. Saved tabs whose projects couldn't be loaded also stay, at their positions. */
+/** Saves the tabs, including those whose projects couldn't be loaded, so that these keep their positions. */
 export function writeWorkspaceTabs(
   storage: WindowStorage | null,
   tabs: Tabs<TabProject>,

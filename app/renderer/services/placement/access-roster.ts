@@ -33,7 +33,7 @@ export function loadAccessRoster(
   const roster = requestRoster(kind, id);
   rosters.set(key, { value: roster, expiresAt: now + CACHE_MS });
   roster.catch(() => {
-    // Removes the failed request from the cache, so that the next call tries again.
+    // Removes the failed request from the cache, so that the next call sends a new one.
     if (rosters.get(key)?.value === roster) rosters.delete(key);
   });
   return roster;

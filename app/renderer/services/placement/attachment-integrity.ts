@@ -1,6 +1,6 @@
 import { sha256Hex } from '../cloud/attachments/sha256';
 
-/** Throws if downloaded bytes differ in size or SHA-256 hash from the file that was uploaded. */
+/** Throws an error if downloaded bytes differ from the uploaded file, according to their size or SHA-256 hash. */
 export async function verifyAttachmentIntegrity(
   bytes: Uint8Array<ArrayBuffer>,
   { size, contentHash }: { size?: number | null; contentHash?: string | null },

@@ -10,8 +10,8 @@ export function closeBrowserTabs(conversationId: string): void {
 }
 
 /**
- * The archived chats whose development servers were already stopped. A server that still runs in one of these chats was
- * started later, so it must not be stopped.
+ * The archived chats whose development servers have already been stopped. If a server runs in one of them nevertheless,
+ * it was started after that, so it must not be stopped.
  */
 const stoppedChats = new Set<string>();
 
@@ -24,8 +24,8 @@ function stopPreview(conversationId: string): void {
 }
 
 /**
- * Stops the development server of a chat that was archived, possibly on another device. Must also be called when a chat
- * is restored.
+ * Must be called when a chat was archived or restored, possibly on another device. Stops the development server of an
+ * archived chat.
  */
 export function stopPreviewIfArchived(conversationId: string, isArchived: boolean): void {
   if (isArchived) stopPreview(conversationId);

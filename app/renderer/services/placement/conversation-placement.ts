@@ -19,8 +19,8 @@ function worksElsewhere({ access_role, host_runtime: host }: Conversation): bool
   const isOtherRuntime =
     Boolean(runtimeId) && Boolean(host.runtime_id) && host.runtime_id !== runtimeId;
   if (!isOtherRuntime) return false;
-  // The runtime gets a new ID with each restart. So if another runtime of this computer is disconnected, it is a
-  // previous run of this one, and the chat still belongs to this computer.
+  // If another runtime of this computer is disconnected, it is an earlier run of the current one, because the runtime
+  // gets a new ID with each start. The chat still belongs to this computer then.
   const isDisconnected = host.status === 'offline' || host.status === 'unknown';
   const isPreviousRuntime = deviceId !== null && host.device_id === deviceId && isDisconnected;
   return !isPreviousRuntime;

@@ -20,8 +20,8 @@ export interface ExecutionDestination {
 export interface ExecutionDestinations {
   can_transfer: boolean;
   /**
-   * Changes each time the chat moves. A request to move it contains this number, so that the service can refuse
-   * requests that are based on outdated information.
+   * Changes each time the chat moves. Requests to move the chat contain this number, so that the service can refuse
+   * those that are outdated.
    */
   binding_revision: number | null;
   transfer_blocked_reason: string | null;

@@ -1,4 +1,4 @@
-/** Creates a function that sends an event within this window, and a function that listens for this event. */
+/** Creates two functions for an event within this window: one sends it, and the other listens for it. */
 function createAnnouncement<Key extends string>(name: string, key: Key) {
   return {
     announce: (id: string) =>

@@ -3,13 +3,13 @@ interface ScopedProject {
   path?: string | null;
 }
 
-/** The project whose files, changes and previews the side panel shows for the open chat. */
+/** The project whose files, changes and previews the side panel shows. */
 export interface ProjectSurface {
   conversationId: string | null;
   projectId?: string | null;
   projectName?: string | null;
   projectPath?: string | null;
-  /** The ID of the chat whose host has the project's files. Only set if they are on another computer. */
+  /** If the project's files are on another computer, this is the ID of the chat through which they can be reached. */
   remoteConversationId?: string | null;
   scopeKey: string;
   status: 'project' | 'unresolved' | 'loading' | 'projectless';
@@ -21,7 +21,7 @@ type SurfaceFacts = Omit<ProjectSurface, 'hasProjectSurface' | 'canUseProjectSur
   previousSurface?: ProjectSurface | null;
 };
 
-/** Returns the project of the open chat, if it has one. If no chat is open, returns the selected project. */
+/** Returns the project of the open chat, or the selected project if no chat is open. */
 export const surfaceProject = <Project>(
   conversationId: string | null,
   selectedProject: Project,
@@ -35,8 +35,8 @@ const HIDDEN = { hasProjectSurface: false, canUseProjectSurfaceActions: false };
 const VISIBLE_WITHOUT_ACTIONS = { hasProjectSurface: true, canUseProjectSurfaceActions: false };
 
 /**
- * Determines which project the side panel shows, and whether its actions can be used. While the open chat is being
- * loaded again, its last known project stays visible, with disabled actions.
+ * Determines which project the side panel shows, and whether the panel's actions are enabled. While the open chat is
+ * being loaded again, shows the last known project with disabled actions.
  */
 export function resolveProjectSurface(facts: SurfaceFacts): ProjectSurface {
   const { previousSurface, ...current } = facts;

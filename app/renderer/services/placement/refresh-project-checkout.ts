@@ -2,8 +2,8 @@ import { cloudApi } from '../cloud/cloud-api';
 import { getProjectFoldersApi } from '../platform/main-process';
 
 /**
- * How long to wait for this computer's runtime ID, which is missing until the agent runtime has registered after its
- * start.
+ * How long to wait for the ID of this computer's agent runtime, which isn't known until the runtime has started and
+ * registered.
  */
 const MAX_WAIT_MS = 20_000;
 const RETRY_INTERVAL_MS = 500;

@@ -41,7 +41,7 @@ export function useConversationRoster(
     queryKey: ['conversation-roster', kind, id, refreshKey],
     queryFn: () => readRoster(kind, id ?? '', refreshKey, userId ?? ''),
     enabled: Boolean(id && userId),
-    // While the participants of the same chat are loaded again, the previous list stays visible.
+    // Keeps the previous list visible while the participants of the same chat are loaded again.
     placeholderData: (current, previous) => (previous?.queryKey[2] === id ? current : undefined),
   });
   return data;

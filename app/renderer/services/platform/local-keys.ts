@@ -32,7 +32,10 @@ async function validateProvider(
   return validate(request);
 }
 
-/** Returns the details to store with a valid key. Throws an error with the reason if the key isn't valid. */
+/**
+ * Returns the details that are stored together with a valid key. Throws an error with the reason if the key isn't
+ * valid.
+ */
 function requireValidKey(label: string, validation: ProviderValidation): KeyValidation {
   if (validation.is_valid !== true) {
     const reason = validation.message || 'Key did not validate.';

@@ -1,6 +1,6 @@
 /**
- * Gives access to the main process. Most functions return undefined in an ordinary browser, where there is no main
- * process. Common operations on files and git are in `platformService` instead.
+ * The API of the main process. In an ordinary browser, it doesn't exist, and most functions below return undefined. For
+ * common operations on files and git, use `platformService` instead.
  */
 type Bridge = NonNullable<Window['DesktopBridge']>;
 
@@ -35,8 +35,8 @@ export function setThemeSource(mode: Parameters<Bridge['setThemeSource']>[0]): v
 }
 
 /**
- * Calls the listener when the user presses the shortcut that closes a tab while a page in the built-in browser has the
- * keyboard focus. Returns undefined if there is no main process to report that.
+ * Calls the listener when the user presses the shortcut for closing a tab while a page in the built-in browser has the
+ * focus. The window itself doesn't receive such key presses.
  */
 export const onCloseTabShortcut = (
   ...listener: Parameters<Bridge['onCloseTabShortcut']>
@@ -50,13 +50,13 @@ export const getSignInApi = () => window.DesktopBridge?.auth;
 
 export const diagnostics = () => window.DesktopBridge?.diagnostics;
 
-/** The API keys and sign-ins for model providers on this computer. */
+/** Returns the API that manages this computer's API keys and sign-ins for model providers. */
 export const getCredentialsApi = () => window.DesktopBridge?.credentials;
 
 /** Returns the API that prepares this computer for running agents. */
 export const desktopSetup = () => window.DesktopBridge?.desktopSetup;
 
-/** The connection to this computer's agent runtime. */
+/** The API of this computer's agent runtime. */
 export type LocalRuntime = Pick<
   Bridge,
   | 'sidecar'
@@ -71,7 +71,7 @@ export type LocalRuntime = Pick<
 
 export const getAgentRuntimeApi = (): LocalRuntime | undefined => window.DesktopBridge;
 
-/** The commands that agents have left running in the background on this computer. */
+/** Returns the API for commands that agents have left running in the background on this computer. */
 export const getBackgroundCommandsApi = ():
   | Pick<
       Bridge,
@@ -109,16 +109,16 @@ export const getNewProjectFoldersApi = ():
   | Pick<Bridge['session'], 'pickFolder' | 'createProjectFolder' | 'validateProjectName'>
   | undefined => window.DesktopBridge?.session;
 
-/** The tabs of the built-in browser. */
+/** Returns the API that manages the tabs of the built-in browser. */
 export const getBrowserWorkspacesApi = () => window.DesktopBridge?.browserWorkspace;
 
-/** The previews that run in the cloud sandboxes of chats. */
+/** Returns the API for previews that run in the cloud sandboxes of chats. */
 export const getCloudPreviewsApi = () => window.DesktopBridge?.cloudPreview;
 
 /** Returns the API that moves chats between this computer and the cloud. */
 export const getRuntimeHandoffsApi = () => window.DesktopBridge?.runtimeHandoff;
 
-/** Returns the API that reports where the code of projects is stored, and backs it up. */
+/** Returns the API that backs up the code of projects, either to Vostrel Git or to GitHub. */
 export const getCodeBackupsApi = ():
   | Pick<
       Bridge,
@@ -132,7 +132,7 @@ export const getCodeBackupsApi = ():
     >
   | undefined => window.DesktopBridge;
 
-/** Returns the API that updates project folders after merges, and reports the results. */
+/** Returns the API that updates the project folder after a merge, and reports whether that succeeded. */
 export const getMergesApi = ():
   | Pick<Bridge, 'followMerges' | 'onProjectFolderNotice'>
   | undefined => window.DesktopBridge;

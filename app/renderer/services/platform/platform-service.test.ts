@@ -50,7 +50,7 @@ it('platformService reports a failure for operations that the main process doesn
   await expect(platformService.writeFile('/p/a', '')).rejects.toThrow('writeFile');
 });
 
-it('platformService announces a git action to the window only if it has succeeded', async () => {
+it('platformService notifies the window of a git action only if the action has succeeded', async () => {
   const listener = vi.fn();
   window.addEventListener('vostrel:task-pr-reconcile-needed', listener);
   for (const success of [true, false]) {

@@ -21,10 +21,10 @@ type Operation = {
 
 type Call = (...args: unknown[]) => unknown;
 
-/** Reads the property again for each call, because operations may be added to the object later. */
+/** Reads the property for each call, because the object may get further operations later. */
 const bridge = () => window.DesktopBridge;
 
-/** Returns the function with which an automated test has replaced this operation, if there is one. */
+/** Automated tests can replace operations. If they have replaced this one, returns their function. */
 function getDriverOperation(name: string): Call | undefined {
   const { __VOSTREL_E2E_PLATFORM__: driver } = window as {
     __VOSTREL_E2E_PLATFORM__?: Record<string, Call | undefined>;
@@ -93,8 +93,8 @@ async function statFile(path: string): Promise<{ size: number; modifiedAt: numbe
 }
 
 /**
- * Returns a function that stops watching. Automated tests may return such a function, an object with `unsubscribe`, or
- * nothing.
+ * Returns a function that stops watching. Automated tests may return such a function, an object with an `unsubscribe`
+ * method, or nothing.
  */
 const getUnsubscribe = (watch: unknown): (() => void) =>
   typeof watch === 'function'

@@ -24,7 +24,7 @@ const OTHER_CAPS: Record<Modifier, KeyCap> = {
   shift: { label: 'Shift' },
 };
 
-/** Returns the names of keys, shortcuts and places that users of this operating system know. */
+/** Returns names for keys, shortcuts and places, as they are used on this operating system. */
 export function getSystemLabels(isMac: boolean = platformService.isMac()) {
   const modifierCaps = isMac ? MAC_CAPS : OTHER_CAPS;
   const keyCaps = (key: string, modifiers: readonly Modifier[]): KeyCap[] => [

@@ -11,8 +11,8 @@ export const isCodexSubscriptionConnected = ({ machine }: CredentialReadiness): 
   machine?.codex?.subscription_connected === true;
 
 /**
- * Returns the settings that make Codex the default agent, if the user has just connected a subscription for it. Returns
- * null otherwise, so that the user can still choose another agent.
+ * Returns the settings that make Codex the default agent if the user has just connected a subscription for it.
+ * Otherwise returns null, because the user may have chosen another agent since.
  */
 export function getDefaultsForNewCodexSubscription(
   readiness: CredentialReadiness,
@@ -20,7 +20,8 @@ export function getDefaultsForNewCodexSubscription(
   wasConnected: boolean | null,
 ): Partial<UserPreferences> | null {
   const isConnected = isCodexSubscriptionConnected(readiness);
-  // The subscription also counts as new if the user has never changed a preference.
+  // Whether the subscription counts as new. It does if it was just connected, or if the user has never changed a
+  // preference.
   const isNew = !isPersisted || wasConnected === false;
   const isAlreadyDefault = preferences.default_coding_agent === 'codex';
   if (!isConnected || !isNew || isAlreadyDefault) return null;
@@ -31,8 +32,8 @@ export function getDefaultsForNewCodexSubscription(
 }
 
 /**
- * Returns whether a new account without an API key or subscription should start with the credits that its plan
- * includes.
+ * Returns whether the included credits should become the default, because a new account has neither an API key nor a
+ * subscription.
  */
 export function shouldDefaultToIncludedCredits(
   readiness: CredentialReadiness,
@@ -46,8 +47,8 @@ export function shouldDefaultToIncludedCredits(
 }
 
 /**
- * Returns the settings that pay for new chats with the included credits. If credits are left, also selects a model that
- * they cover.
+ * Returns the settings with which the included credits pay for new chats. If there are credits left, the settings also
+ * contain a model that the credits cover.
  */
 export function getDefaultsForIncludedCredits(
   { model_catalog }: CredentialReadiness,

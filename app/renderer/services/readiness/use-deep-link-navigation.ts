@@ -11,8 +11,8 @@ const openPrompt = ({ conversationId, promptId }: PromptLinkPayload) =>
 const ignoreFailure = () => {};
 
 /**
- * Opens links to invitations and prompts that the user has clicked in another program. The main process keeps each link
- * until this component has confirmed it, so that none is lost while the page is loading.
+ * Opens invitations and prompts after the user has clicked a link to them in another program. The main process keeps
+ * such a link until this window has confirmed it, so that no link is lost while the page is loading.
  */
 export function useDeepLinkNavigation(): void {
   useEffect(() => {
@@ -26,8 +26,8 @@ export function useDeepLinkNavigation(): void {
       openPrompt(link);
       auth.consumePendingPromptLink(link).catch(ignoreFailure);
     });
-    // Opens the link even if the component has been unmounted in the meantime, because the main process deletes a link
-    // as soon as it is requested.
+    // Opens the link even if the component has been unmounted in the meantime, because the main process deletes the
+    // link when this function requests it.
     auth.consumePendingInviteLink().then((token) => {
       if (token) openInvite(token);
     }, ignoreFailure);

@@ -7,7 +7,10 @@ import {
   shouldDefaultToIncludedCredits,
 } from './initial-preferences';
 
-/** Makes the included credits the default for an account without credentials of its own. Does this only once. */
+/**
+ * If a new account has no credentials of its own, makes the included credits its default. Does so only once, because
+ * the user can change that.
+ */
 export function useIncludedCreditsDefault(
   readiness: CredentialReadiness | null,
   { preferences, isUsingFallback, savePreferences }: UserPreferencesState,

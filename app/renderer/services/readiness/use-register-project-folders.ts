@@ -2,10 +2,7 @@ import { useEffect } from 'react';
 import { cloudApi } from '../cloud/cloud-api';
 import { getProjectFoldersApi } from '../platform/main-process';
 
-/**
- * Registers the folders of the account's projects with the main process. The main process refuses to work in any other
- * folder.
- */
+/** Registers the folders of the account's projects, because the main process refuses to work in any other folder. */
 export function useRegisterProjectFolders(): void {
   useEffect(() => {
     const register = getProjectFoldersApi()?.registerProjectPath;

@@ -7,8 +7,8 @@ import {
 } from './initial-preferences';
 
 /**
- * Makes Codex the default agent after the user has connected a subscription for it. The user can choose another agent
- * afterwards.
+ * When the user connects a subscription for Codex, makes Codex the default agent. The user can still choose another
+ * agent later.
  */
 export function useCodexSubscriptionDefault(
   readiness: CredentialReadiness | null,

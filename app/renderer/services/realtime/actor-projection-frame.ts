@@ -25,7 +25,7 @@ const isCommand = (command: WireRecord, conversationId: string) =>
   isText(command.content) &&
   isWireRecord(command.metadata);
 
-/** Checks that an agent's response belongs to the same turn as its command. */
+/** Returns whether this is null or a valid state of an agent's response to the given command. */
 const isSnapshot = (snapshot: unknown, entry: WireRecord, command: WireRecord) =>
   snapshot === null ||
   (isWireRecord(snapshot) &&
@@ -52,8 +52,8 @@ const isCommandRecord = (entry: unknown, conversationId: string) =>
   isSnapshot(entry.snapshot, entry, entry.command);
 
 /**
- * Returns whether a message from the realtime channel contains a valid state of a chat's commands. Checks all fields,
- * so that later code doesn't have to.
+ * Returns whether a realtime message contains a valid state of a chat's commands. Checks all fields, so that other code
+ * can rely on them.
  */
 export function isActorProjectionFrame(value: unknown): value is ActorProjection {
   if (!isWireRecord(value)) return false;

@@ -5,7 +5,7 @@ import type { EmittedEvent } from './simple-event-emitter';
 export type ProjectionSignalReason =
   'subscription_replaced' | 'stream_recovered' | 'publication_too_large' | 'revision_observed';
 
-/** Tells the window to load the state of a chat's commands again, because it may have missed changes. */
+/** Reports that the window may have missed changes, so that it loads the state of the chat's commands again. */
 export interface ActorProjectionSignal {
   conversationId: string;
   reason: ProjectionSignalReason;
@@ -14,7 +14,7 @@ export interface ActorProjectionSignal {
   commandIds?: string[];
 }
 
-/** Marks event fields whose types haven't been checked. Each listener has to check them itself. */
+/** The type of event fields that haven't been validated. Each listener has to do that itself. */
 type Unchecked = unknown;
 
 interface MessageEvents {
@@ -60,7 +60,7 @@ export interface ConversationEvents extends MessageEvents {
   error: [error: Error];
 }
 
-/** Converts an event of a running turn to the event that listeners receive. Returns null for unknown types. */
+/** Converts a message about a running turn to an event for listeners. Returns null if its type is unknown. */
 export function readMessageEvent(
   conversationId: string,
   event: WireRecord,

@@ -1,8 +1,8 @@
 import { ConversationRealtimeTransport } from './conversation-transport';
 
 /**
- * Shares one realtime connection between all components that show the same chat. Closes it when no component uses it
- * anymore.
+ * Lets all components that show the same chat share one transport for realtime events. When no component uses a
+ * transport anymore, closes it.
  */
 export class ConversationTransportPool {
   private readonly pool = new Map<string, ConversationRealtimeTransport>();
@@ -10,10 +10,7 @@ export class ConversationTransportPool {
   private readonly pendingClose = new Map<string, ReturnType<typeof setTimeout>>();
   private readonly resetListeners = new Set<() => void>();
 
-  /**
-   * Returns the realtime connection for a chat's ID. For a chat that hasn't been created yet, the component passes a
-   * temporary ID.
-   */
+  /** Returns the chat's transport. `key` is the chat's ID or, before the chat is created, a temporary ID. */
   get(key: string): ConversationRealtimeTransport {
     const pooled = this.pool.get(key);
     if (pooled) return pooled;
@@ -33,7 +30,7 @@ export class ConversationTransportPool {
     const count = Math.max(0, this.getRetainCount(key) - 1);
     this.retainCounts.set(key, count);
     if (count > 0 || this.pendingClose.has(key)) return;
-    // Waits before closing the connection, because React may unmount a component and mount it again immediately.
+    // Closes the transport with a delay, because React may unmount a component and mount it again immediately.
     const close = () => {
       this.pendingClose.delete(key);
       if (this.getRetainCount(key) === 0) this.close(key);
@@ -42,8 +39,8 @@ export class ConversationTransportPool {
   }
 
   /**
-   * Keeps the chat's realtime connection open, and passes it to `setUp`. After a reset, passes the new connection to
-   * `setUp` again. Returns a function that releases the connection and runs the cleanup that `setUp` has returned.
+   * Keeps the chat's transport open, and passes it to `setUp`. After a reset, does the same with the new transport.
+   * Returns a function that releases the transport and runs the cleanup that `setUp` has returned.
    */
   attach(key: string, setUp: (transport: ConversationRealtimeTransport) => () => void): () => void {
     const attach = () => {

@@ -5,7 +5,7 @@ import { stubBridge } from '../session/session-fixture';
 import { ConversationTransportPool } from './conversation-transport-pool';
 
 /**
- * The realtime connection exists once per page and keeps the bridge it was created with, so all tests share this
+ * All tests must use the same bridge, because the page's realtime connection is created only once, and keeps its
  * bridge.
  */
 const fake: FakeBridge = stubBridge();

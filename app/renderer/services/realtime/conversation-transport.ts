@@ -25,12 +25,12 @@ interface FollowedChannel {
   readonly settled: Promise<void>;
   settle(): void;
   /**
-   * Whether this subscription replaces an earlier one to the same chat. If so, the window may have missed events in
-   * between.
+   * Whether there was an earlier subscription to the same chat. If so, the window may have missed events between the
+   * two.
    */
   isReplacement: boolean;
   wasConfirmed: boolean;
-  /** Whether the service has ended the subscription. The next call of `connect` then subscribes again. */
+  /** Whether the service has ended the subscription. If so, the next call of `connect` subscribes again. */
   hasEnded: boolean;
 }
 
@@ -119,7 +119,7 @@ export class ConversationRealtimeTransport
     this.handleConnectionLoss();
   }
 
-  /** Called after a reset of the realtime connection, which has ended all subscriptions. */
+  /** Called after the realtime connection was reset, which ends all subscriptions. */
   handleOwnerReset(): void {
     this.following?.settle();
     this.following = null;
@@ -182,7 +182,7 @@ export class ConversationRealtimeTransport
       console.info(`[Centrifugo] Subscribed to ${subscription.channel}`);
       this.emit('connect');
     }
-    // Checks the chat again, because a listener of the `connect` event may have opened another one.
+    // A listener of the `connect` event may have opened another chat, so this must be checked here.
     if (isResubscribed && this.following === following) {
       this.emit('actorProjectionSignal', { conversationId, reason });
     }
@@ -204,7 +204,8 @@ export class ConversationRealtimeTransport
     this.reconnecting = false;
     if (!following) return;
     following.settle();
-    // Removes the listeners first, because they would treat the end of the subscription as a lost connection.
+    // The listeners must be removed first, because they would mistake the end of the subscription for a lost
+    // connection.
     for (const event of ['publication', 'subscribed', 'unsubscribed'] as const) {
       following.subscription.removeAllListeners(event);
     }

@@ -10,7 +10,7 @@ export interface RefusedSubmission {
   code?: unknown;
   retryable?: unknown;
   classification?: unknown;
-  /** Whether the main process itself rejected the prompt, so that it was never sent. */
+  /** Whether the main process refused the prompt without sending it. */
   admissionRejected?: unknown;
 }
 

@@ -6,12 +6,12 @@ import { windowSettings } from '../session/window-settings';
 import { isWireRecord, type WireRecord } from './realtime-event-type';
 
 /**
- * The longest delay before a new connection is tried. It is short, so that the window reconnects soon after the service
- * is available again.
+ * The maximum delay between attempts to reconnect. It is short, so that the window soon reconnects when the service is
+ * back.
  */
 const MAX_RECONNECT_DELAY_MS = 10_000;
 
-/** The functions that the shared realtime connection calls for each chat that uses the connection. */
+/** The functions of a chat that the shared realtime connection calls, for example to pass on an event. */
 export interface ConnectedConversation {
   isConnected(): boolean;
   handleRoutedEvent(event: WireRecord): void;
@@ -50,7 +50,7 @@ export class RealtimeConnectionOwner {
   private readonly resetListeners = new Set<() => void>();
 
   constructor() {
-    // Passes events of this computer's agent runtime to the chats in the same way as events of the cloud service.
+    // Treats events of this computer's agent runtime like those of the cloud service, and passes them to their chats.
     getAgentRuntimeApi()?.sidecar?.onEvent?.((event) => this.routeRuntimeEvent(event));
   }
 
@@ -82,7 +82,7 @@ export class RealtimeConnectionOwner {
     this.client.removeSubscription(subscription);
   }
 
-  /** Calls the listener after each reset. A reset ends all subscriptions, so the listener has to create new ones. */
+  /** Calls the listener after each reset, which ends all subscriptions, so that the listener can subscribe again. */
   onReset(listener: () => void): () => void {
     this.resetListeners.add(listener);
     return () => {
@@ -158,7 +158,7 @@ export class RealtimeConnectionOwner {
     for (const service of services) service.handleOwnerReconnecting(attempt);
   }
 
-  /** Called when the client has given up reconnecting. The next new subscription makes it connect again. */
+  /** Called when the client no longer tries to reconnect. It connects again for the next new subscription. */
   private handleDisconnected(client: Centrifuge, code: number): void {
     const services = this.services();
     logTransportState(

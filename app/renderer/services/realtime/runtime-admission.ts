@@ -3,9 +3,9 @@ import { RuntimeAdmissionError } from '../cloud/errors/runtime-admission-error';
 import { getAgentRuntimeApi } from '../platform/main-process';
 
 export interface AdmissionOptions {
-  /** Accepts a runtime that can take prompts although it is still reconnecting to the cloud service. */
+  /** Whether to accept a runtime that is still reconnecting to the cloud service, but can already take prompts. */
   allowSubmissionRecovery?: boolean;
-  /** Accepts a runtime without a connection to the cloud service, which isn't needed to stop a turn. */
+  /** Whether to accept a runtime without a connection to the cloud service. This is enough to stop a turn. */
   allowLocalCancellation?: boolean;
 }
 
@@ -21,7 +21,7 @@ export function canRuntimeAcceptRequests(
   );
 }
 
-/** Returns the interface to this computer's agent runtime. Throws if the runtime can't accept the request now. */
+/** Returns the API of this computer's agent runtime. Throws an error if the runtime can't accept the request now. */
 export async function requireRuntimeAdmission(options: AdmissionOptions = {}) {
   const runtime = getAgentRuntimeApi();
   if (!runtime?.sidecar) throw new Error('The local runtime is offline or unavailable.');

@@ -6,14 +6,14 @@ interface SteeringStage {
   conversationId: string;
   commandId: string | null;
   revision: number | null;
-  /** A timestamp from `performance.now`. */
+  /** When the step began, as returned by `performance.now`. */
   startedAt: number;
   durationScope: string;
   status?: string;
   outcome?: string;
 }
 
-/** Logs a step of sending a prompt or stopping an agent, with its duration. */
+/** Logs how long a step took while a prompt was sent or an agent was stopped. */
 export function logSteeringLifecycle(step: SteeringStage): void {
   logStructured('command_steering_lifecycle', {
     event: 'command_steering_lifecycle',
@@ -30,7 +30,8 @@ export function logSteeringLifecycle(step: SteeringStage): void {
 }
 
 /**
- * Logs how long it took to check or show a chat's new state. Only logs states in which no turn is running or stopping.
+ * Logs how long it took to check or show a chat's new state. Ignores states with a turn that is running or being
+ * stopped.
  */
 export function logProjectionApplication(
   stage: 'realtime_receipt' | 'reducer_application',

@@ -39,7 +39,10 @@ export interface UserChannelEvents {
 
 const textOrNull = (value: unknown) => (typeof value === 'string' ? value : null);
 
-/** Converts a message from the user's realtime channel to an event. Returns null if it is unknown or incomplete. */
+/**
+ * Converts a message from the user's realtime channel to an event. Returns null if the message has an unknown type or
+ * lacks a field.
+ */
 export function readUserChannelEvent(data: unknown): EmittedEvent<UserChannelEvents> | null {
   if (!isWireRecord(data)) return null;
   const { type, project_id, task_id, task_version, activity_type, conversation_id } = data;

@@ -6,8 +6,8 @@ import { readUserChannelEvent, type UserChannelEvents } from './user-channel-eve
 const RECONCILE_DELAY_MS = 250;
 
 /**
- * The realtime channel on which the cloud service sends events to the signed-in user. While it is connected, it keeps
- * the page's realtime connection open.
+ * The realtime channel on which the cloud service sends events to the signed-in user. As long as this channel is open,
+ * the page's realtime connection also stays open.
  */
 export class UserRealtimeChannel extends SimpleEventEmitter<UserChannelEvents> {
   private subscription: ChannelSubscription | null = null;
@@ -66,7 +66,7 @@ export class UserRealtimeChannel extends SimpleEventEmitter<UserChannelEvents> {
     getRealtimeConnection().removeSubscription(subscription);
   }
 
-  /** Emits `reconcileRequired` after a short delay, and only once for several resubscriptions in a row. */
+  /** Emits `reconcileRequired` after a short delay, so that several calls in a row cause only one event. */
   private scheduleReconciliation(): void {
     this.reconcileTimer ??= setTimeout(() => {
       this.reconcileTimer = undefined;

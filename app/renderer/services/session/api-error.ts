@@ -38,7 +38,7 @@ export const isNotFound = (error: unknown): boolean =>
 
 const RETRYABLE_STATUSES = [408, 429];
 
-/** Returns whether the service refused the request for a reason that would also apply to a retry. */
+/** Returns whether the service refused the request for a reason that a retry wouldn't change. */
 export const isPermanentRefusal = (error: unknown): boolean =>
   error instanceof ApiResponseError &&
   error.status < 500 &&
@@ -53,7 +53,7 @@ export async function readApiError(response: Response): Promise<ApiResponseError
     detail?: unknown;
   } | null;
   const details = body?.error ?? body?.detail;
-  // The details are either the message itself, or a record that contains it.
+  // The service sends either only the message, or an object that contains it.
   const fields = isRecord(details) ? details : { message: details };
   const { status, statusText } = response;
   const message = nonEmptyText(fields.message) ?? `HTTP ${status}: ${statusText}`;

@@ -10,10 +10,10 @@ import { errorForLog, logStructured } from './structured-log';
 import { API_BASE_URL } from './window-settings';
 
 export interface ApiRequestOptions extends RequestInit {
-  /** Sends the request without a token, and without using the offline cache. */
+  /** Whether to send the request without an access token. The offline cache isn't used then, either. */
   skipAuth?: boolean;
   timeoutMs?: number;
-  /** Never returns a saved copy of an earlier response. */
+  /** Whether the response must come from the service. If not, it may be a saved copy. */
   requireFresh?: boolean;
 }
 
@@ -46,7 +46,9 @@ async function send(url: string, path: string, request: RequestInit): Promise<Re
   }
 }
 
-/** Sends a request with the session's token. If the service refuses the token, renews it and tries once more. */
+/**
+ * Sends a request with the access token. If the service refuses the token, renews it and sends the request once more.
+ */
 async function fetchWithAuth(
   path: string,
   { skipAuth, ...request }: RequestInit & { skipAuth: boolean },
@@ -68,7 +70,7 @@ async function fetchWithAuth(
   if (skipAuth) return sendWithToken(null);
 
   const accountId = () => authSession.getState().user?.id;
-  // A request of one account must never be sent with the token of another.
+  // If another user signs in during the request, it must not be sent with that user's token.
   const isSameAccount = accountId() ? createFence(accountId) : () => true;
 
   let token = authSession.getAccessToken();
@@ -105,7 +107,7 @@ export async function apiFetch(path: string, options: ApiRequestOptions = {}): P
   if (timeoutMs) signals.push(AbortSignal.timeout(timeoutMs));
   const signal = signals.length > 0 ? AbortSignal.any(signals) : undefined;
 
-  // Delays most read requests, because their responses could interrupt the rendering of a new page.
+  // Delays most read requests while a page is rendering, because their responses could interrupt that.
   if (!request.method && request.priority !== 'high') await waitUntilPageRendered();
   const device = await withAbortSignal(
     () => loadDeviceIdentity(false),

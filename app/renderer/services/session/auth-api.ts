@@ -6,7 +6,7 @@ import { authSession } from './auth-session';
 import { isSavedCopy } from './offline-read-cache';
 import type { UserPreferences, UserPreferencesResponse } from './user-preferences';
 
-/** The sign-in providers that the service offers, or that an account has connected. */
+/** For each sign-in provider: whether the service offers it, or whether an account is connected to it. */
 export type LoginProviders = Record<AuthErrorProvider, boolean>;
 
 export interface UserAnswer {
@@ -14,7 +14,7 @@ export interface UserAnswer {
   [field: string]: unknown;
 }
 
-/** The response with a token that lets the window connect to its realtime channels. */
+/** The service's response with the token for the realtime connection. */
 export interface CentrifugoTokenAnswer {
   token: string;
   catalog_channel?: string | null;
@@ -41,7 +41,7 @@ export const authApi = {
 
   async updateMe(changes: object): Promise<UserAnswer> {
     const answer = await apiJson<UserAnswer>('/auth/me', jsonRequest('PATCH', changes));
-    // Ignores the response if another user has signed in during the request.
+    // If another user has signed in during the request, the response belongs to the wrong account.
     if (answer.user.id === authSession.getState().user?.id) authSession.updateUser(answer.user);
     return answer;
   },

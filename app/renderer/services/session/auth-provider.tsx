@@ -9,8 +9,8 @@ import { useReportUserToAnalyticsAndSupport } from './use-report-user-to-service
 
 const actions = {
   /**
-   * Opens the sign-in page in the browser. In the desktop application, the session changes once the user has signed in
-   * there.
+   * Opens the sign-in page in the browser. In the desktop application, the user is signed in here as soon as they have
+   * finished there.
    */
   async startLogin(provider: AuthErrorProvider): Promise<void> {
     const auth = getSignInApi();
@@ -55,10 +55,7 @@ async function initializeSession(isMounted: () => boolean): Promise<void> {
   if (isMounted() && !user && status === 'no_session') authSession.markStatus('unauthenticated');
 }
 
-/**
- * Applies each change of the session that the main process reports. Also requests the current session, which may have
- * changed before this function was called.
- */
+/** Copies the session from the main process, now and after each change. Returns a function that stops this. */
 function followDesktopSession(): () => void {
   const auth = getSignInApi();
   if (!auth?.onSessionChanged) return () => {};

@@ -60,7 +60,7 @@ describe('AuthSessionStore in the application', () => {
     ]);
   });
 
-  it('shares a request between simultaneous callers, and another one between those that force a new token', async () => {
+  it('shares one request between simultaneous callers, and a second one between those that force a new token', async () => {
     const { answer, sent } = stubBridge();
     answer(authChannels.acquireAccessToken, () => createSessionSnapshot());
     answer(authChannels.reportUnauthorized, () =>

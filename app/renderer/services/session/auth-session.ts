@@ -22,14 +22,14 @@ export interface AuthState {
 }
 
 export interface RefreshOptions {
-  /** Requests a new token even if the current one hasn't expired yet. */
+  /** Whether to request a new token even if the current one hasn't expired yet. */
   force?: boolean;
   /**
-   * The token that the service has refused. If the session already has a newer token, returns the newer one instead of
-   * requesting another.
+   * The token that the service has refused. If the session already contains a newer token, that one is returned instead
+   * of requesting another.
    */
   refusedToken?: string | null;
-  /** Renews the token even during the delay after a failed attempt, because the user wants to try again now. */
+  /** Whether to try even during the delay after a failed attempt, because the user has asked for it. */
   bypassBackoff?: boolean;
 }
 
@@ -128,7 +128,7 @@ export class AuthSessionStore {
   }
 
   markStatus(status: AuthStatus): void {
-    // Keeps the status “reauthentication_required”, which tells the user why they have to sign in again.
+    // “reauthentication_required” must stay, because it tells the user why they have to sign in again.
     if (status === 'unauthenticated' && this.status === 'reauthentication_required') return;
     if (status === this.status) return;
     this.status = status;
@@ -145,8 +145,8 @@ export class AuthSessionStore {
   }
 
   /**
-   * Takes over the session from the main process, and returns its token. Listeners are only notified if more than the
-   * token has changed.
+   * Copies the session that the main process has sent, and returns its token. If only the token has changed, listeners
+   * aren't notified.
    */
   applyDesktopSessionSnapshot(snapshot: DesktopSessionSnapshot): string | null {
     const user = isSameAuthUser(this.user, snapshot.user) ? this.user : snapshot.user;
@@ -193,8 +193,8 @@ export class AuthSessionStore {
   }
 
   /**
-   * Renews the token with the session cookie, which only the service can read. Used in an ordinary browser, where there
-   * is no main process.
+   * Used in an ordinary browser, which has no main process. Renews the token by means of a cookie that only the service
+   * can read.
    */
   private async refreshAsBrowser(): Promise<string | null> {
     let response: Response;

@@ -1,7 +1,7 @@
 import { createSnapshotStore } from '../snapshot-store';
 
 /**
- * Increases when the user decides outside of the settings whether to share logs. The settings then load the new
+ * Increases when the user decides outside of the settings whether to share logs, so that the settings load the new
  * decision.
  */
 export const consentDecisions = createSnapshotStore(0);

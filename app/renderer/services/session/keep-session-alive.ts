@@ -7,8 +7,8 @@ const MAX_RETRY_MS = 60_000;
 const CHECK_INTERVAL_MS = 300_000;
 
 /**
- * Calls the listener when the user returns to the window or the network is back, because the session may have expired
- * in the meantime.
+ * Calls the listener when the user returns to the window, or when the network is available again. The session may have
+ * expired by then.
  */
 function onWake(listener: () => void): () => void {
   const onVisibility = () => {
@@ -26,7 +26,7 @@ function onWake(listener: () => void): () => void {
 
 let isResuming = false;
 
-/** Notifies the main process that the user is back, so that it renews the session if necessary. */
+/** Tells the main process that the user has returned, so that it renews the session if necessary. */
 async function resumeDesktopSession(): Promise<void> {
   const auth = getSignInApi();
   if (!auth || isResuming) return;
@@ -55,7 +55,10 @@ function checkSession(): void {
   if (!isValid) void recoverOnce();
 }
 
-/** Tries to recover the session with increasing delays, until it is known whether a user is signed in. */
+/**
+ * While it is unknown whether a user is signed in, tries to find out, with increasing delays. Returns a function that
+ * stops this.
+ */
 function retryWhileUnknown(): () => void {
   let isActive = true;
   let timer: ReturnType<typeof setTimeout>;

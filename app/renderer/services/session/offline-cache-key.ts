@@ -1,4 +1,4 @@
-/** The path that returns the state of a chat's commands. */
+/** Matches the path of requests for the state of a chat's commands. */
 const PROJECTION_PATH = /^\/agents\/conversation-actors\/[^/]+\/projection$/;
 
 const CACHEABLE_PATHS = [
@@ -19,8 +19,8 @@ export const isCacheablePath = (path: string) =>
   CACHEABLE_PATHS.some((form) => form.test(removeQueryString(path)));
 
 /**
- * Returns whether the path requests the latest state of a chat's commands, with any `limit`. All such requests share
- * one saved copy.
+ * Returns whether the path requests the latest state of a chat's commands. The `limit` doesn't matter, because all such
+ * requests share one saved copy.
  */
 export function isLatestProjectionPath(path: string): boolean {
   const names = [...new URLSearchParams(path.split('?')[1] ?? '').keys()];
@@ -28,8 +28,8 @@ export function isLatestProjectionPath(path: string): boolean {
 }
 
 /**
- * Returns whether the path requests the service's features. Older services respond with status 404, which must not be
- * taken for a deleted project.
+ * Returns whether the path requests the service's features. Older services don't know this path, and their status 404
+ * must not be mistaken for a deleted project.
  */
 export const isCapabilitiesPath = (path: string) =>
   removeQueryString(path) === '/projects/capabilities';
@@ -49,7 +49,7 @@ export function offlineCacheKey(
   return accountPrefix + device + (isLatestProjectionPath(path) ? removeQueryString(path) : path);
 }
 
-/** Returns the beginnings of all cache keys that are outdated after a change at this path. */
+/** Returns the prefixes of the cache keys whose entries are outdated after a change at this path. */
 export function getOutdatedCacheKeyPrefixes(changedPath: string): string[] {
   const conversationPath = /^\/(?:chat\/conversations|agents\/conversation-actors)\/(?<id>[^/?]+)/;
   const conversationId = conversationPath.exec(changedPath)?.groups?.id;
@@ -64,7 +64,7 @@ export function getOutdatedCacheKeyPrefixes(changedPath: string): string[] {
     prefixes.push('/chat/conversations?');
   }
   if (changedPath.startsWith('/projects')) {
-    // Projects are also saved with their folders on this device, under keys that begin with `device:`.
+    // The keys of projects can also begin with `device:`, because their folders differ on each device.
     prefixes.push('/projects', 'device:', '/chat/conversations?');
   }
   return prefixes;

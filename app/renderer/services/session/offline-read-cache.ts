@@ -46,15 +46,15 @@ const COPY_HEADER = 'X-Vostrel-Offline';
 export const isSavedCopy = ({ headers }: Response): boolean => headers.has(COPY_HEADER);
 
 /**
- * Counts how often `saveOfflineProjectCopy` has replaced the copy under each key. If the number changes during a
- * request, the response is outdated and isn't saved.
+ * How often `saveOfflineProjectCopy` has written to each key. If this number increases during a request, the response
+ * is outdated and must not be saved.
  */
 const writeGenerations = new Map<string, number>();
 const getGeneration = (key: string) => writeGenerations.get(key) ?? 0;
 
 /**
- * The listeners that are told when a saved copy is used because the service didn't respond. They receive the request's
- * path.
+ * These listeners are called when the service hasn't responded and a saved copy is used instead. They receive the
+ * request's path.
  */
 const copyListeners = new Set<(path: string) => void>();
 
@@ -63,7 +63,7 @@ export function onOfflineCopyUsed(listener: (path: string) => void): () => void 
   return () => void copyListeners.delete(listener);
 }
 
-/** Runs the writes to the same key one after the other. */
+/** Runs writes one after the other if they have the same key. */
 const writeQueue = new KeyedQueue();
 
 /** Returns the ID of the signed-in user, or null outside the application, where no copies are saved. */
@@ -88,14 +88,14 @@ export async function invalidateOfflineReads(
     await cache.remove(getAccountPrefix(userId) + prefix);
 }
 
-/** The request of a signed-in user, with the place where its response is saved. */
+/** A request of a signed-in user, and the cache entry for its response. */
 interface CacheAccess {
   path: string;
   signal: AbortSignal | undefined;
   cache: OfflineReadCache;
   key: string;
   userId: string;
-  /** Returns false once another user has signed in, or the user has signed out. */
+  /** Returns whether the user who sent the request is still signed in. */
   isSameAccount(): boolean;
 }
 
@@ -107,7 +107,7 @@ async function sendChange(method: string, send: Send, access: CacheAccess): Prom
   if (method === 'DELETE' && isSingleRecordPath(path)) {
     await invalidateOfflineReads(cache, userId, path);
   }
-  // The response to a change of preferences or of a single record contains the new state, which replaces the saved one.
+  // Whether the response contains the new state, which then replaces the saved one.
   const returnsNewState =
     path === '/auth/me/preferences' || isSingleRecordPath(removeQueryString(path));
   if ((method === 'PATCH' || method === 'PUT') && returnsNewState) {
@@ -122,7 +122,7 @@ async function readCopy(access: CacheAccess): Promise<Response | null> {
   const { path, signal, cache, key, isSameAccount } = access;
   let copyKey = key;
   let text = await cache.read(key);
-  // Earlier versions stored the latest state of a chat under a key with this limit.
+  // Earlier versions of the application stored the latest state of a chat under the key with `?limit=50`.
   if (text === undefined && isLatestProjectionPath(path)) {
     copyKey = `${key}?limit=50`;
     text = await cache.read(copyKey);
@@ -139,7 +139,7 @@ async function readCopy(access: CacheAccess): Promise<Response | null> {
   });
 }
 
-/** Returns the saved copy after the service has failed to respond, and reports that the copy is used. */
+/** Returns the saved copy because the service hasn't responded, and notifies the listeners of `onOfflineCopyUsed`. */
 async function findSubstituteCopy(access: CacheAccess): Promise<Response | null> {
   const copy = await readCopy(access);
   if (copy) for (const listener of copyListeners) listener(access.path);
@@ -147,8 +147,8 @@ async function findSubstituteCopy(access: CacheAccess): Promise<Response | null>
 }
 
 /**
- * Requests data from the service. Returns the response and its body as text. The text is null if the service has
- * refused the request.
+ * Requests data from the service. Returns the response and its body as text, which is null if the service has refused
+ * the request.
  */
 function readFromService(
   send: Send,
@@ -229,8 +229,8 @@ interface ProjectCopy {
 }
 
 /**
- * Saves a project that was just added to this device. The response to an older request that is still running won't
- * overwrite it.
+ * Saves a project that was just added to this device. If an older request is still running, its response doesn't
+ * overwrite the project.
  */
 export async function saveOfflineProjectCopy<Project extends ProjectCopy>(
   project: Project,

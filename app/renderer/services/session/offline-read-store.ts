@@ -4,7 +4,10 @@ import { KeyedQueue } from '../../../../base/common/keyed-queue';
 export interface OfflineReadCache {
   read(key: string): Promise<string | undefined>;
   write(key: string, text: string): Promise<void>;
-  /** Stores a long text that keeps growing. It is split at commas, so that only changed pieces have to be written. */
+  /**
+   * Stores a long text that keeps growing, such as a chat. Only the pieces that have changed since the last call are
+   * written.
+   */
   writeList(key: string, commaSeparated: readonly string[]): Promise<void>;
   /** Removes all entries whose keys start with the prefix. */
   remove(prefix: string): Promise<void>;
@@ -17,8 +20,8 @@ const LAST_CHARACTER = '\uffff';
 const TIMEOUT_MS = 1000;
 
 /**
- * Runs a transaction with one request, and returns its result. Returns undefined after an error or a timeout. After a
- * timeout, the data may still be written.
+ * Runs a transaction with a single request, and returns its result. After an error or a timeout, returns undefined, but
+ * a write may still succeed after a timeout.
  */
 function transact<Value>(
   mode: IDBTransactionMode,
@@ -42,10 +45,10 @@ function transact<Value>(
         database = opening.result;
         const transaction = database.transaction(STORE, mode);
         const request = run(transaction.objectStore(STORE));
-        // Ends the transaction at once. Otherwise, it would wait until the page has handled its events, which takes
-        // long while the page is rendering.
+        // Without this, the transaction would only end after the page has handled its events, which takes long while
+        // the page is rendering.
         transaction.commit();
-        // If the disk is full, the transaction fails as a whole, although each of its requests succeeds.
+        // If the disk is full, each request of the transaction succeeds, but the transaction as a whole fails.
         transaction.onabort = giveUp;
         transaction.oncomplete = () => end(request.result);
       };
@@ -55,7 +58,7 @@ function transact<Value>(
   });
 }
 
-/** The list that was written last. The next list is compared with it, so that only changed items are written. */
+/** The list that was written last, so that only the differences from it have to be written the next time. */
 let lastList: { key: string; items: readonly string[] } | null = null;
 
 /** Runs the writes of lists one after the other, because each list is compared with the previous one. */
@@ -66,8 +69,8 @@ const itemKey = (listKey: string, index: number) => `${listKey}\0${String(index)
 
 export const offlineReadCache: OfflineReadCache = {
   async read(key) {
-    // The entry under `key` is either a text or the length of a list, whose items are stored under the next keys. The
-    // store may contain further items that belonged to a longer list.
+    // The entry under `key` is either a text or the length of a list. The items of a list follow under the next keys.
+    // Items beyond its length are left over from a longer list.
     const readAll = (store: IDBObjectStore) =>
       store.getAll(IDBKeyRange.bound(key, itemKey(key, MAX_INDEX)));
     const entries = await transact('readonly', readAll);

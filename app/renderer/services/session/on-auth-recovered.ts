@@ -6,8 +6,8 @@ const refreshStatus = () => authSession.getLastRefreshState().status;
 const userId = () => authSession.getState().user?.id;
 
 /**
- * Calls the callback when the access token can be renewed again after a failure, or when the network is back.
- * Components use this to load data that couldn't be loaded before.
+ * Calls the callback when the access token can be renewed again, or when the network is back, so that components can
+ * load the data that was unavailable.
  */
 export function useOnAuthRecovered(callback: () => void): void {
   const onRecovered = useEffectEvent(callback);

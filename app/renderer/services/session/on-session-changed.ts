@@ -1,9 +1,9 @@
 import { getSignInApi } from '../platform/main-process';
 
 /**
- * Calls the listener after each change of the session. The main process also reports the session whenever a token is
- * requested. Such reports are ignored if nothing has changed, so that a listener that requests a token doesn't cause an
- * endless loop.
+ * Calls the listener when the session has changed. The main process also reports the session whenever a token is
+ * requested. If nothing has changed, such a report is ignored, because a listener that requests a token would otherwise
+ * cause an endless loop.
  */
 export function onSessionChanged(listener: () => void): () => void {
   let lastSnapshot = '';

@@ -6,7 +6,7 @@ let rendered = Promise.resolve();
 
 /**
  * Delays most read requests until the returned function is called, which must happen when the page has been rendered.
- * An earlier response could change the state, and React would have to start rendering again.
+ * If a response arrived earlier and changed the state, React would have to start again.
  */
 export function delayRequestsUntilRendered(): () => void {
   let finish = () => {};

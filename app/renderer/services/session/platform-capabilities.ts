@@ -1,7 +1,7 @@
 import type { ComponentType, ReactNode } from 'react';
 import type { ServiceRecord } from '../../../shared/ipc-result';
 
-/** Returns null, which means that this variant of the application doesn't have the feature. */
+/** Returns null for a feature that this variant of the application doesn't have. */
 const notOffered = <Offer>(): Offer | null => null;
 
 const bridge = () => window.DesktopBridge;

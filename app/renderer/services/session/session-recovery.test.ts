@@ -8,8 +8,8 @@ import { bootstrapAuthSession, recoverAuthSession, takeHashAccessToken } from '.
 const ADA = { id: 'ada', display_name: 'Ada' };
 
 /**
- * The service's response by path: an object is sent as JSON, a number is the status of a refusal, and a missing entry
- * is a lost connection.
+ * The service's response to each path. An object is sent as JSON, and a number is the status of a refusal. If a path is
+ * missing, the connection fails.
  */
 let service: Record<string, object | number | undefined>;
 const request = vi.fn(async (url: string, _request?: RequestInit) => {
@@ -35,7 +35,7 @@ beforeEach(() => {
 });
 
 afterEach(() => {
-  // This also ends the delay before the next refresh, so that it doesn't affect the next test.
+  // Also ends the delay after a failed refresh, which could otherwise affect the next test.
   authSession.clear();
   vi.useRealTimers();
   vi.unstubAllGlobals();
@@ -89,7 +89,7 @@ describe('bootstrapAuthSession', () => {
     expect(window.location.hash).toBe('#access_token=t');
   });
 
-  it('returns the user of the main process if there is one', async () => {
+  it('returns the user who is signed in according to the main process', async () => {
     const { answer } = stubBridge();
     expect(await bootstrapAuthSession()).toBeNull();
     expect(authSession.getState().status).toBe('unknown');

@@ -4,7 +4,9 @@ import { isAuthRejection } from './api-error';
 import { authApi } from './auth-api';
 import { authSession } from './auth-session';
 
-/** Ends the session if the service refused it. After any other error, the session's state is unknown. */
+/**
+ * If the service refused the session, ends it. After any other error, it is unknown whether the session is still valid.
+ */
 function handleSessionError(error: unknown): null {
   if (isAuthRejection(error)) authSession.clear();
   else authSession.markStatus('unknown');
@@ -96,8 +98,8 @@ async function recoverDesktopSession(auth: SignInApi, force: boolean): Promise<v
 }
 
 /**
- * Tries to restore the session if its state is unknown. With `force`, doesn't wait for the time of the next planned
- * attempt.
+ * If it is unknown whether a user is signed in, tries to find out. With `force`, does so even if the next attempt is
+ * planned for later.
  */
 export async function recoverAuthSession(force = false): Promise<void> {
   const auth = getSignInApi();

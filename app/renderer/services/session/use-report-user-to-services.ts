@@ -3,7 +3,7 @@ import { identifyAnalyticsUser, resetAnalytics } from '../analytics/analytics';
 import { bootSupportChat, shutdownSupportChat } from '../support-chat/support-chat';
 import type { AuthState } from './auth-session';
 
-/** Tells analytics and the support chat which user is signed in, and resets them when the user signs out. */
+/** Passes the signed-in user to analytics and the support chat. When the user signs out, resets both. */
 export function useReportUserToAnalyticsAndSupport({ status, user }: AuthState): void {
   const previousStatus = useRef(status);
   useEffect(() => {

@@ -13,7 +13,7 @@ type SessionIdStore = Pick<SnapshotStore<string | null>, 'getSnapshot' | 'subscr
  */
 export function createSessionIdStore(bridge: Bridge): SessionIdStore {
   const id = createSnapshotStore<string | null>(null, start);
-  /** Increases when the ID may have changed. Responses to earlier requests are then ignored. */
+  /** Increases when the ID may have changed, so that responses to earlier requests can be ignored. */
   let generation = 0;
   let timer: ReturnType<typeof setTimeout> | undefined;
 
@@ -50,8 +50,7 @@ export function createSessionIdStore(bridge: Bridge): SessionIdStore {
       bridge.onReconnecting(clearId),
       bridge.onReconnected(fetchId),
       bridge.onReady(fetchId),
-      // If the first start of the runtime fails, a later connection is still its first one, so there is no
-      // `reconnected` event.
+      // If the runtime's first start fails, a later start isn't a reconnection, and no `onReconnected` event is sent.
       bridge.onRuntimeAvailability(({ runtimeConnected }) => {
         if (runtimeConnected && id.getSnapshot() === null) fetchId();
       }),

@@ -4,7 +4,7 @@ import type { ModelSelection } from '../../../shared/model-selection';
 export interface UserPreferences {
   default_model_selection: ModelSelection;
   default_coding_agent: 'claude' | 'codex';
-  /** Whether managed credits may be spent. Null if the user hasn't decided yet. */
+  /** Whether the user allows spending credits. Null if they haven't decided yet. */
   wallet_enabled: boolean | null;
   onboarding_completed: boolean;
   work_profile: unknown;
@@ -18,26 +18,26 @@ export interface UserPreferences {
 
 export interface UserPreferencesResponse {
   preferences: UserPreferences;
-  /** False if the user hasn't changed any preference yet, so that these are the service's defaults. */
+  /** Whether the user has ever changed a preference. If not, these are the service's defaults. */
   is_persisted: boolean;
-  /** Whether the service couldn't be reached, and these are the preferences that it returned last. */
+  /** Whether these are the last known preferences, because the service couldn't be reached. */
   isSavedCopy?: boolean;
 }
 
 export interface UserPreferencesState {
   preferences: UserPreferences;
   isPersisted: boolean;
-  /** Whether the service can't be reached, and these are the preferences that it returned last. */
+  /** Whether these are the last known preferences, because the service can't be reached. */
   isSavedCopy: boolean;
-  /** Whether the preferences are being saved or loaded. Stays false while they are refreshed in the background. */
+  /** Whether the preferences are being saved or loaded. Refreshing them in the background doesn't count. */
   isLoading: boolean;
   /** Whether the first attempt to load the preferences has finished, successfully or not. */
   hasResolved: boolean;
   /** Why the preferences couldn't be loaded. */
   error: string | null;
-  /** Whether these are temporary defaults, because the service hasn't returned any preferences yet. */
+  /** Whether these are only placeholders, because the service hasn't returned any preferences yet. */
   isUsingFallback: boolean;
   refreshPreferences(options?: { background?: boolean }): Promise<UserPreferencesResponse>;
-  /** Rejects and changes nothing if the preferences couldn't be saved. */
+  /** If the preferences can't be saved, rejects and keeps the old ones. */
   savePreferences(changes: Partial<UserPreferences>): Promise<UserPreferencesResponse>;
 }

@@ -24,7 +24,7 @@ afterEach(() => {
   document.head.replaceChildren();
 });
 
-/** Returns the calls to the support chat that are queued until its script has loaded. */
+/** Returns the calls that are waiting until the support chat's script has loaded. */
 const getQueuedCalls = () => (window.Intercom as unknown as { q: unknown[][] }).q;
 
 it('the support chat starts for each user, and its button is hidden while a component requests that', async () => {

@@ -4,8 +4,8 @@ import { windowSettings } from '../session/window-settings';
 type WidgetCommand = (...args: unknown[]) => void;
 
 /**
- * Replaces the support chat's function until the script has loaded, and queues all calls. The script expects the
- * properties `q` and `c`.
+ * Stands in for the support chat until its script has loaded, and stores all calls. The script expects them in `q`, and
+ * calls `c`.
  */
 interface QueuingCommand extends WidgetCommand {
   q: unknown[][];

@@ -40,7 +40,7 @@ function PictureButton({
   const chooser = useRef<HTMLInputElement>(null);
   const choose = ({ currentTarget }: ChangeEvent<HTMLInputElement>) => {
     const file = currentTarget.files?.[0];
-    // Without this, the browser would send no event if the user chose the same file again.
+    // Without this, choosing the same file again would cause no event.
     currentTarget.value = '';
     if (file) onChoose(file);
   };

@@ -36,12 +36,12 @@ afterEach(() => {
 it('shows that a login method is being linked until the service confirms the link', async () => {
   const { service, bridge, methods, shows } = openSection();
   await shows({ known: { linked: { google: false }, offered: OFFERED } });
-  // When linking begins, the main process reports a change of the session, long before the login method is linked.
+  // The main process also reports a changed session when linking begins, long before the login method is linked.
   bridge.answer(authChannels.beginLink, async () => {
     bridge.emit(authChannels.onSessionChanged, createSessionSnapshot());
     await new Promise((resolve) => setTimeout(resolve, 50));
   });
-  // Clicking on the button also focuses the window, which requests the methods before the new one is linked.
+  // The click also focuses the window, which requests the login methods before the new one is linked.
   window.dispatchEvent(new Event('focus'));
   await methods.connect('google');
   await new Promise((resolve) => setTimeout(resolve, 50));
@@ -57,7 +57,8 @@ it('stops requesting access tokens while the expired token can’t be renewed', 
   const waiting = createSessionSnapshot({ refreshStatus: 'transient', expiresAt: 0, retryAt: 5 });
   let tokenRequests = 0;
   bridge.answer(authChannels.acquireAccessToken, () => {
-    // Whenever a token is requested, the main process reports the session again. This must not cause another request.
+    // The main process reports the session whenever a token is requested. This must not cause another request for the
+    // login methods.
     if (++tokenRequests < 20) bridge.emit(authChannels.onSessionChanged, waiting);
     return waiting;
   });
@@ -94,7 +95,7 @@ it('hides the error about loading the login methods as soon as they have loaded'
   await shows({ known: { offered: OFFERED }, error: null });
 });
 
-it('shows the error in the page’s address after linking has failed, and removes it from there', async () => {
+it('after linking has failed, shows the error from the page’s address, and removes it there', async () => {
   window.history.replaceState({ kept: 1 }, '', '/chat?auth_error=unheard&provider=gitlab&tab=2');
   const { shows } = openSection();
   await shows({ error: 'Could not connect that login method. Please try again.' });

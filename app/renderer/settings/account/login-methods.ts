@@ -30,8 +30,8 @@ interface LoginMethods {
 }
 
 /**
- * After a login method has been linked in the browser, the page's address can contain an error. Returns and removes
- * that error, or returns null if there is none.
+ * Linking a login method in the browser can add an error to the page's address. Returns and removes that error, or
+ * returns null if there is none.
  */
 function takeLinkErrorFromAddress(): { error: AuthLoginError | null } | null {
   const { pathname, search } = window.location;
@@ -69,8 +69,8 @@ export function createLoginMethodStore(email: string) {
     publish((current) => ({ ...current, ...changes }));
   let loads = 0;
   /**
-   * Whether the user has just begun to link a login method. The change of the session at that moment is ignored,
-   * because the method isn't linked yet.
+   * Whether the browser is just being opened to link a login method. The main process then reports a changed session,
+   * which is ignored, because the method isn't linked yet.
    */
   let isBeginning = false;
 
@@ -122,7 +122,7 @@ export function createLoginMethodStore(email: string) {
     },
 
     async connect(provider: AuthErrorProvider): Promise<void> {
-      // Makes `load` ignore the response to a request that was sent before the login method was linked.
+      // Responses to earlier requests for the login methods are now ignored, because they don't contain the new method.
       loads++;
       change({ connecting: provider, error: null });
       isBeginning = true;

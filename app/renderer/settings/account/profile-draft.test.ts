@@ -5,7 +5,7 @@ import { createSessionSnapshot, SIGNED_OUT } from '../../services/session/sessio
 import { createProfileDraft } from './profile-draft';
 
 const ADA = { id: 'ada', display_name: 'Ada', primary_email: 'ada@example.com' };
-/** Creates the cloud service's response to a request that changes the profile. */
+/** Returns the cloud service's response to a changed profile. */
 let answer: (changes: object) => unknown;
 let sent: ReturnType<typeof stubCloudService>['sent'];
 
@@ -35,7 +35,7 @@ function delayAnswers() {
 
 it('keeps fields that were edited during a save, and shows “Saved” for two seconds', async () => {
   const draft = createProfileDraft(ADA);
-  // Like the settings page, calls `follow` whenever the account changes.
+  // The settings page also calls `follow` whenever the account changes.
   authSession.subscribe(({ user }) => user && draft.follow(user));
   draft.edit({ name: ' Ada L. ', profession: 'Designer' });
   const arrive = delayAnswers();

@@ -20,7 +20,7 @@ interface ProfileDraft {
   isSaving: boolean;
   isSaved: boolean;
   error: string | null;
-  /** Whether `error` is about a failed attempt to save, which the user can repeat. */
+  /** Whether `error` says that saving has failed, so that the user can try again. */
   isSaveRefused: boolean;
 }
 

@@ -12,7 +12,10 @@ interface ThemeModeOption {
   label: string;
   description: string;
   icon: IconGlyph;
-  /** The themes shown in the option's preview image. The system option shows two halves, one in each theme. */
+  /**
+   * The themes in the option's preview image. The option for the system's theme shows both, each in one half of the
+   * image.
+   */
   surfaces: readonly Surface[];
 }
 

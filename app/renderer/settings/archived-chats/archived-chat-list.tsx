@@ -1,7 +1,7 @@
 import { useVirtualizer } from '@tanstack/react-virtual';
 import { type CSSProperties, type ReactNode, useLayoutEffect, useRef, useState } from 'react';
 
-/** The value of the CSS variable `--row` in pixels. */
+/** The height of a row in pixels. Must match `--row` in the style sheet. */
 const ROW_HEIGHT = 30;
 
 /** A list of any length that renders only the chats near the visible part. */

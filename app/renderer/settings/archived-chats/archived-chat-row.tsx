@@ -39,8 +39,8 @@ export function ArchivedChatRow({
           aria-busy={isRestoring}
           disabled={isDisabled}
           onClick={(event) => {
-            // Ignores the second click of a double click. At that time, the next chat may be in this place, and would
-            // be unarchived too.
+            // A double click must not unarchive two chats. After the first click, the next chat may be in the same
+            // place.
             if (event.detail) ignoreDoublePressOutside(event.currentTarget, event);
             onRestore();
           }}

@@ -43,10 +43,10 @@ export class ArchivedChats {
     restoreNotice: null,
     restoringIds: NONE,
   });
-  /** Identifies the latest request, so that responses to earlier ones are ignored. Null while the section is closed. */
+  /** The latest request. Responses to earlier ones are ignored. Null while the section is closed. */
   private current: symbol | null = null;
 
-  /** `onRestored` is called after chats were unarchived, even if the section has been closed in the meantime. */
+  /** `onRestored` is called when chats have been unarchived, even if the section was closed before that. */
   constructor(private readonly onRestored: () => void) {}
 
   getSnapshot = () => this.state.getSnapshot();
@@ -57,8 +57,8 @@ export class ArchivedChats {
   }
 
   /**
-   * Loads the chats, and keeps the list up to date until the returned function is called. If chats are still being
-   * unarchived, the list isn't loaded again.
+   * Loads the chats, and keeps the list up to date until the returned function is called. While chats are being
+   * unarchived, keeps the current list instead of loading it again.
    */
   open = (): (() => void) => {
     if (this.getSnapshot().restoringIds.size === 0) void this.load();
@@ -70,13 +70,13 @@ export class ArchivedChats {
   };
 
   /**
-   * Loads the list again when a chat is archived or unarchived outside of this section. This can happen right after the
-   * section was opened, because a chat is only archived once the time for undoing it has passed.
+   * Called when any chat has changed. If a chat was archived or unarchived outside of this section, loads the list
+   * again.
    */
   private follow = async (event: UserChannelEvents['conversationUpdated'][0]): Promise<void> => {
     const { current } = this;
     const before = this.getSnapshot();
-    // Ignores a chat that is being unarchived here, because `restoreArchivedChats` removes it from the list.
+    // If the chat is being unarchived in this section, `restoreArchivedChats` removes it from the list.
     if (before.restoringIds.has(event.conversationId)) return;
     const isShown = before.conversations.some(({ id }) => id === event.conversationId);
     const isArchived = event.isArchived ?? isShown;
@@ -85,7 +85,7 @@ export class ArchivedChats {
       console.warn('Failed to reload the archived chats:', error);
     });
     if (!conversations || this.current !== current) return;
-    // If the list has changed during the request, the response may be outdated, so the list is requested again.
+    // The list has changed during the request, so the response may be outdated. Requests the list again.
     if (this.getSnapshot() !== before) return this.follow(event);
     this.change({ conversations: conversations.filter(isListed) });
   };
@@ -124,7 +124,7 @@ export class ArchivedChats {
     }
   };
 
-  /** Unarchives chats. Only their host may do that, so chats of other hosts are left out. */
+  /** Unarchives those of the given chats that the user hosts, because only a chat's host may do that. */
   restoreArchivedChats = async (chats: readonly Conversation[]): Promise<void> => {
     const { reading, restoringIds } = this.getSnapshot();
     const ownChats = chats.filter(isOwnChat);

@@ -19,7 +19,10 @@ const DESCRIPTION = 'Compare plans, track usage, and manage model credits.';
 const FREE_ON_THIS_COMPUTER =
   'On this computer, Vostrel doesn’t measure usage or charge anything. You pay your AI provider directly.';
 
-/** Returns the amount in the field. Initially, this is the amount that the service proposes. */
+/**
+ * Returns the amount in the input field, and a function that changes it. The initial amount is the one that the service
+ * proposes.
+ */
 function useTopUpAmount(proposedCents: number | undefined) {
   const [typed, setTyped] = useState<string>();
   if (typed === undefined && proposedCents) setTyped(String(proposedCents / 100));
@@ -27,8 +30,8 @@ function useTopUpAmount(proposedCents: number | undefined) {
 }
 
 /**
- * Loads the billing summary and the credits, and reloads the summary when the window gets the focus. Whenever the
- * summary has changed, also reloads the credits and preferences.
+ * Loads the billing summary and the credits. The summary is also loaded when the window gets the focus. Whenever it has
+ * changed, the credits and preferences are loaded again.
  */
 function useFreshBilling() {
   const billing = useBillingSummary();

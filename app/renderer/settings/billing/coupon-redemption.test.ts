@@ -33,7 +33,7 @@ function openForm() {
   return { ...redemption, leave, redeem };
 }
 
-/** Lists the coupon codes that were sent. The number after each code shows which requests had the same request id. */
+/** Lists the sent coupon codes, each with a number. Requests with the same number had the same request ID. */
 const requests = () => {
   const bodies = sent.map(({ body }) => body as { code: string; request_id: string });
   const ids = [...new Set(bodies.map(({ request_id }) => request_id))];

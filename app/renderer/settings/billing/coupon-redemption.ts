@@ -9,7 +9,7 @@ import { createSnapshotStore } from '../../services/snapshot-store';
 import { runLater } from '../run-later';
 import { formatCouponAmount } from './dollars';
 
-/** The status codes with which the service rejects a request id. Another attempt then needs a new id. */
+/** The status codes with which the service refuses a request ID. The next attempt then needs a new one. */
 const REJECTED_STATUS_CODES = [409, 422];
 
 interface CouponRedemption {
@@ -26,7 +26,7 @@ const benefitText = (benefit: CouponBenefit) =>
     ? `${formatCouponAmount(benefit.amount_usd)} in Vostrel credits has been added to your account.`
     : `Your ${benefit.windows.join(' and ')} usage has been reset.`;
 
-/** Redeems coupons. All requests for a code have the same id, so that the service redeems it only once. */
+/** Redeems coupons. Repeated requests for a code have the same ID, so that the service redeems it only once. */
 export function createCouponRedemptionStore(onRedeemed: () => void) {
   const { getSnapshot, subscribe, publish } = createSnapshotStore<CouponRedemption>({
     text: '',
@@ -38,8 +38,8 @@ export function createCouponRedemptionStore(onRedeemed: () => void) {
   const change = (changes: Partial<CouponRedemption>) =>
     publish((current) => ({ ...current, ...changes }));
   /**
-   * The last coupon code that was sent, with the id of its request. Until the service has accepted or rejected the
-   * code, further attempts use the same id.
+   * The last coupon code that was sent, and its request ID. The ID is used again until the service has accepted or
+   * refused the code.
    */
   let attempt: { code: string; requestId: string } | null = null;
   let cancelNextCheck = () => {};
@@ -84,8 +84,8 @@ export function createCouponRedemptionStore(onRedeemed: () => void) {
     submit,
     write: (text: string) => change({ text, error: null, success: null }),
     /**
-     * Call this when the form opens, and the returned function when it closes. A pending coupon is only checked while
-     * the form is open.
+     * Must be called when the form opens. The returned function must be called when it closes, because a pending coupon
+     * is only checked while the form is open.
      */
     open(): () => void {
       isOpen = true;

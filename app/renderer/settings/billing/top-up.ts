@@ -39,8 +39,8 @@ export function formatTopUpLimits({
 }
 
 /**
- * Returns the amount in cents and the version of the prices, which the checkout request needs. Throws an error with a
- * message for the user if the amount isn't allowed or the prices are unknown.
+ * Returns the two values that the checkout request needs. Throws an error with a message for the user if the amount
+ * isn't allowed or the prices are unknown.
  */
 export function getCheckoutArguments(
   amount: string,

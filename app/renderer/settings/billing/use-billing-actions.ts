@@ -25,7 +25,7 @@ function useIsMounted(): () => boolean {
   return useCallback(() => isMounted.current, []);
 }
 
-/** Provides the actions of the billing section, and the error of the last one. */
+/** Returns the actions of the billing section, and why the last one failed. */
 export function useBillingActions(summary: BillingSummary | undefined, refreshCredits: () => void) {
   const { savePreferences } = useUserPreferences();
   const isMounted = useIsMounted();

@@ -79,7 +79,7 @@ it('allows only one attempt to connect the GitHub App at a time, and cancels it 
   await show(true);
   expect([screen.queryByText('ABCD-1234'), screen.queryByText('Cancelled.')]).toEqual([null, null]);
 
-  // Waits until the status has been loaded again, because the button is disabled until then.
+  // The button is disabled until the status has been loaded again.
   await waitFor(() =>
     expect(screen.getByText('Connect GitHub', { selector: 'button' })).toHaveProperty(
       'disabled',

@@ -1,8 +1,8 @@
 import type { GitHubIntegrationStatus } from '../../../features/project-source/contract/github';
 
 /**
- * The button that a notice offers. "accounts" stands for two buttons: one changes the account of GitHub's CLI, the
- * other one checks the status again.
+ * The button with which a notice offers to solve the problem. "accounts" stands for two buttons: one to change the
+ * account of the GitHub CLI, and one to check again.
  */
 export type NoticeRemedy = 'authorize' | 'reconnect' | 'refresh' | 'accounts';
 
@@ -40,8 +40,7 @@ export function getGitHubNotices({
       description: projectCreation.message || GIT_IDENTITY_REQUIRED,
     });
   }
-  // If the GitHub App reports the same problem, there is already a notice about it, which also has a button to solve
-  // it.
+  // If this is the GitHub App's own error, another notice already shows it, with a button that solves the problem.
   if (projectCreation.state === 'credential_required' && projectCreation.message !== app.error) {
     notices.push({
       tone: 'warning',

@@ -13,8 +13,8 @@ async function readStatus() {
 }
 
 /**
- * Provides the state of the services for code backup. It is loaded again when the section is opened and when the window
- * gets the focus.
+ * Returns the status of the connections for code backup. The status is requested when the section opens, and when the
+ * window gets the focus.
  */
 export function useCodeBackupStatus(isSectionOpen: boolean, isIdle: boolean) {
   const isOffered = getCodeBackupsApi()?.githubIntegration !== undefined;

@@ -25,7 +25,7 @@ export function useGitHubConnection(isSectionOpen: boolean) {
   const [operation, setOperation] = useState<GitHubOperation | null>(null);
   const [failure, setFailure] = useState<string | null>(null);
   const [approval, setApproval] = useState<GitHubDeviceApproval | null>(null);
-  /** Whether disconnecting the GitHub App has gone so far that the user can no longer cancel it. */
+  /** Whether it is too late to cancel disconnecting the GitHub App. */
   const [isCommitted, setIsCommitted] = useState(false);
   const running = useRef<GitHubOperation | null>(null);
   const { isOffered, status, error, isRefreshing, refresh } = useCodeBackupStatus(
@@ -63,7 +63,8 @@ export function useGitHubConnection(isSectionOpen: boolean) {
     setIsCommitted(false);
     const tell = (text: string) => latest().active && setFailure(text);
     try {
-      // Cancels a request for the status that is still running. Its response would be outdated after the operation.
+      // If a request for the status is still running, cancels it, because its response would be outdated after this
+      // operation.
       await client.cancelQueries({ queryKey: STATUS_QUERY });
       const answer = await call();
       if (answer.status) client.setQueryData(STATUS_QUERY, answer.status);

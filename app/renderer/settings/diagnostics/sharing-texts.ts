@@ -4,7 +4,7 @@ export interface DiagnosticsSharingTexts {
   warnings: string[];
   line: string;
   button: string;
-  /** Whether the button enables sharing. If false, it disables sharing. */
+  /** Whether the button enables sharing, rather than disabling it. */
   enables: boolean;
 }
 

@@ -16,7 +16,7 @@ export function useDiagnosticsConsent(isSectionOpen: boolean) {
   const [isChanging, setIsChanging] = useState(false);
   const latestRequest = useRef(0);
 
-  /** Sends a request and shows its result, unless another request was sent in the meantime. */
+  /** Sends a request and shows its result. If another request was sent in the meantime, ignores the result. */
   const sendRequest = useCallback(
     async (
       request: (api: DiagnosticsApi) => Promise<DiagnosticsConsentStatus>,
@@ -34,14 +34,15 @@ export function useDiagnosticsConsent(isSectionOpen: boolean) {
     [],
   );
 
-  // Changes when the consent that the user gave while signing in takes effect. The status must then be requested again.
+  // Changes when a decision at sign-in has taken effect, so that the status is requested again.
   const decisions = useSyncExternalStore(consentDecisions.subscribe, consentDecisions.getSnapshot);
   // biome-ignore lint/correctness/useExhaustiveDependencies: must read the status again after each decision
   useEffect(() => {
     if (isSectionOpen) void sendRequest(read, 'Diagnostics consent is currently unavailable.');
   }, [isSectionOpen, sendRequest, decisions]);
 
-  // The status is requested regularly until it is known and the cloud service has confirmed the last change.
+  // Whether the status couldn't be read yet. It is requested regularly until it is known and the cloud service has
+  // confirmed the last change.
   const isUnread = status === null && error !== null;
   const isWaiting = isSectionOpen && !isChanging && (isUnread || status?.pendingSync === true);
   useEffect(() => {
@@ -79,8 +80,8 @@ export function useDiagnosticsConsent(isSectionOpen: boolean) {
 }
 
 /**
- * Disables sharing, even if the cloud service is unavailable. In that case, the returned status is marked as not
- * confirmed yet.
+ * Disables sharing on this computer, even if the cloud service is unavailable. In this case, the returned status says
+ * that the service hasn't confirmed the change yet.
  */
 async function disable(api: DiagnosticsApi): Promise<DiagnosticsConsentStatus> {
   try {

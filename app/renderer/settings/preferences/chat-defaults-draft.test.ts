@@ -27,7 +27,7 @@ const STORED: StoredDefaults = {
 };
 const getModelId = ({ default_model_selection }: ChatDefaults) => default_model_selection.model_id;
 
-/** Creates a draft whose timers and save requests are controlled by the test. */
+/** Creates a draft. The test controls its timers and its requests to save. */
 function openDraft(stored = STORED) {
   let now = 0;
   const timers = new Set<{ at: number; run(): void }>();
@@ -55,7 +55,7 @@ function openDraft(stored = STORED) {
   return {
     draft: createPreferenceDraft(stored, save, keepUnsaved, runLater),
     asked,
-    /** The models in the unsaved defaults, which are saved when the next window opens. */
+    /** The models that were stored for the next window, because they couldn't be saved yet. */
     unsaved: () => [...unsaved].map(getModelId),
     models: () => asked.map(({ defaults }) => getModelId(defaults)),
     settle,

@@ -20,8 +20,8 @@ export type ChatDefaults = Pick<
 
 export interface StoredDefaults extends ChatDefaults {
   /**
-   * Whether the account's preferences couldn't be loaded. These defaults are then only placeholders, and must not be
-   * saved.
+   * Whether these defaults are only placeholders, because the account's preferences couldn't be loaded. Placeholders
+   * must not be saved.
    */
   isUsingFallback: boolean;
   providers: ProviderAvailability;
@@ -50,7 +50,8 @@ export function createPreferenceDraft(
   initialDefaults: StoredDefaults,
   save: (defaults: ChatDefaults) => Promise<ChatDefaults>,
   /**
-   * Stores defaults that haven't been saved yet, in case the window closes first. Returns a function that removes them.
+   * Stores unsaved defaults in case the window closes before they are saved. Returns a function that removes them
+   * again.
    */
   keepUnsaved: (defaults: ChatDefaults) => () => void,
   runLater: RunLater,
@@ -66,7 +67,7 @@ export function createPreferenceDraft(
   const change = (changes: Partial<PreferenceDraft>) =>
     publish((current) => ({ ...current, ...changes }));
   let stored = initialDefaults;
-  /** Increases whenever the results of earlier saves have to be ignored. */
+  /** Increases when the results of earlier attempts to save must be ignored. */
   let sequence = 0;
   let waiting: { start(): void; drop(): void } | null = null;
   let lastSave = Promise.resolve();
@@ -135,8 +136,8 @@ export function createPreferenceDraft(
     retry: scheduleSave,
 
     /**
-     * Must be called when the stored defaults have changed. Shows them, unless the user has made a choice that hasn't
-     * been saved yet.
+     * Must be called when the stored defaults have changed. Shows them, unless a choice of the user hasn't been saved
+     * yet.
      */
     follow(newDefaults: StoredDefaults): void {
       const couldSave = canSave();
@@ -162,7 +163,7 @@ export function createPreferenceDraft(
       change({ isReloading: false });
     },
 
-    /** Saves a pending choice immediately. */
+    /** Saves the last choice immediately if it is still waiting to be saved. */
     close(): void {
       waiting?.drop();
       waiting?.start();

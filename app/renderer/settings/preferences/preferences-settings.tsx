@@ -34,8 +34,8 @@ function usePreferenceDraft(providers: ProviderAvailability) {
   const [draft] = useState(() => {
     const isSameAccount = createFence(() => authSession.getState().user?.id);
     const save = async (defaults: ChatDefaults) => {
-      // The settings also close when another user signs in. The previous user's choice must not be saved for the new
-      // user.
+      // If the settings close because another user signs in, the previous user's choice must not be saved for the new
+      // one.
       if (!isSameAccount()) {
         throw new Error('Your changes were not saved, because another user has signed in.');
       }
@@ -86,8 +86,8 @@ export function PreferencesSettings({
   } = useUserPreferences();
   const { draft, error, isSaving, isSaved, isReloading, ...defaults } =
     usePreferenceDraft(providers);
-  // Reloads the preferences when this section opens. The default model and the default coding agent are saved together,
-  // so an outdated value could overwrite a change from another computer.
+  // Loads the preferences again when the section opens. The default model and the default agent are saved together, so
+  // an outdated value could overwrite a change from another computer.
   useEffect(() => {
     if (active) refreshPreferences({ background: true }).catch(() => {});
   }, [active, refreshPreferences]);
@@ -118,7 +118,7 @@ export function PreferencesSettings({
                 disabledReason={RELOAD_FIRST}
                 onChange={(selection) => {
                   draft.choose({ default_model_selection: selection });
-                  // Choosing a default model turns off “Auto”, which would otherwise select the models of new chats.
+                  // Turns off “Auto”, because it would select another model for each new chat.
                   const { user } = authSession.getState();
                   if (user) storeRoutingIntent(user.id, 'manual');
                 }}

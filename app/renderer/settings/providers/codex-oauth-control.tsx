@@ -32,7 +32,7 @@ const CHATGPT: ProviderSignInOptions = {
 };
 
 interface CodexOAuthControlProps {
-  /** Whether the user can connect a ChatGPT account. An account that is already connected is shown in any case. */
+  /** Whether the user can connect a ChatGPT account. If one is already connected, it is shown anyway. */
   isOffered: boolean;
   onCredentialStateChanged(): Promise<unknown>;
   reconnectRequest: ReconnectRequest | null;

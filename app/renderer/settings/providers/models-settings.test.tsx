@@ -58,7 +58,7 @@ it('shows the saved choice of models again if a new choice can’t be saved', as
   const switches = show(['gpt', 'mini'], { savePreferences });
   await userEvent.click(screen.getByRole('switch', { name: 'mini' }));
   expect(states(switches)).toEqual(['locked', 'unchecked']);
-  // The request also contains model “x”, which another computer has disabled in the meantime.
+  // The request must also contain model “x”, which was disabled on another computer in the meantime.
   expect(savePreferences).toHaveBeenCalledWith({ model_overrides: { x: false, mini: false } });
   refuse(new Error('No.'));
   await screen.findByText('Could not save models. Try again.');

@@ -27,8 +27,8 @@ export function ModelsSettings({
     setPending(choice);
     setHasFailed(false);
     try {
-      // All choices are saved together. Loads them again first, so that a change from another computer isn't
-      // overwritten.
+      // All choices are saved together. They are loaded again first, so that this doesn't overwrite a change from
+      // another computer.
       const { preferences: saved, isSavedCopy } = await refreshPreferences({ background: true });
       if (isSavedCopy) throw new Error('The current choice of models could not be loaded.');
       await savePreferences({ model_overrides: { ...saved.model_overrides, ...choice } });

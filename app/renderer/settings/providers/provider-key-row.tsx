@@ -34,8 +34,8 @@ function SavedKeyMark({ label, status }: { label: string; status: ValidationStat
 }
 
 /**
- * The button next to an API key. It saves the key that the user has typed. If the field is empty, it removes the saved
- * key.
+ * The button next to an API key. If the user has typed a key, it saves that key. If the field is empty, it removes the
+ * saved one.
  */
 function ProviderKeyAction({
   action: { operation, name, isDisabled, isRunning },

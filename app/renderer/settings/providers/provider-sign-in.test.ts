@@ -9,7 +9,7 @@ interface Status {
 const ON: Status = { connected: true };
 const OFF: Status = { connected: false };
 
-/** Creates fake sign-in requests. Each one waits until the test answers it or lets it fail. */
+/** Creates fake requests that remain pending until the test answers them or lets them fail. */
 function createTestFamily() {
   const asked: { name: string; answer(status: Status): void; fail(message: string): void }[] = [];
   const ask = (name: string) => () =>

@@ -10,7 +10,7 @@ export interface SignInStatus {
 export type SignInOperation = 'connect' | 'disconnect' | 'recheck';
 
 export interface SignInState<Status> {
-  /** The number of the latest operation. Responses to earlier operations are ignored. */
+  /** The number of the latest operation, so that responses to earlier ones can be ignored. */
   number: number;
   busy: SignInOperation | null;
   error: string | null;
@@ -26,21 +26,18 @@ export type SignInRequests<Status> = Record<
 >;
 
 export interface ProviderSignInOptions {
-  /** The name that is used in console messages, such as "Codex OAuth". */
+  /** The name of the connection in console messages, such as "Codex OAuth". */
   name: string;
   /** The message for the user after canceling. */
   cancelled: string;
   /**
-   * Returns the error message for a failed operation. "finish" means that signing in succeeded, but the steps after it
-   * failed.
+   * Returns the error message for a failed operation. "finish" means that the user has signed in, but that a later step
+   * has failed.
    */
   describeFailure(step: SignInOperation | 'finish', failure: unknown): string;
-  /** The delays between repeated attempts to read the status. */
+  /** The delays before further attempts to read the status after a failure. */
   retryDelays?: readonly number[];
-  /**
-   * Subscribes to events that may have changed the status, and calls `read` after each of them. Returns a function that
-   * unsubscribes.
-   */
+  /** Calls `read` whenever the status may have changed. Returns a function that stops this. */
   listen?(read: () => void): () => void;
 }
 
@@ -67,8 +64,8 @@ export function createProviderSignInStore<Status extends SignInStatus>(
     publish((current) => ({ ...current, ...changes }));
 
   /**
-   * Starts an operation, and ignores the responses to earlier ones from now on. Returns a function that tells whether
-   * this operation is still the latest one.
+   * Starts an operation. From now on, responses to earlier operations are ignored. Returns a function that tells
+   * whether this operation is still the latest one.
    */
   function begin(busy: SignInOperation | null): () => boolean {
     const number = getSnapshot().number + 1;
@@ -120,7 +117,7 @@ export function createProviderSignInStore<Status extends SignInStatus>(
     } catch (failure) {
       if (!isNewest()) return;
       change({ busy: null, error: isCancel ? cancelled : describeFailure(operation, failure) });
-      // Reads the status again, because the operation may have changed something before it failed.
+      // The operation may have changed something before it failed, so the status is read again.
       await read();
     }
   }

@@ -14,14 +14,14 @@ export function SignInRow({
   mark: ReactNode;
   title: string;
   view: SignInRowView;
-  /** Whether the action is running and can't be canceled. */
+  /** Whether the button is disabled, because its action is running and can't be canceled. */
   isLocked?: boolean;
   onAction(): void;
   onRemedy(): void;
 }) {
   const button = useRef<HTMLButtonElement>(null);
   const startRemedy = () => {
-    // Moves the focus to the row's main button, because the clicked button disappears together with the error.
+    // The clicked button disappears together with the error, so the row's main button gets the focus.
     button.current?.focus();
     onRemedy();
   };

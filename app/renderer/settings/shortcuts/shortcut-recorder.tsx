@@ -4,7 +4,7 @@ import {
 } from '../../composer/shortcuts/keyboard-shortcuts';
 import { Button, Input } from '../../kit';
 
-/** Records the next key press, even if it is a shortcut for something else. */
+/** Records the next key press, even if the keys are already a shortcut for something else. */
 export function ShortcutRecorder({
   label,
   isMac,

@@ -15,7 +15,7 @@ export interface ShortcutEditing {
   onCancel(): void;
 }
 
-/** Moves the focus to the edit button after recording, because the recorder has disappeared. */
+/** After recording, moves the focus to the edit button, because the recorder has disappeared. */
 function useFocusAfterRecording(isEditing: boolean) {
   const controls = useRef<HTMLSpanElement>(null);
   const wasEditing = useRef(isEditing);

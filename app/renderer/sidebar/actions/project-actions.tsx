@@ -15,7 +15,7 @@ import type { SidebarAction } from '../sidebar-action';
 import { getSharingHint, type SharingState, shareActionDisabledReason } from './sharing-hint';
 
 export interface ProjectActionInputs {
-  /** Whether the project whose menu is open can be shared. */
+  /** The result of checking whether the project whose menu is open can be shared. */
   sharing: SharingState;
   /** Whether the folder of the project whose menu is open no longer exists. */
   isFolderMissing: boolean;
@@ -36,8 +36,8 @@ export interface ProjectActionInputs {
 const isOwn = ({ access_role }: Project) => access_role !== 'member';
 
 /**
- * Returns the entries of a project's menu, in their order. The menu in the project selector shows more hints than the
- * one in the header.
+ * Returns the entries of a project's menu, in their order. The project selector's menus explain more than the one in
+ * the header.
  */
 export function createProjectActions(
   inputs: ProjectActionInputs,

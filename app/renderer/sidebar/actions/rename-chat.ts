@@ -14,7 +14,7 @@ export async function renameChat(
   try {
     await renameConversation(client, conversation, title);
   } catch (error) {
-    // Shows no error if the chat was deleted on another computer, because its row will disappear.
+    // If the chat was deleted on another computer, no error is shown, because the chat's row will disappear.
     if (isNotFound(error)) return;
     console.error('Failed to rename conversation:', error);
     showAlert(getFailureMessage(error, 'Failed to rename this chat. Please try again.'));

@@ -28,8 +28,8 @@ export function shareActionDisabledReason(
 }
 
 /**
- * Returns an explanation of why the project can't be shared, to show next to the disabled menu item. The menu in the
- * header has no explanation while a check is running.
+ * Returns an explanation to show next to the disabled menu item if the project can't be shared. In the header's menu,
+ * there is none while a check is running.
  */
 export function getSharingHint(
   project: Project,

@@ -73,7 +73,7 @@ it('removeChat asks first, and deletes the chat only if the user doesn’t undo 
 
   await operations.removeChat(chats[0] as never);
   expect(inputs.confirm.mock.lastCall?.[0]).not.toContain('undone');
-  // Another call for the same chat has no effect, because the chat is already being removed.
+  // Removing the same chat again must have no effect, because that is already in progress.
   await operations.removeChat(chats[0] as never);
   expect(inputs.confirm).toHaveBeenCalledTimes(2);
   rows.rerender();
@@ -83,7 +83,7 @@ it('removeChat asks first, and deletes the chat only if the user doesn’t undo 
   await closeSnackbars();
   expect(cloudApi.deleteConversation).not.toHaveBeenCalled();
 
-  // A chat that isn't open is deleted in the same way.
+  // Deleting a chat that isn't open must work in the same way.
   await operations.removeChat(chats[1] as never);
   expect(snackbar).toMatchObject({ message: 'Removing chat “Two”…' });
   await closeSnackbars();
@@ -165,7 +165,7 @@ it('archiveChat keeps the chat if an agent starts to work while the user can sti
   expect(vi.mocked(cloudApi.updateConversation).mock.calls.map(([id]) => id)).toEqual(['c2']);
   vi.mocked(cloudApi.updateConversation).mockClear();
 
-  // If the user has already confirmed that running work will be stopped, the chat is archived although an agent is
+  // The user has already confirmed that running work will be stopped, so the chat is archived even though an agent is
   // working.
   await operations.archiveChat(chats[0] as never);
   await closeSnackbars();
@@ -258,7 +258,8 @@ it('removing or archiving many chats sends only a few requests at the same time'
   sidebar.listAllProjectConversations.mockResolvedValue(many as never[]);
   const requests = [cloudApi.updateConversation, cloudApi.deleteConversation];
   for (const request of requests) vi.mocked(request).mockReturnValue(new Promise<never>(() => {}));
-  // Uses a project of its own. Its removal never finishes, and would block removals of the same project in later tests.
+  // This project is only used here, because its removal never finishes, and would block removals of the same project in
+  // later tests.
   await operations.removeProject({ id: 'endless', name: 'Endless', access_role: 'owner' } as never);
   await operations.archiveProjectChats(project);
   await closeSnackbars();

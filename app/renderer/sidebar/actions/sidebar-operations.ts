@@ -30,7 +30,7 @@ import { canManageChat } from '../rows/can-manage-chat';
 import type { SidebarState } from '../sidebar-state';
 
 const DEPLOYMENT_CHECK_TIMEOUT_MS = 5000;
-/** The browser allows only six connections to the service. Some of them must stay free for loading the lists. */
+/** Browsers allow only six connections to the service. Some of them must stay free for loading the lists. */
 const MAX_CONCURRENT_REQUESTS = 4;
 const APP_DELETION_WARNING =
   'The project’s published app will be deleted, including all data that the app has saved.';
@@ -44,7 +44,7 @@ interface SidebarOperationInputs {
   /** Called after a chat was deleted, so that its page can be closed. */
   onDeleteConversation(conversationId: string): void;
   onSelectProject(project: Project | null): void;
-  /** Called if the open project couldn't be removed, so that its page, which was already closed, can be reopened. */
+  /** Called if the open project couldn't be removed. Its page was already closed, and can now be opened again. */
   onProjectKept(project: Project): void;
 }
 
@@ -56,7 +56,7 @@ const PROJECT_NOT_REMOVED = 'Failed to remove this project. Please try again.';
 const getGroupKey = ({ project_id }: Conversation) => project_id ?? 'none';
 const formatChatCount = (count: number) => `${count} ${count === 1 ? 'chat' : 'chats'}`;
 
-/** Runs `work` for each chat, and returns the results after all of them have finished or failed. */
+/** Calls `work` for each chat, and returns all results, including errors. */
 async function runForEach(
   chats: readonly Conversation[],
   work: (id: string) => Promise<void>,
@@ -75,8 +75,8 @@ async function deleteIfExists(id: string): Promise<void> {
 }
 
 /**
- * Deletes or leaves a project. If the service says that the project doesn't exist, the user has already lost access to
- * it, so this counts as success. It is only a failure if the list of projects still contains the project.
+ * Deletes or leaves a project. Succeeds if the user has already lost access to the project. The service then responds
+ * that the project doesn't exist, and the list of projects no longer contains it.
  */
 async function endProjectAccess(
   { id }: Project,
@@ -91,9 +91,9 @@ async function endProjectAccess(
   }
 }
 
-/** Returns whether the project has a published app, which is deleted together with everything that it has saved. */
+/** Returns whether the project has a published app. If so, removing the project deletes the app and its data. */
 async function hasPublishedApp({ id }: Project): Promise<boolean> {
-  // An error means that the service is unavailable. The project can't be removed then, so no warning is needed.
+  // If the service is unavailable, the project can't be removed, either, so no warning about its app is needed.
   const runs = await deploymentsApi
     .list(id, AbortSignal.timeout(DEPLOYMENT_CHECK_TIMEOUT_MS))
     .catch(() => []);
@@ -126,8 +126,8 @@ async function createProjectRemovalQuestion(project: Project, chats: readonly Co
 }
 
 /**
- * Creates the operations that archive, remove or leave chats and projects. Each operation can be undone for a few
- * seconds. Operations that can't be reverted after that also ask for confirmation.
+ * Creates the operations that archive, remove or leave chats and projects. For a few seconds, the user can undo each
+ * operation. If an operation is final after that, it asks for confirmation first.
  */
 export function createSidebarOperations(inputs: SidebarOperationInputs) {
   const { confirm } = inputs;
@@ -147,9 +147,9 @@ export function createSidebarOperations(inputs: SidebarOperationInputs) {
   };
 
   /**
-   * Asks for confirmation, and removes the chat or project after a few seconds, unless the user clicks “Undo”. Cancels
-   * the removal if the user has sent a prompt or an agent has started to work since the question. Ignores further calls
-   * for an item that is already being removed.
+   * Asks for confirmation, and removes the chat or project after a few seconds, unless the user clicks “Undo”. If a
+   * prompt was sent or an agent has started to work since the question, nothing is removed. Ignores further calls for
+   * the same item.
    */
   const askToRemove = async (
     { id, name, message, failure }: Record<'id' | 'name' | 'message' | 'failure', string>,
@@ -273,7 +273,7 @@ export function createSidebarOperations(inputs: SidebarOperationInputs) {
         await showMessageIfSlow(message, removeListedProject(project, chats));
       } catch (error) {
         showError(error, PROJECT_NOT_REMOVED);
-        // Loads the list again, so that it shows the chats that couldn't be deleted, and the user can retry.
+        // Loads the list again, because it must show the chats that couldn't be deleted.
         await inputs.sidebar().refreshConversationGroup(id);
       }
     };

@@ -3,7 +3,8 @@ import type { Project } from '../../services/cloud/projects/project';
 import { platformService } from '../../services/platform/platform-service';
 
 /**
- * Returns whether the folder of the project whose menu is open doesn't exist anymore, because it was renamed or moved.
+ * Returns whether a project's folder no longer exists, for example because it was moved. Checks this when the project's
+ * menu opens.
  */
 export function useIsFolderMissing(project: Project | null): boolean {
   const path = project?.path;
@@ -11,7 +12,7 @@ export function useIsFolderMissing(project: Project | null): boolean {
   useEffect(() => {
     if (!path) return;
     let isCurrent = true;
-    // Listing the branches fails with this code if the folder doesn't exist.
+    // If the folder doesn't exist, listing its branches fails with the code `WORKTREE_MISSING`.
     platformService.listGitBranches(path, '').then(
       (answer) => {
         const isMissing = !answer.success && 'code' in answer && answer.code === 'WORKTREE_MISSING';

@@ -27,7 +27,7 @@ interface SidebarActionInputs {
   onProjectUpdated(project: Project): void;
 }
 
-/** Returns the actions of the sidebar's menus, and the chat or project whose menu is open. */
+/** Returns the actions for the menus of chats and projects, and the item whose menu is open. */
 export function useSidebarActions(inputs: SidebarActionInputs) {
   const { state, frame, openMenu, activeProject, startRename, onProjectUpdated } = inputs;
   const latest = useLatest(inputs);

@@ -30,14 +30,14 @@ export class AttentionTracker {
   private permissions = new Map<string, AttentionItem>();
   private hasPermissions = false;
   /**
-   * The marker for each chat in which an agent has requested environment values. Null if there is no request, and
-   * missing if the chat hasn't been checked yet.
+   * The marker for an agent's request for environment values, by chat ID. Null if there is no request. Missing if the
+   * chat hasn't been checked yet.
    */
   private readonly inputs = new Map<string, AttentionItem | null>();
   private readonly results = new Map<string, AttentionItem | null>();
   /**
-   * The revision of each chat when its result was last loaded. The result is only loaded again when the chat has a new
-   * revision.
+   * The revision that each chat had when its last result was loaded. The result is only loaded again if the revision
+   * has changed.
    */
   private readonly revisions = new Map<string, number>();
   private readonly waiting = new Set<string>();
@@ -45,11 +45,11 @@ export class AttentionTracker {
 
   constructor(
     private readonly seen: SeenAttention,
-    /** Returns the ID of the chat's pending request for environment values, or null if there is none. */
+    /** Returns the ID of the request if an agent in this chat is waiting for environment values, and null otherwise. */
     private readonly readInput: (conversationId: string) => Promise<string | null>,
   ) {}
 
-  /** Sets which chats are listed, which of them are running, and which one is open. */
+  /** Updates the lists of chats that are shown or running, and the ID of the open chat. */
   list(chats: readonly Chat[], running: ReadonlySet<string>, openId: string | null): void {
     const added = chats.filter(({ id }) => !this.chats.has(id));
     const endedIds = [...this.running].filter((id) => !running.has(id));
@@ -64,7 +64,7 @@ export class AttentionTracker {
     this.publish();
   }
 
-  /** Loads the latest results of those chats that have changed since they were last loaded. */
+  /** Checks which of these chats have changed, and loads their latest results. */
   check = async (ids: readonly string[] = [...this.chats.keys()]): Promise<void> => {
     const idle = ids.filter((id) => !this.running.has(id));
     if (idle.length === 0) return;
@@ -119,7 +119,7 @@ export class AttentionTracker {
 
   private loadInputRequest = async (chat: Chat): Promise<void> => {
     const requestId = await this.readInput(chat.id).catch(() => null);
-    // An event has set a newer value while the request was running.
+    // An event has reported a newer request in the meantime.
     if (this.inputs.has(chat.id)) return;
     const item = requestId === null ? null : createInputRequiredItem(requestId);
     this.seen.observe(`${chat.id}:input`, item?.key ?? null, false, getCreationTime(chat));
@@ -140,7 +140,7 @@ export class AttentionTracker {
       }
       const unread = this.seen.isUnread(slotKey, item.key);
       const previousItem = previousAttention.get(id);
-      // Reuses the objects of unchanged entries, so that their rows don't render again.
+      // Reuses the previous object if nothing has changed, so that the chat's row doesn't render again.
       const isSame = previousItem?.key === item.key && previousItem.unread === unread;
       newAttention.set(id, isSame ? previousItem : { ...item, unread });
     }
@@ -171,7 +171,7 @@ export class AttentionTracker {
       this.results.set(id, item);
       this.publish();
     } catch {
-      // Forgets the revision, so that the next check loads the result again. Until then, the chat has no marker.
+      // Without the revision, the next check loads the result again. Until then, the chat has no marker.
       this.revisions.delete(id);
     }
   }

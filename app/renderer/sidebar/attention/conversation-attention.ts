@@ -1,17 +1,17 @@
 import type { ActorProjection } from '../../services/cloud/actors/actor-records';
 
-/** The marker of a chat that needs the user's attention, such as for an error or a question. */
+/** A marker next to a chat that needs the user's attention, for example because of an error or a question. */
 export interface ConversationAttention {
   tone: 'yellow' | 'red' | 'blue';
-  /** Identifies the cause of the marker. If the cause changes, the marker counts as unread again. */
+  /** Identifies what has caused the marker. A new cause makes the marker unread again. */
   key: string;
   label: string;
   unread: boolean;
 }
 
 /**
- * Returns whether the marker should be shown. The marker of a question stays until the question is answered, and any
- * other marker until the user opens the chat.
+ * Returns whether the marker should be shown. If it stands for a question, it is shown until the question is answered.
+ * Otherwise, it is shown until the user opens the chat.
  */
 export const needsAttention = ({ tone, unread }: ConversationAttention): boolean =>
   unread || tone === 'yellow';
@@ -35,7 +35,10 @@ const QUESTION_SLOTS = ['permission', 'input'];
 export const attentionSlotKey = (conversationId: string, { key }: AttentionItem): string =>
   `${conversationId}:${QUESTION_SLOTS.find((slot) => key.startsWith(`${slot}:`)) ?? 'result'}`;
 
-/** Returns the result of the chat's latest turn, or null while an agent is working or commands are queued. */
+/**
+ * Returns the marker for the result of the chat's latest turn, or null while an agent is working or commands are
+ * queued.
+ */
 export function conversationResultAttention({
   control,
   commands,

@@ -15,8 +15,8 @@ function readTexts(storage: WindowStorage | null, key: string): Map<string, stri
 }
 
 /**
- * Stores which markers of chats the user has already seen. When the application is first opened on this computer, all
- * existing markers count as seen.
+ * Remembers which markers the user has already seen. Markers that exist when the application is first opened on this
+ * computer count as seen.
  */
 export class SeenAttention {
   private readonly seen: Map<string, string>;
@@ -47,8 +47,8 @@ export class SeenAttention {
   }
 
   /**
-   * Stores whether the first marker of a chat counts as seen. It doesn't if the chat is new, or if the marker appeared
-   * while the window was open.
+   * Determines whether the first marker of a chat counts as seen. It does, unless the chat is new or the marker has
+   * appeared while the window was open.
    */
   observe(
     slotKey: string,
@@ -65,7 +65,7 @@ export class SeenAttention {
   private getStorageKey = (map: 'seen' | 'baseline') =>
     `${KEY}${this.userId}${map === 'baseline' ? ':baseline' : ''}`;
 
-  /** Writes all changes together in a microtask, because many chats change at once. */
+  /** Many chats can change at once, so all changes are written together in a microtask. */
   private save(map: 'seen' | 'baseline'): void {
     if (this.unsaved.size === 0) queueMicrotask(this.write);
     this.unsaved.add(map);

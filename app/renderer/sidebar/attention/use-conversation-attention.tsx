@@ -33,7 +33,7 @@ interface ConversationAttentionTrackerProps {
   children: ReactNode;
 }
 
-/** Provides the attention state of the listed chats to their rows. Must be mounted again for another account. */
+/** Passes the markers of the listed chats to their rows. Needs a new React key for each account. */
 export function ConversationAttentionTracker({
   conversations,
   busyMap,
@@ -79,7 +79,7 @@ export function ConversationAttentionTracker({
 
 const subscribeToNothing = () => () => {};
 
-/** Returns what needs the user's attention in this chat, if anything. */
+/** Returns the marker of this chat, if it needs the user's attention. */
 export function useConversationAttention(
   conversationId: string,
 ): ConversationAttention | undefined {

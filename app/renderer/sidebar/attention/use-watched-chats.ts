@@ -4,8 +4,8 @@ import type { Conversation } from '../../services/cloud/conversations/conversati
 const NO_CHATS: readonly Conversation[] = [];
 
 /**
- * Returns the chats that are checked for markers: those in the visible lists, and all that have been running since the
- * start. Checking all chats would take too long, because each needs a request.
+ * Returns the chats for which markers are loaded: those in the visible lists, and those that were running since the
+ * start. Each chat needs a request, so loading all of them would take too long.
  */
 export function useChatsToCheckForAttention(
   pinned: readonly Conversation[],

@@ -4,7 +4,7 @@ import { emptySectionState, PINNED, type Sections, updateSections } from './sect
 
 interface ShownSections {
   sections: Sections;
-  /** The ID of the project whose pinned chats are shown. */
+  /** The ID of the project whose pinned chats are shown. Null without a project. */
   pinnedScope: string | null;
 }
 

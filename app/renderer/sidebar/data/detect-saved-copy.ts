@@ -4,8 +4,8 @@ import { onOfflineCopyUsed } from '../../services/session/offline-read-cache';
 export const SIDEBAR_REQUESTS = /^\/(projects|chat\/sidebar)\?/;
 
 /**
- * Runs `request`. Also returns whether a saved copy was used instead of the service's response to a path that matches
- * `pathPattern`.
+ * Runs `request`. The result also says whether a saved copy was used, because the service didn't respond to a path that
+ * matches `pathPattern`.
  */
 export async function requestAndDetectOfflineCopy<Answer>(
   pathPattern: RegExp,

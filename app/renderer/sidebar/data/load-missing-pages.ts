@@ -7,11 +7,11 @@ import { PAGE_SIZE } from './section-pages';
 
 export interface CompletedSection {
   section: SidebarSection;
-  /** Why the section couldn't be loaded completely, or null. */
+  /** If the section couldn't be loaded completely, this is the reason. */
   error: string | null;
 }
 
-/** Loads further pages of a section until no more chats are missing. */
+/** Loads further pages of a section until it contains enough chats, as determined by `countMissing`. */
 export async function loadMissingPages(
   firstPage: SidebarSection,
   countMissing: (loadedIds: ReadonlySet<string>, total: number) => number,

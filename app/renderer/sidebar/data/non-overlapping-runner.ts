@@ -1,7 +1,4 @@
-/**
- * Makes sure that an asynchronous function never runs twice at the same time. Simultaneous callers wait for the same
- * run.
- */
+/** Returns functions that run `work`, but never twice at the same time. Callers share a run where possible. */
 export function createNonOverlappingRunner(work: () => Promise<void>) {
   let running: Promise<void> | null = null;
   let nextRun: Promise<void> | null = null;
@@ -15,14 +12,14 @@ export function createNonOverlappingRunner(work: () => Promise<void>) {
   };
 
   return {
-    /** Waits for a run that starts after this call, so that its result isn't outdated. */
+    /** Waits for a run that starts after this call, so that its result includes the latest changes. */
     fresh(): Promise<void> {
       if (!nextRun && !running) return start();
       nextRun ??= (running ?? Promise.resolve()).then(start, start);
       return nextRun;
     },
 
-    /** Waits for the current run, or starts a run if there is none. */
+    /** Waits for the current or next run. If there is none, starts one. */
     waitForAnyRun: (): Promise<void> => running ?? nextRun ?? start(),
   };
 }

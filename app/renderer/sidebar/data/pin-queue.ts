@@ -5,8 +5,8 @@ import { batchExpandedProjectIds } from './section-pages';
 import type { SidebarSections } from './sidebar-sections';
 
 /**
- * Saves which chats are pinned, one change after the other. If the user pins and unpins a chat quickly, only the final
- * state is saved.
+ * Saves which chats the user has pinned, one change at a time. If the user pins and unpins a chat quickly, only the
+ * final state is saved.
  */
 export function createPinQueue(
   sections: SidebarSections,
@@ -32,7 +32,8 @@ export function createPinQueue(
       wantedStates.delete(id);
       if (wantedStates.size > 0) return;
       void sections.refresh(getExpandedGroups()).then(() => {
-        // If the chat is now in the wanted state, the service has saved the change and only its response was lost.
+        // The request has failed, but the chat may have the wanted state. The service has then saved the change, and
+        // only its response was lost.
         if (sections.isPinned(id) === isPinned) return;
         const change = isPinned ? 'pin' : 'unpin';
         showAlert(getFailureMessage(error, `Failed to ${change} this chat. Please try again.`));

@@ -11,13 +11,13 @@ export interface ProjectListState {
   projectsLoadFailed: boolean;
 }
 
-/** A project that was changed in this window. `project` is null if it was removed. */
+/** A change of a project in this window. `project` is null if the project was removed. */
 interface LocalChange {
   at: number;
   project: Project | null;
 }
 
-/** Updates the projects in a response with the changes that the user has made since it was requested. */
+/** Updates the loaded projects with the changes that the user has made since they were requested. */
 export function applyLocalChanges(
   loadedProjects: readonly Project[],
   changes: ReadonlyMap<string, LocalChange>,

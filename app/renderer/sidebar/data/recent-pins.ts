@@ -1,11 +1,11 @@
-/** Remembers chats that the user has just pinned, until the loaded list of pinned chats contains them. */
+/** Remembers chats that were just pinned, until the loaded list of pinned chats contains them. */
 export function createRecentPinTracker() {
   /** The project that was active when a chat was pinned, by the chat's ID. Null if no project was active. */
   const projects = new Map<string, string | null>();
 
   return {
     add: (id: string, project: string | null) => projects.set(id, project),
-    /** Must be called with chats that the loaded list now contains, or that the user has unpinned. */
+    /** Must be called when the loaded list contains these chats, or when the user has unpinned them. */
     forget(ids: readonly string[]): void {
       for (const id of ids) projects.delete(id);
     },

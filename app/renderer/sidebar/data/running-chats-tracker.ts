@@ -9,18 +9,18 @@ const RECONCILE_MS = 4000;
 /** The minimum time between two updates of the store, even if many events arrive at once. */
 const MIN_UPDATE_INTERVAL_MS = 50;
 
-/** The state of a chat that is missing from the service's response. */
+/** If a chat is missing from the service's response, it has this state. */
 const NOT_RUNNING = { running: false, actorRevision: 0 };
 
 interface Activity {
   running: boolean;
   /** Whether the agent is waiting until someone answers its permission request. */
   awaitsAnswer?: boolean;
-  /** The revision of the chat's state that contained this information. Reports with a lower revision are ignored. */
+  /** The revision of the chat that this information belongs to. Reports about earlier revisions are ignored. */
   revision: number;
 }
 
-/** Tracks which of the loaded chats are running, and calls `onChatEnded` when one of them has finished. */
+/** Tracks which of the loaded chats are running. Calls `onChatEnded` when one of them is no longer running. */
 export function createRunningChatsTracker(getLoadedIds: () => string[], onChatEnded: () => void) {
   const store = createSnapshotStore<BusyMap>({});
   const awaiting = createSnapshotStore<BusyMap>({});
@@ -86,15 +86,15 @@ export function createRunningChatsTracker(getLoadedIds: () => string[], onChatEn
   return {
     getSnapshot: store.getSnapshot,
     subscribe: store.subscribe,
-    /** The running chats that wait for someone's permission, possibly on another computer. */
+    /** The running chats whose agents are waiting for a permission, possibly on another computer. */
     awaiting,
 
-    /** Must be called with the listed chats. If there are new ones, immediately requests which chats are running. */
+    /** Must be called when the listed chats have changed. If there are new ones, requests which of them are running. */
     listed(conversations: readonly { id: string }[]): void {
       if (conversations.some(({ id }) => !activities.has(id))) void reconcile();
     },
 
-    /** Sets whether the open chat is running, because its page knows this earlier than the sidebar. */
+    /** Updates the state of the open chat, because its page knows earlier than the sidebar whether it is running. */
     setRunning(id: string, running: boolean): void {
       activities.set(id, { revision: activities.get(id)?.revision ?? -1, running });
       updates.ask();

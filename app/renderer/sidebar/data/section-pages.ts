@@ -34,7 +34,7 @@ export const emptySectionState = (visibleCount = 0): SidebarSectionState => ({
 export const getSectionKey = ({ kind, project_id }: SidebarSection): string =>
   kind === PINNED ? PINNED : (project_id ?? NO_PROJECT);
 
-/** Returns the keys of the groups whose chats must be loaded: all expanded groups, and the open project. */
+/** Returns the keys of the groups whose chats must be loaded. These are the expanded ones and the open project. */
 export function expandedGroups(
   projects: readonly Project[],
   collapsed: Readonly<Record<string, boolean>>,
@@ -45,8 +45,8 @@ export function expandedGroups(
 }
 
 /**
- * Splits the groups of chats into batches, one for each request. Returns at least one batch, even if it is empty,
- * because the first response also contains the pinned chats.
+ * Splits the groups into batches that can be loaded with one request each. If there are no groups, returns an empty
+ * batch, because a request is still needed for the pinned chats.
  */
 export function batchExpandedProjectIds(
   keys: readonly string[],

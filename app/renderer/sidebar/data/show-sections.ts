@@ -10,10 +10,7 @@ import { getSectionKey, mergeSectionPage, PAGE_SIZE, PINNED } from './section-pa
 export const loadSidebarPage = (cursor: string, limit: number) =>
   cloudApi.getSidebar({ cursor, limit });
 
-/**
- * Shows lists that were loaded again, without making them shorter than before. If a list needs further pages for that,
- * these pages are loaded first.
- */
+/** Shows lists that were loaded again. If one of them would be shorter than before, loads further pages first. */
 export async function showLoadedSections(
   loadedSections: readonly SidebarSection[],
   store: ChatListStore,
@@ -22,8 +19,8 @@ export async function showLoadedSections(
   isCurrent: () => boolean,
 ): Promise<void> {
   /**
-   * Returns how many more chats must be loaded to make the list as long as before. The list of pinned chats must also
-   * contain the chats that the user has just pinned.
+   * Returns how many chats are still missing from a list. It must be as long as before, and the list of pinned chats
+   * must contain those that the user has just pinned.
    */
   const countMissing = (key: string, loadedIds: ReadonlySet<string>, total: number) => {
     const isPinMissing =

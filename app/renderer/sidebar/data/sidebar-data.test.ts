@@ -15,7 +15,10 @@ import { createSidebarStore } from './sidebar-data';
 const realFetch = fetch;
 let service: TestService;
 let host: TestCaller;
-/** Called with the method and path of each request. Can delay the request, or return another response. */
+/**
+ * Called with the method and path of each request. The test can replace this function to delay requests or return other
+ * responses.
+ */
 let interceptRequest: (line: string) => unknown;
 let lines: string[];
 
@@ -73,7 +76,7 @@ function open(activeProjectId: string | null) {
   };
 }
 
-/** Delays the response to the first matching request until the test calls `release`. */
+/** Holds the first request that matches, until the test calls `release`. */
 function delayResponse(wanted: RegExp) {
   let release = () => {};
   const held = new Promise<undefined>((resolve) => {
@@ -227,7 +230,7 @@ it('the sidebar ignores outdated reports about running chats, and reloads its li
   const { id, chats } = await newProject(2);
   const [reported, assumed] = chats.map(String) as [string, string];
   const { data, refreshSidebar } = open(id);
-  // Disables the regular check of running chats, which could change the result on a slow computer.
+  // Disables the regular check for running chats, because on a slow computer, it could change the result.
   vi.spyOn(globalThis, 'setInterval').mockReturnValueOnce(undefined as never);
   const stop = data.follow();
   await refreshSidebar([id]);
@@ -242,8 +245,8 @@ it('the sidebar ignores outdated reports about running chats, and reloads its li
   tell(false, 4);
   data.activity.setRunning(assumed, true);
   await vi.waitFor(() => expect(busy()).toEqual([true, true]));
-  // The service responds that neither chat is running. For the first chat, this is outdated, because an event has
-  // already reported a newer revision, so only the second one stops.
+  // The service responds that neither chat is running. This only stops the second one, because an event has already
+  // reported a newer revision of the first one.
   userRealtimeChannel.emit('reconcileRequired');
   await vi.waitFor(() => expect(busy()).toEqual([true, false]));
   await vi.waitFor(() => expect(lines.at(-1)).toContain('/chat/sidebar'));

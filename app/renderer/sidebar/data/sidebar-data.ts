@@ -25,11 +25,11 @@ const LIST_PAGE_SIZE = 100;
 
 export interface SidebarInputs {
   activeProjectId: string | null;
-  /** Which groups the user has collapsed, by project ID. */
+  /** Whether the user has collapsed a group, by project ID. */
   collapsedProjects: Readonly<Record<string, boolean>>;
 }
 
-/** Loads all chats of a project. Several requests are needed, because each response contains a limited number. */
+/** Loads all chats of a project, with several requests if necessary. */
 async function listAllProjectConversations(
   projectId: string,
   status?: ConversationStatus,
@@ -62,8 +62,8 @@ export function createSidebarStore(getInputs: () => SidebarInputs) {
   let needsProjectList = false;
   let fullReadCount = 0;
   /**
-   * Loads all lists. Further calls wait until the current request has finished. If each call canceled the current
-   * request instead, frequent events could prevent the lists from ever loading.
+   * Loads all lists. If a request is running, further calls wait for it instead of canceling it. Otherwise, frequent
+   * events could prevent the lists from ever loading.
    */
   const refreshes = createNonOverlappingRunner(async () => {
     if (needsProjectList) {
@@ -84,7 +84,7 @@ export function createSidebarStore(getInputs: () => SidebarInputs) {
   const loadConversationGroup = (key: string, { append = false } = {}) =>
     append ? sections.loadMore(key) : sections.refresh([key]);
 
-  /** Returns whether a request for all lists is about to start, which happens after the list of projects has loaded. */
+  /** Returns whether all lists are about to be loaded anyway, because the list of projects has just arrived. */
   const isFullReadStarted = async (): Promise<boolean> => {
     const countBefore = fullReadCount;
     await new Promise((resolve) => setTimeout(resolve));
@@ -106,7 +106,7 @@ export function createSidebarStore(getInputs: () => SidebarInputs) {
     async ensureConversationGroupLoaded(key) {
       if (isLoadedOrLoading(key)) return;
       const willBeLoaded = await isFullReadStarted();
-      // Checks this again, because the list may have been requested while waiting.
+      // The list may have been requested during the wait above.
       if (willBeLoaded || isLoadedOrLoading(key)) return;
       await sections.refresh([key]);
     },

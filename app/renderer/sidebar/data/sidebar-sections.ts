@@ -22,8 +22,8 @@ import { loadSidebarPage, showLoadedSections } from './show-sections';
 const getErrorText = (error: unknown) => getErrorMessage(error) || 'Failed to load chats';
 
 /**
- * Loads the sidebar's lists of chats. After each change, the responses to earlier requests are ignored, so that they
- * don't overwrite newer data.
+ * Loads the sidebar's lists of chats. If the user changes something, responses to earlier requests are ignored, so that
+ * they don't undo the change.
  */
 export function createSidebarSectionStore(
   getActiveProjectId: () => string | null,
@@ -34,14 +34,14 @@ export function createSidebarSectionStore(
   const pins = createRecentPinTracker();
   let revision = 0;
   /**
-   * The groups that were being loaded when the user changed something. Their responses are ignored, so the next refresh
-   * loads these groups again.
+   * The groups that were being loaded when the user changed something. The next refresh must load them again, because
+   * their responses are ignored.
    */
   const interrupted = new Set<string>();
 
   /**
-   * Makes sure that the responses to all running requests are ignored. Returns a function that tells whether the
-   * response to the next request is still current.
+   * From now on, responses to earlier requests are ignored. Returns a function that tells whether the next response is
+   * still current.
    */
   function invalidate(): () => boolean {
     revision++;
@@ -53,8 +53,8 @@ export function createSidebarSectionStore(
   }
 
   /**
-   * Stops remembering the chats that were just pinned. Shows an error if the service's list should already contain one
-   * of them, but doesn't.
+   * Called when the service's list of pinned chats has arrived. If it lacks a chat that was just pinned, stops waiting
+   * for that chat, and shows an error if the pin should already be saved.
    */
   function forgetUnseenPins(scope: string | null, wasJustPinned: boolean): void {
     const ids = pins.of(scope);
@@ -75,8 +75,8 @@ export function createSidebarSectionStore(
     invalidate,
 
     /**
-     * Loads the first page of each group. After a chat was pinned or unpinned, `pinAnswer` is the service's response to
-     * that change. It already contains the first groups, and replaces the first request.
+     * Loads the first page of each group. `pinAnswer` is the response that the service has just sent after a chat was
+     * pinned or unpinned. Since it already contains the first groups, it replaces the first request.
      */
     async refresh(keys: readonly string[], pinAnswer?: SidebarResponse): Promise<void> {
       const scope = getActiveProjectId();
@@ -93,7 +93,7 @@ export function createSidebarSectionStore(
           const request = { expandedProjectIds: batch, pinnedProjectId: scope };
           const answer = isFirst && pinAnswer ? pinAnswer : await cloudApi.getSidebar(request);
           if (!isCurrent()) return;
-          // Each response contains the pinned chats, but they are only taken from the first one.
+          // Each response contains the pinned chats, but only those from the first one are used.
           const isWanted = ({ kind }: SidebarSection) => isFirst || kind !== PINNED;
           updateCounts(answer);
           await showLoadedSections(answer.sections.filter(isWanted), store, pins, scope, isCurrent);
@@ -139,7 +139,10 @@ export function createSidebarSectionStore(
       return isListShown && listedChats.some((chat) => chat.id === id);
     },
 
-    /** Remembers that a chat was pinned or unpinned, because responses to earlier requests may not contain this yet. */
+    /**
+     * Must be called after a chat was pinned or unpinned, because responses to earlier requests may not contain this
+     * change yet.
+     */
     pinSaved(id: string, isPinned: boolean, scope: string | null): void {
       if (isPinned) pins.add(id, scope);
       else {

@@ -8,7 +8,7 @@ import type { Conversation } from '../../services/cloud/conversations/conversati
 import type { SidebarSectionState } from '../sidebar-state';
 import type { Sections } from './section-pages';
 
-/** Returns a chat from a loaded list. If the user has renamed the chat since then, it has the new title. */
+/** Returns a chat from a loaded list with its latest title, in case the user has renamed it since. */
 export function applyLatestTitle(
   listedChat: Conversation,
   knownChat: Conversation,
@@ -46,8 +46,8 @@ function applyKnownTitles(client: QueryClient, sections: Sections): Sections {
 }
 
 /**
- * Replaces the titles in the sidebar's lists with the latest ones. Returns the same object until a title changes, so
- * that the sidebar doesn't render unnecessarily.
+ * Replaces the titles in the sidebar's lists with the latest ones. As long as no title changes, returns the same
+ * object, so that the sidebar doesn't render unnecessarily.
  */
 function createTitledSections(client: QueryClient) {
   let isOutdated = true;

@@ -95,7 +95,7 @@ it('an opened chat stays marked as running until its page reports that it has fi
     activeConversationId: null as string | null,
     activeConversationBusy: false,
   };
-  // Disables the regular check of running chats, which would mark the chat as running.
+  // Disables the regular check for running chats, because it would mark this chat as running.
   vi.spyOn(globalThis, 'setInterval').mockReturnValueOnce(undefined as never);
   const { result, rerender } = renderHook(useSidebarState, { wrapper, initialProps: inputs });
   const isRunning = () => result.current.busyMap[id];

@@ -59,8 +59,8 @@ export function useSidebarState({
   useEffect(() => activity.listed(loadedConversations), [activity, loadedConversations]);
   const busyId = useRef<string | null>(null);
   useEffect(() => {
-    // When a chat is opened, its page reports “not running” until the chat's state has loaded. This report is therefore
-    // ignored unless the page has reported “running” before.
+    // Whether the page knows the chat's state. When a chat opens, its page reports “not running” until the state has
+    // loaded, so this report only counts after “running”.
     const isKnown = activeConversationBusy || busyId.current === activeConversationId;
     busyId.current = activeConversationBusy ? activeConversationId : null;
     if (activeConversationId && isKnown) {

@@ -6,7 +6,7 @@ import './notices.css';
 interface SidebarNoticeStackProps {
   welcome?: ReactNode;
   usage?: ReactNode;
-  /** The notice about invitations. It is always rendered, even without an invitation, which `hasInvitation` reports. */
+  /** The notice about invitations. It is always rendered, so `hasInvitation` says whether it has any content. */
   invitation?: ReactNode;
   hasInvitation: boolean;
   aiTool?: ReactNode;

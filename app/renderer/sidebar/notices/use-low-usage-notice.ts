@@ -7,8 +7,8 @@ import {
 } from '../../services/navigation/window-storage';
 
 /**
- * Returns the warning about low usage until the user dismisses it. After the next reset of the allowance, a new warning
- * can appear.
+ * Returns the warning about low usage, unless the user has dismissed it. After the allowance was reset, the warning can
+ * appear again.
  */
 export function useLowUsageNotice(userId: string, notice: UsageLimitNotice | null) {
   const storageKey = `vostrel.low-usage-dismissed.${userId}`;

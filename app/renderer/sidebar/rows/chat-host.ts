@@ -4,15 +4,15 @@ import type { Conversation } from '../../services/cloud/conversations/conversati
 /** The person who hosts a chat. */
 export interface ChatHost {
   label: string;
-  /** The text from which the avatar's color is derived. */
+  /** The text that determines the avatar's color. */
   seed: string;
   avatarUrl: string | null;
   isViewer: boolean;
 }
 
 /**
- * Returns the name and avatar of the person who hosts a chat. Without a profile of the host, these are only known if
- * the viewer is the host.
+ * Returns the name and avatar of a chat's host. If the chat contains no profile of its host, they are only known if the
+ * host is the signed-in user.
  */
 export function getChatHost(
   { host_profile: host, user_id: userId }: Conversation,
@@ -21,7 +21,7 @@ export function getChatHost(
   const hostId = host?.user_id ?? userId;
   const isViewer = viewer !== null && hostId === viewer.id;
   if (host) {
-    // Derives the color of the viewer's own avatar from their email address, so that it is the same everywhere.
+    // The color of the user's own avatar depends on their email address, so that it is the same everywhere.
     const viewerEmail = isViewer ? viewer.primary_email : null;
     return {
       label: host.display_name || 'Chat host',

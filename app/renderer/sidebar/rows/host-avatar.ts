@@ -46,8 +46,8 @@ async function readAvatar(conversationId: string): Promise<string | null> {
 }
 
 /**
- * Loads the host's avatar through the cloud service, so that the server that stores the image learns nothing about the
- * viewer. Returns null if there is no avatar.
+ * Loads the avatar of a chat's host. The request goes through the cloud service, so that the server with the image
+ * learns nothing about the user. Returns null if there is no avatar.
  */
 export function fetchHostAvatar(
   conversationId: string,
@@ -60,7 +60,7 @@ export function fetchHostAvatar(
   if (cachedAvatar) return cachedAvatar;
   const picture = readAvatar(conversationId);
   hostAvatarCache.set(key, picture);
-  // Doesn't keep a missing avatar in the cache, so that the next row tries again.
+  // Missing avatars aren't cached, so that the next row tries again.
   const forget = () => void hostAvatarCache.delete(key);
   picture.then((url) => {
     if (!url) forget();

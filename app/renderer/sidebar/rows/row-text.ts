@@ -8,8 +8,8 @@ interface RowText {
   preview: string;
   isGeneratingTitle: boolean;
   /**
-   * Whether the row shows that the chat is running. False if the row shows a marker that needs the user's attention, or
-   * if the chat has a prompt but no title yet.
+   * Whether the row shows that the chat is running. False if the row already shows a marker, or if the chat has a
+   * prompt but no title yet.
    */
   showsBusy: boolean;
 }
@@ -26,12 +26,12 @@ export const WORKING_LABEL = 'Working on it…';
 const toPlainText = (prompt: string | null | undefined): string | null =>
   prompt ? markdownToPlainPreview(prompt, Number.POSITIVE_INFINITY) || prompt : null;
 
-/** Returns whether the title is the prompt or its shortened beginning, as many titles are. */
+/** Returns whether the title is only the prompt or its beginning, as is often the case. */
 const isSameText = (title: string, prompt: string): boolean =>
   prompt.startsWith(title.endsWith('…') ? title.slice(0, -1) : title) &&
   (title.endsWith('…') || prompt.length === title.length);
 
-/** Removes the title from the beginning of a prompt, because the row already shows it above the prompt. */
+/** If the prompt begins with the chat's title, removes the title, because the row already shows it above the prompt. */
 const removeTitle = (title: string, prompt: string): string =>
   prompt.startsWith(`${title} `) ? prompt.slice(title.length).trim() : prompt;
 
@@ -44,18 +44,18 @@ const dateTimeFormat = new Intl.DateTimeFormat(undefined, {
 });
 
 /**
- * Returns the text that the row shows instead of the chat's last prompt, if there is no prompt or the title already
- * contains it.
+ * Returns the text that replaces the last prompt in the row, because there is no prompt or the title already contains
+ * it.
  */
 function getStatusText(
   { last_message_at, updated_at }: Conversation,
   prompt: string | null,
   { isBusy, awaitsPermission, hasAttention }: RowState,
 ): string {
-  // While a chat is running, a marker can only mean that the agent has asked a question.
+  // The marker of a running chat always stands for a question from its agent.
   if (isBusy && hasAttention) return 'Waiting for your answer';
   if (isBusy) return awaitsPermission ? 'Waiting for permission' : WORKING_LABEL;
-  // Also checks `last_message_at`, because there is no prompt text if the user has only sent files.
+  // If the user has only sent files, there is no prompt text, but `last_message_at` is set.
   if (!prompt && !last_message_at) return 'No prompts yet';
   const time = parseServiceTimestamp(last_message_at ?? updated_at);
   if (time === null) return '';
@@ -64,8 +64,8 @@ function getStatusText(
 }
 
 /**
- * Returns the texts of a chat's row. `promptPreview` is the beginning of the first prompt, if the chat was created in
- * this window.
+ * Returns the texts of a chat's row. `promptPreview` is the beginning of the first prompt. It is only known for chats
+ * that were created in this window.
  */
 export function getRowText(
   conversation: Conversation,

@@ -14,8 +14,8 @@ import { ConversationSummaryTooltip } from './conversation-summary-tooltip';
 import './rows.css';
 
 /**
- * The functions that all rows share. They must stay the same between renders, otherwise each change would render all
- * rows again.
+ * The functions that all rows share. Pass the same functions for each render, because new ones would render all rows
+ * again.
  */
 export interface ConversationRowHandlers {
   onSelect(conversation: Conversation): void;
@@ -100,8 +100,7 @@ export const SidebarConversationRow = memo(function SidebarConversationRow({
               aria-current={isActive ? 'page' : undefined}
               className="u-nav-row__main"
               onClick={(event) => {
-                // Selecting a chat moves the focus to its message field. A second press of Enter must not send the
-                // draft there.
+                // The chat's message field gets the focus now, so a second press of Enter could send the draft.
                 ignoreDoublePressOutside(event.currentTarget, event);
                 handlers.onSelect(conversation);
               }}

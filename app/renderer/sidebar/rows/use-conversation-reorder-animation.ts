@@ -8,15 +8,15 @@ const GLIDE: KeyframeAnimationOptions = {
 };
 const GHOST_MS = 260;
 
-/** The IDs of the rows in each list, from top to bottom, by the name of the list. */
+/** The IDs of the rows in each list, from top to bottom. The keys are the names of the lists. */
 export type RowOrder = Readonly<Record<string, readonly string[]>>;
 
 const getRows = (scroller: HTMLElement) =>
   scroller.querySelectorAll<HTMLElement>('[data-rows] > [data-conversation-id]');
 
 /**
- * Returns how far each row has moved. Returns an empty map if there are new rows, because they move all rows below
- * them.
+ * Returns how far each row has moved. If there are new rows, returns an empty map, because all rows below them have
+ * moved.
  */
 export function getRowShifts(
   oldPositions: ReadonlyMap<string, number> | null,
@@ -43,7 +43,10 @@ function getRowPositions(scroller: HTMLElement, order: RowOrder): Map<string, nu
   return tops;
 }
 
-/** Animates rows to their new positions. `order` must be a new object only if it has changed. */
+/**
+ * When rows have changed their order, animates them to their new positions. `order` must stay the same object until it
+ * changes.
+ */
 export function useConversationReorderAnimation(scroller: HTMLElement | null, order: RowOrder) {
   const oldPositions = useRef<Map<string, number> | null>(null);
   useLayoutEffect(() => {

@@ -3,8 +3,8 @@ import { useLatest } from '../../kit/use-latest';
 import type { RowOrder } from './use-conversation-reorder-animation';
 
 /**
- * The number of attempts to find the focused row after it has disappeared from a list. Several are needed, because a
- * chat that moves to another list appears there a moment later.
+ * How often the focused row is searched for after it has disappeared from its list. A chat that moves to another list
+ * appears there a moment later.
  */
 const MAX_ATTEMPTS = 8;
 const ATTEMPT_INTERVAL_MS = 40;
@@ -29,8 +29,8 @@ function findFocusedRow(target: EventTarget | null, order: RowOrder): FocusedRow
 }
 
 /**
- * Keeps the keyboard focus on a row when the row moves to another list, or when its renaming ends. If the row was
- * removed, focuses the row that takes its place.
+ * Keeps the focus on a row when the row moves to another list, or when the user has finished renaming it. If the row
+ * was removed, focuses the next one.
  */
 export function usePersistentRowFocus(scroller: HTMLElement | null, order: RowOrder): void {
   const latestOrder = useLatest(order);
@@ -74,8 +74,7 @@ export function usePersistentRowFocus(scroller: HTMLElement | null, order: RowOr
       clearInterval(timer);
       focused.current = null;
       const remaining = latestOrder()[lastFocus.list] ?? [];
-      // If the list still contains the row, the row is only outside the visible part, and the focus doesn't have to
-      // move.
+      // The row is still in the list, but scrolled out of view, so the focus doesn't have to move.
       if (remaining.includes(lastFocus.id)) return;
       const nextIndex = Math.min(lastFocus.index, remaining.length - 1);
       focusRow(remaining[nextIndex]);

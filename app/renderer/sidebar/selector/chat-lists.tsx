@@ -32,15 +32,13 @@ function MoreButton({
 }: {
   list: string;
   state: SidebarSectionState;
-  /** Whether any list is being refreshed. Until that has finished, the button can't load more chats. */
+  /** Whether any list is being refreshed. During that time, the button can't load more chats. */
   isRefreshing: boolean;
   label: string;
   onClick(): void;
 }) {
   const isBusy = isLoading || isLoadingMore || isRefreshing;
-  /**
-   * Whether the user has clicked the button while a list was being refreshed. The click takes effect after the refresh.
-   */
+  /** Whether the user has clicked the button during a refresh. More chats are then loaded afterwards. */
   const [isRequested, setIsRequested] = useState(false);
   const loadMore = useEffectEvent(onClick);
   useEffect(() => {
@@ -152,7 +150,7 @@ export function ChatLists({
             {(index, top) => {
               if (index < optimisticCount && optimisticChat) {
                 const { id, title } = optimisticChat;
-                // Uses a fixed key, because the chat's ID changes when the chat has been created.
+                // The key must not contain the chat's ID, because the ID changes when the chat has been created.
                 return <OptimisticChatRow key="started" id={id} title={title} top={top} />;
               }
               const conversation = recent.conversations[index - optimisticCount];

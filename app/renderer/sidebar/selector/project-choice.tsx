@@ -23,8 +23,8 @@ interface ProjectChoiceProps {
 const formatChatCount = (count: number) => `${count} ${count === 1 ? 'chat' : 'chats'}`;
 
 /**
- * A project in the project selector. The functions in its props must stay the same between renders, because there may
- * be hundreds of entries.
+ * A project in the project selector. Its functions must stay the same between renders, because there may be hundreds of
+ * projects.
  */
 export const ProjectChoice = memo(function ProjectChoice({
   project,

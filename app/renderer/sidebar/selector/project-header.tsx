@@ -51,7 +51,8 @@ export function ProjectHeader({
   const isRenamed = activeProject !== null && renamedId === activeProject.id;
   const isMenuOpen = choices.menus.isOpen('active-project', activeProject?.id);
   const asking = findProjectsWithQuestions(choices.projects, useChatsWaitingForUser());
-  // Ignores questions in the open project, because its chats are listed below with markers of their own.
+  // Whether an agent waits for an answer in a project that isn't open. Questions in the open project are marked in the
+  // list of its chats.
   const isAskedElsewhere = [...asking].some((id) => id !== activeProject?.id);
 
   return (
@@ -124,7 +125,7 @@ export function ProjectHeader({
         </Button>
       )}
       <ProjectSelectorPanel
-        // A new key removes the panel at once after the user has selected a project. If the panel faded out instead, it
+        // When the user selects a project, this key changes, and the panel disappears at once. If it faded out, it
         // would cover the new project's chats.
         key={choiceCount}
         {...choices}

@@ -12,7 +12,7 @@ import { compareProjectsNewestFirst, filterProjects, needsSearchField } from './
 
 export interface ProjectChoices extends AddProjectActions {
   projects: readonly Project[];
-  /** The IDs of the projects in which an agent waits for an answer. */
+  /** The IDs of the projects in which an agent is waiting for an answer. */
   asking: ReadonlySet<string>;
   menus: SidebarMenus;
   /** The project whose menu is open. */
@@ -70,7 +70,7 @@ function Choices({
   const [search, setSearch] = useState('');
   const newestFirst = useMemo(() => projects.toSorted(compareProjectsNewestFirst), [projects]);
   const matchingProjects = filterProjects(newestFirst, isSearched ? search : '');
-  // First renders as many entries as fit into the window, and then the same number again in each further step.
+  // The number of rendered entries. Begins with those that fit into the window, and then grows step by step.
   const [renderedCount, setRenderedCount] = useState(getVisibleEntryCount);
   useEffect(() => {
     if (renderedCount >= matchingProjects.length) return;

@@ -13,7 +13,7 @@ export interface ChatLists {
 const hasLoadedOrFailed = ({ hasLoadedConversations, error }: SidebarSectionState) =>
   hasLoadedConversations || error !== null;
 
-/** Returns the chat that is being created, or null if there is none or the lists already contain it. */
+/** Returns the chat that is being created. Returns null if there is none, or if the lists already contain it. */
 export function getChatBeingCreated(lists: ChatLists): OptimisticChat | null {
   const { optimisticChat: chat, activeProjectId, pinned, recent } = lists;
   if (!chat || chat.projectId !== activeProjectId) return null;

@@ -7,14 +7,14 @@ import { countPatchLineNumberDigits } from '../../../transcript/files/read-hunks
 import { type PullRequestPlace, usePullRequestFiles } from '../use-pull-request';
 
 /**
- * The maximum number of files that are expanded at first. There are fewer if they have more than `OPEN_LINES` changed
- * lines together.
+ * The maximum number of files that are initially expanded. Fewer files are expanded if they contain more than
+ * `OPEN_LINES` changed lines in total.
  */
 const OPEN_FILES = 20;
 const OPEN_LINES = 400;
 /**
- * How many expanded files are added in each rendering step. Collapsed files are rendered faster, so more of them are
- * added.
+ * How many expanded files are rendered in each step. Collapsed files are rendered faster, so a step contains more of
+ * them.
  */
 const OPEN_AT_ONCE = 4;
 const CLOSED_AT_ONCE = 20;

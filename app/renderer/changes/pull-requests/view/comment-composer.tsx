@@ -16,7 +16,7 @@ export interface Commenter {
 interface CommentComposerProps {
   draft: string;
   isPosting: boolean;
-  /** Increases each time that the field should get the focus. */
+  /** Each new value moves the focus to the field. */
   focusRequest: number;
   commenter: Commenter | null;
   placeholder?: string;

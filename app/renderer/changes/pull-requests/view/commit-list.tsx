@@ -15,7 +15,7 @@ function CommitRow({ commit }: { commit: PullRequestCommit }) {
     <li className="commit-row">
       <PersonAvatar
         name={author}
-        // Uses the user's own avatar color, even if their commits have another email address.
+        // Uses the signed-in user's avatar color for their own commits, even if these contain another email address.
         seed={findOwnEmailByName(author) ?? authorEmail}
         src={avatarUrl}
         size="sm"

@@ -87,7 +87,7 @@ it('a page keeps running while another chat is on screen, until its browser tab 
   await report(snapshot({ tabs: [tab({ title: 'New' }), tab({ tabId: 'tab_2' })] as never }));
   expect(guests()).toHaveLength(2);
   expect(guest()).toBe(first);
-  // A change in the browser of another chat must not affect the page.
+  // This change belongs to another chat's browser, so it must not affect the page.
   const other = { workspaceId: 'bws_2', tabs: [tab({ tabId: 'tab_3' })] as never };
   await report(snapshot(other));
   await report(snapshot());
@@ -184,7 +184,7 @@ it('the active tab’s page is placed over its panel, and hidden when the panel 
   expect(guest().inert).toBe(true);
   await act(async () => takeAway());
   expect(style.position).toBe('absolute');
-  // The page keeps the size that it last had on screen.
+  // A hidden page must keep the size that it last had on screen.
   expect(style.width).toBe('480px');
   expect(style.height).toBe('600px');
   element.remove();

@@ -13,8 +13,8 @@ export interface ForegroundTarget {
 
 export interface GuestHost {
   /**
-   * Shows the active page at the given place. Returns a function that hides the page again, unless it has been shown at
-   * another place since then.
+   * Shows the active page at the target's position. Returns a function that hides the page again, unless it has moved
+   * to another target since then.
    */
   registerForegroundTarget(target: ForegroundTarget): () => void;
 }

@@ -44,7 +44,7 @@ export class GuestView {
   private hasGivenUp = false;
   /** Whether the page had the focus when it was hidden for a moment, and must get it back when it reappears. */
   private hasLentFocus = false;
-  /** Whether the page has moved to another folder with its chat, and hasn't been visible since then. */
+  /** Whether the page's chat has moved to another folder, and the page hasn't been visible since then. */
   private isMoving = false;
 
   constructor(
@@ -67,7 +67,7 @@ export class GuestView {
     this.updateElement();
   }
 
-  /** Assigns the page to the browser workspace of another folder, because its chat has moved there. */
+  /** Moves the page to the browser workspace of another folder, because its chat now works there. */
   setWorkspace(workspaceId: string): void {
     if (workspaceId === this.tab.workspaceId) return;
     this.tab = { ...this.tab, workspaceId };
@@ -171,7 +171,8 @@ export class GuestView {
     element.dataset.active = String(isActive);
     element.ariaHidden = String(!isInteractive);
     if (!isInteractive) {
-      // The page is hidden only for a moment while it is loading, or while its chat moves to another folder.
+      // Whether the page will soon be visible again. It is only hidden while it loads, or while its chat moves to
+      // another folder.
       const isHiddenBriefly = bounds !== null || this.isMoving;
       this.hasLentFocus = isHiddenBriefly && (this.hasLentFocus || isFocused(element));
       element.blur();

@@ -1,4 +1,4 @@
-/** Animations that take longer than this are ignored, because they don't move an element to a new place. */
+/** Longer animations are ignored, because they don't move elements to a new place. */
 const MAX_DURATION_MS = 1000;
 const LAYOUT_PROPERTIES = new Set([
   'width',

@@ -9,7 +9,7 @@ export const INACTIVE_AFTER_MS = 10 * 60_000;
 /** The browser tabs of a chat, whose pages keep running even if they aren't visible. */
 export interface RunningWorkspace {
   workspace: BrowserWorkspaceStateSnapshot;
-  /** The time when these tabs last changed or were last on screen. */
+  /** When these tabs last changed, or were last on screen. */
   lastUsedAt: number;
 }
 
@@ -21,8 +21,8 @@ const hasWorkspaceId =
     workspace.workspaceId === workspaceId;
 
 /**
- * Stores the new state of a browser workspace at the end of the list. Removes the browser workspace if its browser was
- * hidden.
+ * Stores the new state of a chat's browser tabs at the end of the list, or removes the tabs from the list if the
+ * browser was hidden.
  */
 export function updateRunningWorkspaces(
   running: RunningWorkspaces,

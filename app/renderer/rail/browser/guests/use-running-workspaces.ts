@@ -29,7 +29,7 @@ export function useRunningWorkspaces(
     const update = () =>
       setRunningWorkspaces((before) => updateRunningWorkspaces(before, current, Date.now()));
     update();
-    // Runs `update` once more when the user leaves the browser, to store the time when it was last used.
+    // React calls `update` again when the user leaves the browser, so that the time of its last use is stored.
     return update;
   }, [current]);
 

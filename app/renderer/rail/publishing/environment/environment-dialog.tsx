@@ -27,7 +27,7 @@ export interface EnvironmentDialogState {
   onOpenChange(isOpen: boolean): void;
 }
 
-/** A dialog for environment values of a published app. Closing it removes the form, along with the entered values. */
+/** A dialog for environment values of a published app. When it closes, the entered values are discarded. */
 export const EnvironmentDialog = ({
   open,
   onOpenChange,

@@ -125,7 +125,7 @@ it('a deployment that needs environment values continues only when each has a va
   const button = screen.getByRole<HTMLButtonElement>('button', { name: 'Continue publishing' });
   await user.type(screen.getByLabelText('Value for A'), '1');
   expect(button.disabled).toBe(true);
-  // Pastes a key that has several lines. The password field would join these lines without a warning.
+  // Pastes a key that has several lines, which the password field would join without a warning.
   await user.click(screen.getByLabelText('Value for B'));
   await user.paste('-----BEGIN\nKEY-----');
   expect(screen.getByRole('alert').textContent).toContain('base64');

@@ -59,7 +59,7 @@ interface NotesProps {
   isKept: boolean;
 }
 
-/** Explains which version of the environment is in use, and when new values take effect. */
+/** Explains which version of the environment values is in use, and when new ones take effect. */
 function Notes({ inventory, isOnline, isQueued, isKept }: NotesProps) {
   const { verifiedVersion = 'unavailable', unverifiedCandidateVersion: candidate } = inventory;
   return (

@@ -16,10 +16,10 @@ export function RequiredEnvironmentInputForm({ names, submit }: RequiredEnvironm
   const [values, setValues] = useState<Record<string, string>>({});
   const [isSubmitting, setIsSubmitting] = useState(false);
   const [error, setError] = useState<string | null>(null);
-  // Scrolls to the form, because the user wouldn't see it below a long history.
+  // The form, which is scrolled into view, because it may be below a long history.
   const section = useRef<HTMLElement>(null);
   useEffect(() => {
-    // The braces prevent the effect from returning a value. Newer browsers return a promise here, which React would
+    // With braces, the effect returns nothing. In newer browsers, `scrollIntoView` returns a promise, which React would
     // treat as a cleanup function.
     section.current?.scrollIntoView({ block: 'nearest' });
   }, []);

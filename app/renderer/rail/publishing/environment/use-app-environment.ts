@@ -9,8 +9,8 @@ import { getFailureMessage } from '../../../services/cloud/errors/failure-text';
 export interface AppEnvironmentInputs {
   projectId: string;
   /**
-   * Changes when the app may have other variables or values. The environment is then loaded again, without changing
-   * text that the user is typing.
+   * If this changes, the app may have other variables or values, so they are loaded again. Text that the user is typing
+   * stays.
    */
   revision: string;
   /** Whether the tab is visible. If not, nothing is loaded. */
@@ -72,7 +72,8 @@ export function useAppEnvironment(inputs: AppEnvironmentInputs) {
       const saved = await deploymentsApi.updateEnvironment(projectId, { baseVersion, ...change });
       setIsQueued(saved.deployment !== null);
       setIsKept(saved.deployment === null);
-      // Without a new deployment, `revision` doesn't change, so the environment must be loaded again here.
+      // Without a new deployment, `revision` stays the same and doesn't cause a reload, so the environment is loaded
+      // here.
       if (!saved.deployment) await load();
       return true;
     } catch (error) {

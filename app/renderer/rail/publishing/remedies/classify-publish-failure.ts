@@ -10,7 +10,7 @@ type PublishRemedyKind =
   | 'retry'
   | 'workspace';
 
-/** Sorted by priority: the first matching rule applies, even if later rules match the same text. */
+/** The first rule that matches a text applies, even if later ones match as well. */
 const RULES: readonly [PublishRemedyKind | null, RegExp][] = [
   [null, /reconcile provider state/i],
   [

@@ -22,7 +22,9 @@ export interface ActorCommandMetadata {
   preparation_elapsed_ms?: number;
   /** The command whose turn the user wants to repeat. */
   retry_of_command_id?: string;
-  /** How the model that Auto has selected is expected to be paid for. Missing if the user selected the model. */
+  /**
+   * How the use of the model is expected to be paid for. Missing if the user has selected the model instead of “Auto”.
+   */
   routing_expected_funding_kind?: string;
   routing_expected_credential_provider?: string;
   routing_classifier?: string;

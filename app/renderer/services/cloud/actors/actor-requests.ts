@@ -12,10 +12,10 @@ import {
 import type { ActorProjection } from './actor-records';
 import { cancelConversationActor, submitCollaboratorPrompt } from './collaborator-prompt';
 
-/** Whether an agent is working in a chat. */
+/** The state of the agent in a chat. */
 interface ActorStatus {
   running: boolean;
-  /** Whether the agent is waiting for a permission. */
+  /** Whether the agent is waiting until someone answers its permission request. */
   awaitsAnswer?: boolean;
   actorRevision: number;
 }
@@ -23,7 +23,7 @@ interface ActorStatus {
 export type ActorStatusMap = Record<string, ActorStatus>;
 
 interface ActorStatusesResponse {
-  /** The states by conversation ID. */
+  /** The state of each chat's agent, by conversation ID. */
   statuses?: Record<string, { running: boolean; awaits_answer?: boolean; actor_revision: number }>;
 }
 
@@ -53,11 +53,11 @@ export interface ProjectionOptions {
   beforeTranscriptSequence?: number;
   beforeActorSequence?: number;
   limit?: number;
-  /** If set, only these commands are returned. */
+  /** The commands to return. If missing, all are returned. */
   commandIds?: readonly string[];
   /** The chat's last known revision. If the chat has changed since, the service responds with status 409. */
   expectedRevision?: number;
-  /** Never returns a copy from the offline cache. */
+  /** Whether the response must come from the service rather than from the offline cache. */
   requireFresh?: boolean;
   priority?: RequestPriority;
   signal?: AbortSignal;
@@ -69,8 +69,8 @@ const actorPath = (id: string) => apiPath`/agents/conversation-actors/${id}`;
 const delegationsPath = (id: string) => apiPath`/agents/conversations/${id}/delegations`;
 
 /**
- * Returns whether agents are working in these chats. Loads the statuses in batches, one after the other, because there
- * may be thousands of chats, and other requests must not have to wait.
+ * Returns the state of the agents in these chats. There may be thousands, so they are requested in batches, one after
+ * the other, to leave room for other requests.
  */
 async function getActorStatuses(ids: readonly string[]): Promise<ActorStatusMap> {
   const distinctIds = [...new Set(ids)];

@@ -16,8 +16,8 @@ export interface AcceptedCommand {
 const getCommandsPath = (id: string) => apiPath`/agents/conversation-actors/${id}/commands`;
 
 /**
- * Returns the time since the user sent the command, but at least the measured preparation time, because the computer's
- * clock may have been set back.
+ * Returns how long ago the user sent the command. The computer's clock may have been set back, so the result is never
+ * less than the measured preparation time.
  */
 export function getCommandAgeMs({ created_at, metadata }: ActorCommand) {
   if (!created_at) return undefined;

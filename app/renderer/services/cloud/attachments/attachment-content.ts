@@ -7,7 +7,7 @@ import { wait } from '../wait';
 const RETRY_DELAYS_MS = [200, 800];
 
 /**
- * Converts an error to a `FilePreviewError`. If the caller has aborted the request, returns the reason of the abort
+ * Converts an error to a `FilePreviewError`. If the caller has aborted the request, returns the reason for that
  * unchanged.
  */
 export function previewFailure(error: unknown, signal?: AbortSignal): unknown {

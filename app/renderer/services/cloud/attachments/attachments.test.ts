@@ -58,7 +58,7 @@ describe('getAttachmentContent', () => {
     [[503, 503, 503], 3, { code: 'HTTP_503', retryable: true }],
     [[404], 1, { code: 'HTTP_404', retryable: false }],
   ])(
-    'repeats the request after temporary errors, but not after others: %j',
+    'repeats the request only after temporary errors (status codes: %j)',
     async (statuses, attempts, failure) => {
       const remaining = [...statuses];
       const { sent } = stubCloudService(() => reply(new Uint8Array([1]), remaining.shift()));

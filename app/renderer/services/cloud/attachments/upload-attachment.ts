@@ -19,7 +19,7 @@ interface AttachmentUploadTimings {
   completeMs?: number;
 }
 
-/** Headers that are covered by the upload URL's signature, but must not be sent with the file. */
+/** Headers that the upload URL's signature covers, but that must not be sent with the file. */
 const SIGNED_ONLY_HEADERS = new Set([
   'x-goog-content-length-range',
   'x-goog-if-generation-match',
@@ -30,7 +30,7 @@ const SIGNED_ONLY_HEADERS = new Set([
 const getUploadsPath = (conversationId: string) =>
   apiPath`/chat/conversations/${conversationId}/attachments/uploads`;
 
-/** Announces a file to the service. Returns the URL to which the file has to be uploaded. */
+/** Registers a file that is about to be uploaded. Returns the URL for the upload. */
 async function requestTicket(
   conversationId: string,
   attachmentId: string,
@@ -103,7 +103,7 @@ export async function uploadAttachment(
       status = record.status || 'unknown';
       return record;
     } catch (error) {
-      // Deletes the attachment, because its upload may have succeeded in spite of the error.
+      // Deletes the attachment, because the upload may have succeeded despite the error.
       deleteAttachment(conversationId, attachmentId).catch(() => {});
       throw error;
     }

@@ -20,7 +20,7 @@ async function createPreviewError(response: Response): Promise<FilePreviewError>
   const { status } = response;
   const body = (await response.json().catch(() => null)) as { detail?: unknown } | null;
   const detail = body?.detail;
-  // The detail is either the message itself, or a record that contains it.
+  // The service sends either only the message, or an object that contains it.
   const { message, code, retryable } = isRecord(detail) ? detail : { message: detail };
   const isTemporary = status === 408 || status === 429 || status >= 500;
   return new FilePreviewError(typeof message === 'string' ? message : FAILED, {

@@ -147,7 +147,7 @@ export const conversationRequests = {
         status: 'archived',
         limit: ARCHIVED_PAGE_SIZE,
         offset: loaded,
-        // Doesn't use a saved copy of the list, which may lack chats that were archived recently.
+        // A saved copy of the list may lack chats that were archived recently.
         requireFresh: true,
       });
       for (const conversation of page.conversations)

@@ -42,7 +42,7 @@ export interface Conversation {
   updated_at?: string;
   last_message_at?: string | null;
   last_user_prompt_preview?: string | null;
-  /** The person on whose computer the agents work, in a chat that is shared with others. */
+  /** The person on whose computer the agents of a shared chat work. */
   host_profile?: {
     user_id?: string | null;
     email?: string | null;
@@ -55,7 +55,7 @@ export interface Conversation {
 export const isSubagentConversation = (conversation: Conversation): boolean =>
   conversation.lineage?.relationship === 'subagent';
 
-/** Returns the ID of the chat that the sidebar shows: for a subagent's chat, this is the parent chat. */
+/** Returns the ID under which the sidebar lists the chat. For a subagent's chat, this is the ID of the parent chat. */
 export function rootConversationId(conversation: Conversation | null | undefined): string | null {
   if (!conversation) return null;
   return isSubagentConversation(conversation)

@@ -15,7 +15,7 @@ export interface ConversationSearchResult {
     message_id?: string | null;
     /** An excerpt of the text around the match. */
     snippet?: string | null;
-    /** The matching ranges in the snippet, in code points rather than UTF-16 code units. */
+    /** The matching ranges in the snippet. They count code points, not UTF-16 code units. */
     highlights?: { start: number; end: number }[];
   };
 }

@@ -4,7 +4,7 @@ import { errorWithCode, read, withQuery } from '../request';
 export interface IncludedUsage {
   has_capacity?: boolean;
   stale?: boolean;
-  /** Whether the latest usage is still being counted. */
+  /** Whether the service is still counting the latest usage. */
   syncing?: boolean;
   confirmed_at?: string | null;
   daily_used_percent?: number;

@@ -1,4 +1,3 @@
-/** Determines which models can be selected, and which model replaces a selected model that can't be used. */
 import type { ModelSelection } from '../../../../shared/model-selection';
 
 export type ProviderId = 'anthropic' | 'openai' | 'google' | 'openrouter';
@@ -10,14 +9,14 @@ export interface CatalogModel {
   model_id: string;
   label: string;
   provider: string;
-  /** The provider whose API key or sign-in is used for the model, if it isn't `provider`. */
+  /** The provider whose API key or sign-in gives access to the model, if it isn't `provider`. */
   personal_credential_provider?: string | null;
   user_selectable?: boolean;
   available?: boolean;
   default_enabled?: boolean;
   codex_subscription_supported?: boolean;
   capabilities?: string[];
-  /** False for the rehearsal model, a built-in simulation that carries out simple instructions without an AI. */
+  /** Whether the model is an AI. This is only false for the built-in rehearsal model, which simulates one. */
   is_ai?: boolean;
   help?: string | null;
   unavailable_reason?: string | null;
@@ -32,12 +31,12 @@ export interface ProviderAvailability {
   openai: boolean;
   openrouter?: boolean;
   google: false;
-  /** Missing if the service reported nothing about this computer. */
+  /** Whether a Codex subscription is connected on this computer. Missing if the service doesn't know. */
   codex_subscription_connected?: boolean;
   default_model_selection: ModelSelection;
   model_catalog: CatalogModel[];
   resolved_model_names?: Record<string, string>;
-  /** The models that the user has enabled, if known. */
+  /** The IDs of the models that the user has enabled. Missing if the service doesn't know them. */
   enabled_model_ids?: string[];
 }
 
@@ -73,8 +72,8 @@ export const modelLabel = (selection: ModelSelection, availability: ProviderAvai
   findCatalogModel(selection, availability)?.label ?? modelSelectionKey(selection);
 
 /**
- * Returns the provider under which the model picker lists a model. For the rehearsal model, a simulation without an AI,
- * this is “built-in”.
+ * Returns the provider under which the model picker lists a model. The rehearsal model, which only simulates an AI, is
+ * listed under “built-in”.
  */
 export const getDisplayedProvider = ({
   provider,
@@ -107,8 +106,8 @@ export const isModelEnabled = (
 ): boolean => enabled_model_ids?.includes(model_id) ?? default_enabled !== false;
 
 /**
- * Returns whether the user can use a model with the available credentials. With `allowsUnselectable`, also accepts
- * models that the user can't select or has disabled.
+ * Returns whether the user has the credentials for a model and can select it. With `allowsUnselectable`, the
+ * credentials are enough.
  */
 export function isCatalogModelUsable(
   entry: CatalogModel,
@@ -118,7 +117,7 @@ export function isCatalogModelUsable(
   if (entry.available === false) return false;
   const isSelectable = entry.user_selectable !== false && isModelEnabled(entry, availability);
   if (!isSelectable && !allowsUnselectable) return false;
-  // The rehearsal model, a simulation without an AI, is part of the application and needs no credentials.
+  // The rehearsal model, which only simulates an AI, is built in and needs no credentials.
   if (entry.is_ai === false) return true;
 
   const runsOnSubscription =
@@ -129,10 +128,7 @@ export function isCatalogModelUsable(
   return runsOnSubscription || isProviderAvailable(credentialProvider, availability);
 }
 
-/**
- * Removes the rehearsal model from the available models. It only simulates an AI, and must not become the default for
- * new chats.
- */
+/** Removes the rehearsal model, which only simulates an AI, so that it never becomes the default for new chats. */
 export const excludeRehearsalModel = (
   availability: ProviderAvailability,
 ): ProviderAvailability => ({
@@ -140,13 +136,13 @@ export const excludeRehearsalModel = (
   model_catalog: availability.model_catalog.filter((entry) => entry.is_ai !== false),
 });
 
-/** Returns whether the selected model is the rehearsal model, a built-in simulation without an AI. */
+/** Returns whether the selected model is the rehearsal model, which only simulates an AI. */
 export const isRehearsalModel = (
   selection: ModelSelection,
   availability: ProviderAvailability,
 ): boolean => findCatalogModel(selection, availability)?.is_ai === false;
 
-/** Returns whether the rehearsal model, a simulation without an AI, is selected because no real model can be used. */
+/** Returns whether the rehearsal model, which only simulates an AI, is selected because no real model can be used. */
 export const isFallbackToRehearsalModel = (
   selection: ModelSelection,
   availability: ProviderAvailability,

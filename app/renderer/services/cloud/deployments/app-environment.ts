@@ -13,7 +13,7 @@ export interface EnvironmentVariable {
   required: boolean;
   source: 'generated' | 'user' | 'provisioned';
   configured: boolean;
-  /** The system that has created the value, if the user didn't enter it. */
+  /** The system that generated the value. Missing if the user entered it. */
   provider?: string;
 }
 
@@ -25,11 +25,11 @@ export interface EnvironmentModule {
 export interface EnvironmentInventory {
   projectId: string;
   /**
-   * The version of the values with which the app was last published successfully. Each change of the values creates a
-   * new version.
+   * The version of the environment values with which the app was last published successfully. Each change of the values
+   * creates a new version.
    */
   verifiedVersion?: number;
-  /** The latest version of the values, if publishing the app with it has failed. */
+  /** The latest version of the environment values, if publishing the app with them has failed. */
   unverifiedCandidateVersion?: number;
   requirementsSha?: string;
   modules: EnvironmentModule[];

@@ -35,7 +35,7 @@ export interface DeploymentRun {
   cloudRunUri?: string;
   cloudRunRevision?: string;
   platformUrl?: string;
-  /** Whether the deployment gets an address from the platform after it has gone live. */
+  /** Whether the platform still has to assign an address after the deployment has gone live. */
   platformUrlExpected: boolean;
   productionUrl?: string;
   deployed: boolean;
@@ -49,8 +49,8 @@ export interface DeploymentRun {
   inputNames: string[];
   environmentVerifiedVersion?: number;
   /**
-   * Where an earlier version's saved files are now (`folder`), and where apps can store files permanently
-   * (`dataFolder`).
+   * An earlier version's saved files are in `folder`. `dataFolder` is the folder in which apps can store files
+   * permanently.
    */
   savedFiles?: { folder: string; dataFolder: string };
   createdAt: string;

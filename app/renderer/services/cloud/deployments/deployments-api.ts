@@ -30,19 +30,19 @@ const postAction = async (runId: string, action: 'cancel' | 'undeploy') =>
 /** A change of an app's environment variables. */
 export interface EnvironmentChange {
   /**
-   * The version of the values before the change. If there is a newer version, the service can refuse the change.
+   * The version of the values on which the change is based. The service can refuse the change if there is a newer one.
    */
   baseVersion: number;
   values: Record<string, string>;
-  /** The variables in `values` that are new, with their services. */
+  /** The variables in `values` that the app doesn't have yet, each with the service that reads it. */
   additions: { service: string; name: string }[];
 }
 
 /** Starts, lists and changes the deployments of projects. */
 export const deploymentsApi = {
   /**
-   * Returns which features the service supports. Never throws: if the request fails, returns that they aren't
-   * available.
+   * Returns the features that the service supports. Never throws an error: if the request fails, no feature counts as
+   * supported.
    */
   async capabilities(): Promise<DeploymentCapabilities> {
     let isServiceAway = false;

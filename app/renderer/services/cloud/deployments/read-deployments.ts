@@ -10,7 +10,7 @@ import {
 
 type ServiceValues = Readonly<Record<string, unknown>>;
 
-/** Returns the first value that isn't null or undefined. The service may send a value under one of several names. */
+/** Returns the first of these fields that has a value. The service may use different names for the same field. */
 const getFirstValue = (record: ServiceValues, ...names: string[]): unknown =>
   names.map((name) => record[name]).find((value) => value != null);
 
@@ -35,13 +35,15 @@ function linkUrl(value: unknown): string | undefined {
 function publicUrl(value: unknown): string | undefined {
   const url = parseUrl(value);
   if (!url?.host || url.username || url.password) return;
-  // Allows plain HTTP only for apps on this computer, because they can't have a trusted certificate.
+  // Plain HTTP is only allowed for apps on this computer, because they can't have a trusted certificate.
   const isAllowed =
     url.protocol === 'https:' || (url.protocol === 'http:' && isLoopbackUrl(url.href));
   return isAllowed ? parseNonEmptyText(value) : undefined;
 }
 
-/** Parses a link, which may be a plain address or a record with a label. Returns null if the address isn't valid. */
+/**
+ * Parses a link, which is either only a URL or an object with a URL and a label. Returns null if the URL isn't valid.
+ */
 function parseEvidenceLink(entry: unknown, defaultLabel: string): EvidenceLink | null {
   const record = isRecord(entry) ? entry : { url: entry };
   const url = linkUrl(getFirstValue(record, 'url', 'href'));

@@ -18,9 +18,6 @@ export class RuntimeAdmissionError extends Error {
   }
 }
 
-/**
- * Recognizes the error by a property instead of its class, because errors from other processes are copied without their
- * class.
- */
+/** Recognizes the error by a property, because errors from other processes arrive without their class. */
 export const isRuntimeAdmissionError = (value: unknown): boolean =>
   typeof value === 'object' && value !== null && 'kind' in value && value.kind === KIND;

@@ -1,6 +1,6 @@
 const MAX_LENGTH = 300;
 
-/** Recognizes technical messages, which are meant for developers. */
+/** Matches messages that are too technical for users. */
 const TECHNICAL: readonly RegExp[] = [
   /[\r\n]/,
   /validation errors? for/i,

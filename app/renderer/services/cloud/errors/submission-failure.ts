@@ -141,7 +141,7 @@ function classify({
   if (code && TERMINAL_SUBMISSION_CODES.has(code)) return 'terminal_actionable';
   if (status === 408 || status === 429) return 'transient_retryable';
   if (status !== null && status >= 400 && status < 500) return 'terminal_actionable';
-  // If the prompt may have been sent, the service may have stored it before the error occurred.
+  // The prompt may have been sent, and the service may have stored it before the error occurred.
   if (afterDispatch) return 'submission_ambiguous';
   return retryable || (status !== null && status >= 500)
     ? 'transient_retryable'

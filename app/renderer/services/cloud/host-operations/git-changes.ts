@@ -8,8 +8,8 @@ import { type HostOperationRequest, runHostOperation } from './run-host-operatio
 /** Git operations that change the checkout of a chat on another computer. */
 
 /**
- * The branch that was checked out when the user chose the action. If another branch is checked out now, the host
- * refuses the action.
+ * The branch that was checked out when the user chose the action. The host refuses the action if another branch is
+ * checked out by now.
  */
 type ExpectedBranch = { expectedBranch?: string | null };
 
@@ -26,7 +26,7 @@ async function runChange(conversationId: string, request: HostOperationRequest) 
 }
 
 /**
- * Reads the repository and commit to which a cloud sandbox has pushed its work. Returns null if the response is
+ * Reads where a cloud sandbox has pushed its work: the repository and the commit. Returns null if the response is
  * incomplete.
  */
 function readPublishReceipt(result: Readonly<Record<string, unknown>>) {

@@ -12,10 +12,7 @@ interface FileStat {
   modifiedAt: number;
 }
 
-/**
- * Runs a host operation and returns its result. Throws if the operation fails, whereas `runHostOperation` returns the
- * error.
- */
+/** Like `runHostOperation`, but throws an error if the operation fails, instead of returning the error. */
 async function requireResult(
   conversationId: string,
   request: HostOperationRequest,
@@ -49,7 +46,7 @@ async function readFileChunk(
   offset: number,
 ) {
   const fallback = 'File read returned an unsupported result.';
-  // If the file has changed since the first part was read, the host refuses to return another part.
+  // The host refuses this request if the file has changed since its first part was read.
   const result = await requireResult(conversationId, {
     name: 'project.file.read_chunk',
     payload: {

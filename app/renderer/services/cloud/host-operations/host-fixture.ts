@@ -13,8 +13,8 @@ export const failure = (code: string, facts: object = {}) => ({
 });
 
 /**
- * Replaces the cloud service in tests. Responds to host operations with `responses`, one after the other, and to all
- * other requests with a chat that has this host status.
+ * Simulates the cloud service. It responds to host operations with `responses`, one after the other, and to all other
+ * requests with a chat whose host has this status.
  */
 export function stubHostResponses(responses: unknown[], hostStatus = 'offline') {
   const conversation = { id: 'c', host_runtime: { status: hostStatus } };

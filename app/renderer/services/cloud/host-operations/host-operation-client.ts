@@ -8,7 +8,7 @@ import { runHostOperation } from './run-host-operation';
 async function provisionOwnerHostedWorkspace(conversationId: string) {
   const outcome = await runHostOperation(conversationId, {
     name: 'project.provision_worktree',
-    // All attempts use the same action ID, so that the host creates only one worktree for the chat.
+    // This ID is the same for each attempt, so that the host creates only one worktree for the chat.
     actionId: `provision-worktree-${conversationId}`,
     fallback: 'The host could not prepare the workspace.',
   });

@@ -9,7 +9,7 @@ const isTransientFailure = (error: unknown) =>
   (error.name === 'TimeoutError' ||
     (error instanceof TypeError && /fetch|network|load failed/i.test(error.message)));
 
-/** Returns the delay before a second attempt, or null if a second attempt wouldn't help. */
+/** Returns the delay before the operation is repeated, or null if that wouldn't help. */
 function getRetryDelay(outcome: HostOperationOutcome): number | null {
   if (!('error' in outcome) || !outcome.retryable || !isTransientCode(outcome.code)) return null;
   const suggested = outcome.retryAfterMs ?? 0;
@@ -17,8 +17,8 @@ function getRetryDelay(outcome: HostOperationOutcome): number | null {
 }
 
 /**
- * Runs an operation that only reads data, and repeats it once if the host or the connection to it was temporarily
- * unavailable.
+ * Runs an operation that only reads data. If the host or the connection to it was temporarily unavailable, repeats the
+ * operation once.
  */
 export async function retryTransientHostOperation(
   operation: () => Promise<HostOperationOutcome>,
@@ -29,7 +29,7 @@ export async function retryTransientHostOperation(
     try {
       return await operation();
     } finally {
-      // Discards the result if it is no longer needed.
+      // Throws an error instead of returning the result if the caller no longer needs it.
       signal?.throwIfAborted();
     }
   };

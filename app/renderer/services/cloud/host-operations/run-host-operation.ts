@@ -14,11 +14,14 @@ export interface HostOperationRequest {
   /** The operation's name in the protocol, such as `git.status`. */
   name: string;
   payload?: Fields;
-  /** The error message if the host's response contains neither a result nor an error. */
+  /** The error message if the host sends neither a result nor an error. */
   fallback: string;
-  /** The beginning of the action's ID. By default, it is derived from the name. */
+  /** The first part of the action's ID. By default, it is derived from the name. */
   actionPrefix?: string;
-  /** A fixed ID for an operation that must be carried out only once, no matter how often it is requested. */
+  /**
+   * The ID of an operation that must be carried out only once, even if it is requested several times. By default, the
+   * ID is random.
+   */
   actionId?: string;
 }
 
@@ -56,7 +59,7 @@ function newActionId(prefix: string): string {
 }
 
 /**
- * Loads the chat again to check whether its host is really unavailable. If so, sends an event within the window and
+ * Loads the chat again to check whether its host is really unavailable. If so, notifies the rest of the window and
  * returns the chat.
  */
 async function announceUnavailableHost(conversationId: string): Promise<Conversation | undefined> {
@@ -70,7 +73,10 @@ async function announceUnavailableHost(conversationId: string): Promise<Conversa
   return conversation;
 }
 
-/** Converts the host's error. If the host is unavailable, also loads the current state of the chat. */
+/**
+ * Converts an error from the host to the result of the operation. If the host is unavailable, adds the current state of
+ * the chat.
+ */
 async function createFailure(
   conversationId: string,
   { code: errorCode, message, retryable, retryAfterMs, safeDetails }: HostActionError,

@@ -21,7 +21,7 @@ type Answer = Record<string, unknown>;
 
 const getLocalViewPath = (id: string) => `${apiPath`/projects/${id}`}?local_view=true`;
 
-/** Returns whether the service accepts the field `project_origin`. Older versions reject requests with it. */
+/** Returns whether the service accepts the field `project_origin`. Older versions refuse requests that contain it. */
 async function supportsProjectOrigin(): Promise<boolean> {
   const response = await apiFetch('/projects/capabilities');
   if (response.status === 404 || response.status === 405) return false;

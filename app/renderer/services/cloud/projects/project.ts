@@ -1,4 +1,4 @@
-/** A project as seen by the signed-in account on this computer. */
+/** A project as the signed-in user sees it on this computer. */
 export interface Project {
   /** `proj_` followed by 12 lowercase hexadecimal digits. */
   id: string;
