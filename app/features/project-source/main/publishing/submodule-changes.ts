@@ -6,6 +6,7 @@ import {
   type GitRunOptions,
   resolveCommonGitFolder,
   resolvedGitPath,
+  runGit,
   runGitListCommand,
   splitAtNul,
 } from '../../../../../base/node/git';
@@ -50,6 +51,15 @@ async function hasOnlyCarried(submodule: string, run: GitRunOptions): Promise<bo
   if (!areAllCarried) return false;
   const nestedSubmodule = await findOpenSubmodule(submodule, run);
   return nestedSubmodule === null;
+}
+
+/** Returns whether a chat has uncommitted changes in a submodule, apart from the user's, which were copied into it. */
+export async function hasUncommittedChatChanges(
+  submodule: string,
+  run: GitRunOptions = {},
+): Promise<boolean> {
+  const status = await runGit(['--no-optional-locks', 'status', '--porcelain'], submodule, run);
+  return status !== '' && !(await hasOnlyCarried(submodule, run));
 }
 
 /** Lists the submodules that appear in a git status only because the user's changes were copied into them. */

@@ -224,7 +224,7 @@ it('the user is asked about a committed file that they have stopped tracking but
   expect(await askAboutFiles()).toEqual(['.gitignore', 'long.ts']);
 });
 
-it('the user is asked about .gitmodules together with a new submodule in which the agent has committed', async () => {
+it('the user is asked again about a new submodule that they left out, once an agent has changed a file in it', async () => {
   const library = join(project, '../library');
   await mkdir(library);
   await makeRepository(library);
@@ -234,8 +234,17 @@ it('the user is asked about .gitmodules together with a new submodule in which t
   await startChat('first');
   await answer(['.gitmodules', 'lib'], false);
   await startChat('second');
-  await commitFile(join(chat, 'lib'), 'work.ts', 'By the agent');
-  expect((await askAboutFiles()).sort()).toEqual(['.gitmodules', 'lib']);
+  expect(await askAboutFiles()).toEqual([]);
+  await writeFile(join(project, 'lib/notes.md'), 'By the user');
+  await startChat('third');
+  expect(await askAboutFiles()).toEqual([]);
+  await startChat('fourth');
+  // The submodule can't be committed without its entry in .gitmodules.
+  const names = ['.gitmodules', 'lib'];
+  await writeFile(join(chat, 'lib/readme.md'), 'By the agent');
+  expect((await askAboutFiles()).sort()).toEqual(names);
+  await inChat('-C', 'lib', 'commit', '-qam', 'By the agent');
+  expect((await askAboutFiles()).sort()).toEqual(names);
 });
 
 it('the user is asked about a file of an unpushed commit that the agent has undone and edited', async () => {

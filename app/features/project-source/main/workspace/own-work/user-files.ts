@@ -1,6 +1,8 @@
+import { join } from 'node:path';
 import { mapWithConcurrency } from '../../../../../../base/common/map-with-concurrency';
 import { type PausableWork, runWithoutBlocking } from '../../../../../../base/common/pausable-work';
 import { isChatWorktree, returnOnGitError, runGit } from '../../../../../../base/node/git';
+import { hasUncommittedChatChanges } from '../../publishing/submodule-changes';
 import { decodeGitPath } from '../checkpoints/checkpoint-git';
 import { listGitPaths } from '../worktrees/carry-changes';
 import { type CommitChange, listCommitChanges } from '../worktrees/commit-changes';
@@ -217,6 +219,12 @@ export async function findUserFiles(worktree: string): Promise<ReadonlyMap<strin
     const isNew = (name: string) => files.get(name) === true;
     return Array.from(versions, ([name, version]) => ({ name, version, isNew: isNew(name) }));
   });
+  for (const file of own) {
+    // A submodule's version is its commit, which stays the same while the agent changes files in it.
+    if (!file.isAdded || !isSubmodule(file.version)) continue;
+    const folder = join(worktree, decodeGitPath(file.name));
+    file.isReworked ||= await hasUncommittedChatChanges(folder);
+  }
   return new Map(own.map((file) => [file.name, file]));
 }
 
