@@ -11,6 +11,7 @@ import {
   splitAtNul,
 } from '../../../../../base/node/git';
 import { listUncommittedFileVersions } from './commit-snapshot';
+import { listSubmodules } from './nested-repositories';
 
 /**
  * Matches a submodule with new or changed files in the output of `git status --porcelain=v2`. Captures the status
@@ -84,12 +85,13 @@ export async function listSubmodulesWithCarriedChanges(
 
 /** Returns the path of a submodule with uncommitted changes that weren't copied into it, or null if there is none. */
 async function findOpenSubmodule(root: string, run: GitRunOptions): Promise<string | null> {
-  const status = ['--no-optional-locks', 'status', '--porcelain=v2', '--no-renames', '-z'];
-  for (const record of await runGitListCommand(status, root, run)) {
-    const path = CHANGED_SUBMODULE.exec(record)?.groups?.path;
-    if (!path) continue;
-    const hasNoOwnChanges = await hasOnlyCarried(join(root, path), run);
-    if (!hasNoOwnChanges) return path;
+  const status = ['status', '--porcelain=v2', '--no-renames', '--untracked-files=all', '-z'];
+  const submodules = await listSubmodules(root, run);
+  for (const record of await runGitListCommand(['--no-optional-locks', ...status], root, run)) {
+    // A submodule that the user has added, but not committed, is untracked in a chat's worktree.
+    const newSubmodule = submodules.find((path) => record === `? ${path}/`);
+    const path = newSubmodule ?? CHANGED_SUBMODULE.exec(record)?.groups?.path;
+    if (path && (await hasUncommittedChatChanges(join(root, path), run))) return path;
   }
   return null;
 }
