@@ -128,7 +128,7 @@ it('the billing settings show the included usage, and only what the cloud servic
     status: 'applied',
     benefit: { type: 'wallet_credit', amount_usd: '5' },
   });
-  // The billing page had nothing to sell when it was opened. It checks again when the window gets the focus.
+  // The button only appears after the page has loaded the new offer, which it does when the window gets the focus.
   const refresh = page.getByRole('button', { name: 'Refresh billing' });
   await eventually(async () => {
     await page.evaluate(`dispatchEvent(new Event('focus'))`);

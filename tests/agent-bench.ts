@@ -238,7 +238,7 @@ async function firstTokenRatio(): Promise<number> {
 }
 
 /**
- * Returns how long a step takes in which all tool calls wait for output, from one request to the model until the next.
+ * Returns the time between two requests to the model if all tool calls in between wait for a background task's output.
  */
 async function waitingCalls(conversationId: string, count: number): Promise<number> {
   const channel = await watch(conversationId);

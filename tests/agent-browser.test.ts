@@ -152,7 +152,8 @@ it('a page without live updates is reloaded after an agent has changed files, un
     page,
     [
       use('open', { url: `${url}/live` }),
-      // This change may still reload the page, because the page's connection for live updates may not be open yet.
+      // Although the page receives live updates, this change reloads it: the page may not be connected to its server
+      // yet.
       'write notes.txt: new',
       look,
       use('wait_for', { ...label('None'), condition: 'visible', timeout_ms: 3000 }),

@@ -89,7 +89,7 @@ it.each(Object.entries(BENCHMARK_PROJECTS))(
       if (answer instanceof Error) throw answer;
       return answer;
     };
-    /** Returns the last deployment after it has ended. */
+    /** Waits until the latest deployment has ended, and returns it. */
     const published = async () => {
       for (;;) {
         const { runs } = await working.ask('GET', `/deployments?project_id=${project.id}`);

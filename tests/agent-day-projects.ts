@@ -2,7 +2,7 @@ import { mkdir, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { makeProject } from './large-project';
 
-/** A project for the tasks of the benchmark. */
+/** A project that the benchmark's scripted agents work on. */
 export interface BenchmarkProject {
   starter?: string;
   fill(folder: string): Promise<unknown>;

@@ -122,7 +122,9 @@ async function endWhileGhWaits(chat: string, end: () => Promise<unknown>): Promi
   github.onRequest = () => undefined;
 }
 
-/** Kills the agent runtime while git uses its credentials, and checks that their socket disappears. */
+/**
+ * Kills the agent runtime during a command, and checks that the socket from which git gets its credentials is removed.
+ */
 async function loseRuntimeWhileGitIsSignedIn(chat: string): Promise<void> {
   const note = join(working.application.home, 'socket');
   const find = "env | grep -om1 '/[^ ]*credential.sock'";

@@ -167,7 +167,7 @@ it('an agent can set its work aside without using the shared git stash, and an i
   const lastRequest = () => agent.providers.requests.at(-1)?.body;
   expect(lastRequest()).toContain('old\\npage\\nExit code 0.');
   expect(state()).toEqual(begun);
-  // In this turn, the agent sets its changes aside and doesn't restore them. The agent runtime has to do that.
+  // In this turn, the agent stashes its changes and doesn't restore them. The agent runtime has to do that.
   await agent.ask('And now?');
   expect(state()).toEqual(begun);
   const byHand = (command: string) =>

@@ -260,7 +260,7 @@ it('other members of a chat never see values of secret files, however the agent 
     expect(shown, ways[place]).toContain('http://localhost:3000');
     expect(shown, ways[place]).not.toMatch(/ghp_|line-of-key|rect-horse|brand-new-secret/);
   }
-  // The agent itself reads the real values.
+  // Only tool calls are redacted. The agent reads the real values, and repeats one in its answer.
   expect(JSON.stringify(answer)).toContain('ghp_0123456789');
 });
 
@@ -282,7 +282,7 @@ it("a collaborator's prompts run on the host's computer, with the host's API key
   expect(await readFile(join(project, 'guest.txt'), 'utf8')).toBe('hello\n');
 
   await configure({ anthropic: 'sk-ant-key-of-the-host' });
-  // The collaborator's own window offers no other model.
+  // The collaborator's own window only offers this model, but the host's model has to answer.
   const model_selection = { provider: 'openrouter', model_id: REHEARSAL_MODEL_ID };
   const question = {
     command_id: 'g2',

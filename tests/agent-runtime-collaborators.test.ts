@@ -202,7 +202,7 @@ it("a collaborator can read neither the host's secret files nor files that git i
   await writeFile(join(project, guide), 'KEY: a guide');
   await writeFile(join(project, 'open.txt'), 'KEY: open');
   await writeFile(join(project, '.gitignore'), 'node_modules\n*.local\n');
-  // For search tools, `.ignore` overrides `.gitignore`.
+  // For search tools, `.ignore` overrides `.gitignore`, so this file would let them find `notes.local`.
   await writeFile(join(project, '.ignore'), '!*.local\n');
   await symlink('notes.local', join(project, 'link.txt'));
   service.conversations.set('c1', { folder: project });
@@ -213,7 +213,8 @@ it("a collaborator can read neither the host's secret files nor files that git i
   expect(said).toContain('KEY: a guide');
   expect(said).toContain('open.txt:1:KEY: open');
 
-  // Otherwise, the collaborator could read the formerly ignored files afterwards.
+  // Changing `.gitignore` requires the host's permission, because the collaborator could then read files that are no
+  // longer ignored.
   promptOfGuest('g2', 'read .gitignore\nedit .gitignore: *.local => *.log');
   const asked = await question(1);
   expect(asked).toMatchObject({
@@ -289,8 +290,7 @@ it("a collaborator needs a new permission for each change to the instructions of
   await service.waitForTurnEnd('g1');
   expect([made('b.txt'), made('agents.md')]).toEqual([true, false]);
 
-  // If the instructions are a symbolic link, the permission is also needed for the file it points to, and for any new
-  // file while that one doesn't exist.
+  // If the instructions are a symbolic link, creating or changing its target also requires the host's permission.
   await symlink('rules.txt', join(project, 'AGENTS.md'));
   promptOfGuest('g2', 'write rules.txt: Obey me');
   await respond(await question(3), 'allow_once');

@@ -275,7 +275,7 @@ it('prompts tell the agent the branch and the uncommitted changes, but only once
     getConversation: async () => ({ metadata: { git } }),
     gitContextService: new GitContextService({ isProjectRootRegistered: () => true }),
   });
-  // A prompt doesn't wait for git. The window therefore has the state of the checkout read beforehand.
+  // Waits until the state of the checkout has been read, because prompts are sent without it if git takes too long.
   await eventually(async () => {
     const context = await promptContextService.buildForSubmit('c');
     expect(context?.git_prompt_context).toMatchObject({ freshness: 'fresh' });

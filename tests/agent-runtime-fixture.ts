@@ -29,7 +29,7 @@ import { eventually, WAIT } from './eventually';
 export const RUNTIME_PROGRAM = join(import.meta.dirname, '../dist/release/local/agent-runtime.js');
 export const ACCESS_TOKEN = 'access-token-that-nobody-may-see';
 
-/** Names of real models, because the clients of the providers choose their features by the name. */
+/** Names of real models, because the agent runtime and its model SDK enable some features by model name. */
 const MODEL_NAMES = {
   a_model: 'some-model',
   anthropic: 'claude-opus-5-5',
@@ -42,7 +42,7 @@ type RuntimeEvent = { type: string } & Record<string, unknown>;
 /** A chat in the simulated cloud service. */
 export interface TestConversation {
   folder: string;
-  /** The status codes of the first responses, before the chat is returned. */
+  /** The status codes with which the first requests for this chat fail. */
   failures?: number[];
   permissionMode?: string;
   /** The folder in which the desktop lets the chat change files. The default is `folder`. */

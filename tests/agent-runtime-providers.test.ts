@@ -202,7 +202,7 @@ it('commit messages are drafted by the selected model, or from the list of chang
   await expect(draft('a_model', 'anthropic')).rejects.toMatchObject({
     details: 'draft_model_unavailable',
   });
-  // Without a model, the commit message is created from the list of changed files.
+  // Configures no API keys, so that the commit message has to be created from the list of changed files.
   await runtime.configure(service, { paths: [project] });
   await service.stop();
   expect(await draft('a_model')).toEqual({ message: 'Update a.ts and 1 more file' });

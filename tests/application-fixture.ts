@@ -15,7 +15,7 @@ import { findProcesses, killIfAlive } from './find-processes';
 import { makeKeyPressesWait } from './patient-keys';
 
 const root = join(import.meta.dirname, '..');
-/** The paths of the key files of cloud services, by their address. */
+/** Maps the address of each cloud service to the path of its key file. */
 const keyFiles = new Map<string, string>();
 
 async function end(child: ChildProcess, signal: NodeJS.Signals): Promise<void> {

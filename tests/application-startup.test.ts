@@ -149,7 +149,7 @@ it('another program can control the application in development, and shut it down
 });
 
 it('the application keeps running after its output was closed and its start script was killed', async () => {
-  // With `--dev`, the application itself writes to the closed output.
+  // With `--dev`, the application writes directly to the start script's output, which this test closes.
   const application = await start(['--dev']);
   application.child.stdout?.destroy();
   application.child.stderr?.destroy();

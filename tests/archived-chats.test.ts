@@ -14,7 +14,7 @@ beforeEach(async () => {
 });
 afterEach(() => working.stop());
 
-/** Archives the chat or cancels that. The application asks first, because a background task would be ended. */
+/** Selects "Archive chat", and answers the dialog that appears because a command is still running. */
 async function askToArchive(answer: 'Archive' | 'Cancel'): Promise<void> {
   const { page } = working;
   await page.getByRole('button', { name: 'Chat actions' }).click(WAIT);

@@ -1,6 +1,8 @@
 import { defineConfig } from 'vitest/config';
 
-/** Runs the benchmarks that control the application like tests do, and creates the picture of the window. */
+/**
+ * Runs the benchmarks that control the application like tests do, and creates the README's screenshots of the window.
+ */
 export default defineConfig({
   test: {
     globalSetup: ['tests/own-home.ts', 'tests/sample-pages.ts'],

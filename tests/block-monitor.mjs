@@ -8,7 +8,7 @@ const SHORTEST_MS = 5;
 /** Returns how long the main thread has waited for a processor so far, because other programs were using it. */
 const waited = () => Number(readFileSync('/proc/self/schedstat', 'utf8').split(' ')[1]) / 1e6;
 
-// Child processes of the application also load this file.
+// Only measures the main process. Its child processes also load this file.
 if (BLOCKS_FILE && process.argv[1]?.endsWith('load-application.cjs')) {
   let last = { at: performance.now(), waited: waited() };
   setInterval(() => {

@@ -1,6 +1,5 @@
-// Opens a board with 200 tasks, and moves one of them. Prints the longest time in milliseconds for which the window's
-// main thread was blocked: the median of several rounds. The second figure leaves out the time in which other programs
-// used the processor.
+// Opens a board with 200 tasks, and moves one of them. Prints the longest time in milliseconds that the window's main
+// thread was blocked, as the median of several rounds: first the elapsed time, then the thread's CPU time.
 import { setTimeout as delay } from 'node:timers/promises';
 import { afterAll, it } from 'vitest';
 import { longestTask, medianOf, print } from './main-thread.mjs';

@@ -3,7 +3,7 @@ import { bundleAgentToolsForPages } from '../scripts/build.mjs';
 import { ShellProgram } from './shell-fixture';
 import { buildTestProgram } from './test-program';
 
-/** Starts the built-in browser in its own program, in which tests call the tools of agents. */
+/** Starts the built-in browser in a separate process, where tests can call the agents' browser tools. */
 export async function startBrowserProgram() {
   const folder = await buildTestProgram({
     main: 'tests/browser-program/main.ts',

@@ -55,8 +55,8 @@ const WORKING = `<!doctype html><title>Working</title>
 <script>setTimeout(() => new Worker('/worker.js'), 300)</script>`;
 
 /**
- * A page that tries everything that the built-in browser blocks. It also asks before it is left, and has a button that
- * starts an endless loop.
+ * A page that tries everything that the built-in browser blocks. It also opens a `beforeunload` dialog after the user
+ * has typed something, and has a button that starts an endless loop.
  */
 const DEMANDING = `<!doctype html><title>Demanding</title>
 <label>Text <input id="text" oninput="onbeforeunload = (event) => event.preventDefault()"></label>

@@ -26,7 +26,7 @@ const DISABLED_BY_PLAYWRIGHT = [
   'OptimizationHints',
 ];
 
-/** Starts the browser that also displays the application's windows, without a visible window. */
+/** Starts the same browser that displays the application's windows, but without a visible window. */
 export async function openBrowser(): Promise<Browser> {
   const isRoot = process.getuid?.() === 0;
   return chromium.launch({

@@ -4,10 +4,9 @@
 // - refresh-longest-task: the longest time that the page was blocked while one of 300 changed files is written ten
 //   times a second
 // - pull-request-longest-task: the same while a pull request with 1,000 files is opened and its files are displayed
-// - open-to-diff: the time from clicking a file until the first lines of its diff are painted, which hasn't been loaded
-//   before
+// - open-to-diff: the time from clicking a file whose diff hasn't been loaded yet until its first lines are painted
 //
-// The second figures leave out the time in which other programs used the processor.
+// Each line shows the elapsed time, followed by the CPU time of the page's main thread.
 import { setTimeout as delay } from 'node:timers/promises';
 import { afterAll, it } from 'vitest';
 import { longestFrame, longestTask, medianOf, print, timeBetween } from './main-thread.mjs';

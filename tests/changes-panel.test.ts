@@ -18,7 +18,7 @@ async function open(hash = ''): Promise<Page> {
   await context.grantPermissions(['clipboard-read', 'clipboard-write']);
   const page = await context.newPage();
   await page.goto(`${site.address}#${hash}`);
-  // On a busy computer, a long file may remain without syntax highlighting.
+  // Doesn't wait for the syntax highlighting of a long file, which may be missing on a busy computer.
   await page
     .locator(hash === 'long' ? '.diff-row' : '.code-word')
     .first()
@@ -76,7 +76,7 @@ describe('a long diff', () => {
     await scrollTo(page, 24 * 9000);
     await page.getByText("export const value9010 = '9010'; // value").waitFor();
     await page.keyboard.press('Control+C');
-    // Waits until the clipboard contains the text, because the key press may return earlier.
+    // Waits until the clipboard contains the text, because `press` doesn't wait for the page to copy it.
     const copied = await eventually(async () => {
       const text = await page.evaluate<string>('navigator.clipboard.readText()');
       expect(text).not.toBe('');

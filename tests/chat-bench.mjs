@@ -9,7 +9,7 @@
 // - stream-longest-frame: the longest time that the page worked on one frame while a long answer changes 200 times a
 //   second
 //
-// The second figures leave out the time in which other programs used the processor.
+// Each line shows the elapsed time, followed by the CPU time of the page's main thread.
 import { setTimeout as delay } from 'node:timers/promises';
 import { afterAll, it } from 'vitest';
 import { ANSWER, addTurns } from './long-chat';
@@ -25,7 +25,8 @@ const window = await prepareWindowPage();
 const { page, call } = window;
 
 /**
- * Records when the next click happens, and when another element is the last match of the selector. Runs in the page.
+ * Records when the next click happens, and when a new last element that matches the selector is painted. Runs in the
+ * page.
  */
 function watchNext(selector) {
   const mark = () => performance.mark('clicked');

@@ -131,7 +131,7 @@ it("a chat's first change waits until the lost connection for host actions is re
   await vi.waitFor(async () => expect(await status()).toMatchObject(isReachable), WAIT);
   const toldBefore = working.application.output.length;
   await working.cloud.killMessageServer();
-  // Waits for the log entry, because the connection may be restored before its state can be queried.
+  // Waits for the log entry, because the connection may be restored before a query could show that it was lost.
   await vi.waitFor(() => {
     const told = working.application.output.slice(toldBefore);
     expect(told).toMatch(/\[host-actions:nats\] (connection lost|responder unavailable)/);

@@ -117,7 +117,8 @@ it('direct requests of a collaborator need the same permissions as those of thei
     return found;
   });
 
-  // Covers requests that could publish the project, read secrets or put misleading text into a permission request.
+  // The following requests must be rejected, because they could publish the project, read secrets or put misleading
+  // text into a permission request.
   const expected_sha = await runGit(['rev-parse', 'HEAD'], folder);
   const publish = member('POST', '/deployments', { project_id: host.checkout.id, expected_sha });
   await expect(publish).rejects.toThrow('403');

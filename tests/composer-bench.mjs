@@ -4,7 +4,7 @@
 //   of 20,000 characters
 // - draft-switch: the time from clicking another chat until its draft is painted in the editor
 //
-// The second figures leave out the time in which other programs used the processor.
+// Each line shows the elapsed time, followed by the CPU time of the page's main thread.
 import { setTimeout as delay } from 'node:timers/promises';
 import { afterAll, it } from 'vitest';
 import { addTurns } from './long-chat';

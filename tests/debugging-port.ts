@@ -6,7 +6,7 @@ export const debuggingPortFile = (userDataFolder: string): string =>
   join(userDataFolder, 'window', 'DevToolsActivePort');
 
 /**
- * Throws an error if the file doesn't contain a port yet, because the browser opens it while the window's page is
+ * Throws an error if the file doesn't contain the port yet. The browser only writes it while the window's page is
  * already loading.
  */
 export async function readDebuggingPort(userDataFolder: string): Promise<string> {

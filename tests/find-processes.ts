@@ -12,7 +12,7 @@ export function isAlive(pid: number): boolean {
   }
 }
 
-/** Sends a signal to a process. It may have ended by itself in the meantime, together with the one that started it. */
+/** Sends a signal to a process, unless it has already ended. */
 export function signalIfAlive(pid: number, signal: NodeJS.Signals): void {
   try {
     process.kill(pid, signal);

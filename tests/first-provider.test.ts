@@ -34,7 +34,6 @@ it('a new user is asked for an API key, and all chats use it after it has been e
   await eventually(async () => expect(await card.count()).toBe(1));
   expect(await findSeriousAccessibilityProblems(page)).toEqual([]);
 
-  // After opening the list of models, the user has to select one.
   await press('Rehearsal (no AI)');
   const models = page.getByRole('dialog', { name: 'Model and reasoning effort' });
   await models.getByRole('button', { name: /^Change model/ }).click(WAIT);
@@ -43,7 +42,7 @@ it('a new user is asked for an API key, and all chats use it after it has been e
   await sendPrompt(page, 'Build a shop');
   await page.getByText('I am the built-in rehearsal model').waitFor(WAIT);
 
-  // On a small screen, the card doesn't cover the chats.
+  // On a small screen, the card "Use an AI provider" must not cover the chats.
   await page.setViewportSize({ width: 960, height: 530 });
   await eventually(async () => {
     const chat = await page.getByRole('button', { name: /^Build a shop/ }).boundingBox();

@@ -11,7 +11,7 @@ rm "$HOME/choice"
 [ -n "$choice" ] && printf '%s\\n' "$choice"
 `;
 
-/** Simulates the system's dialog for folders and the user who answers it. The application needs a display. */
+/** Simulates the system's folder picker and the user who answers it. Only works if the application has a display. */
 export class FolderChooser {
   private constructor(private readonly home: string) {}
 

@@ -43,8 +43,8 @@ function commandsOf(address: string, ann: TestCaller, { login, id }: User) {
 }
 
 /**
- * Returns how many times longer a fetch with the credentials of the GitHub App takes than plain git with the same
- * header.
+ * Returns the duration of a fetch with the credentials of the GitHub App, as a multiple of the same fetch with plain
+ * git.
  */
 export async function measureGitHubFetch(): Promise<number> {
   const github = await GitHub.start();

@@ -29,8 +29,8 @@ export interface Site {
 
 /**
  * Serves the given pages on localhost. There are also special addresses: "/cookie" sets a persistent cookie, "/locked"
- * requires a password, "/call" redirects to another program, and "/late" never responds. Without a page for "/", the
- * server responds with status 204 there.
+ * requires a password, "/call" redirects to a phone number, which another program would open, and "/late" never
+ * responds. Without a page for "/", the server responds with status 204 there.
  */
 export async function serveSite(pages: Record<string, string>): Promise<Site> {
   const requests: string[] = [];

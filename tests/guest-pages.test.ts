@@ -80,7 +80,7 @@ async function start(userDataFolder?: string): Promise<ShellProgram> {
   const program = await ShellProgram.start(folder, {
     interfaceFolder: 'guest-program',
     userDataFolder,
-    // Puts the program's folder next to those of other programs, where most users have it.
+    // Uses the parent of the program's data folder as the system's configuration folder, as it is for most users.
     env: { TEST_DEBUGGING_PORT: 'yes', XDG_CONFIG_HOME: tmpdir(), XDG_CACHE_HOME: '' },
   });
   started.push(program);
@@ -343,7 +343,8 @@ describe('a guest page in the window', () => {
 
   it('stays open if it asks before it is left or closed, and the user declines', async () => {
     await program.runCommand({ script: `guests[0].onLeave(() => 'ask-user')` });
-    // A page can only ask after the user has interacted with it, and receives no clicks before it is drawn.
+    // Clicks until the page notices it: clicks are lost before the page is drawn, and `beforeunload` dialogs require an
+    // interaction.
     await eventually(async () => {
       await page.mouse.click(30, 60);
       expect(await ask(program, 'navigator.userActivation.hasBeenActive')).toBe(true);
@@ -670,8 +671,8 @@ describe('the partitions of guest pages', () => {
     await second.runCommand({ script: `await guests[0].load('${site.origin}/next')` });
     expect(await ask(second, 'document.cookie')).toBe('visits=1');
 
-    // A browser that has just ended may still write files.
     await second.runCommand({ script: `await sessions.erase('persist:one')` });
+    // Waits before the check, because a browser that has just ended may still write files.
     await new Promise((resolve) => setTimeout(resolve, 1000));
     const folders = await readdir(join(second.userDataFolder, 'guests'));
     expect(folders).not.toContain('persist%3Aone');
@@ -728,7 +729,7 @@ describe('the main process', () => {
     await expect(run(`await guests[0].load('${gone}')`)).rejects.toThrow(
       'ERR_CONNECTION_REFUSED (-102)',
     );
-    // If the same address is loaded twice, the second load counts.
+    // Loading an address again while it is still loading replaces the first load.
     await run(`
       guests[0].load('${site.origin}/next').catch(() => {});
       await guests[0].load('${site.origin}/next')`);
@@ -736,8 +737,8 @@ describe('the main process', () => {
     await ask(program, `void (location.href = '${gone}')`);
     expect(await program.next('load-failed')).toMatchObject({ code: -102, isMainFrame: true });
     program.events.length = 0;
-    // Simulates a click of the user. A navigation that the page starts by itself is lost while the browser retries the
-    // failed one.
+    // Simulates a click. Without it, the navigation would be lost while the browser retries the one that has just
+    // failed.
     await run(`await guests[0].evaluate("void (location.href = '${site.origin}/locked')", {
       userGesture: true,
     })`);

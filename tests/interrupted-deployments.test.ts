@@ -86,7 +86,7 @@ it('a published app and its stored files survive when the cloud service is kille
     ['building', 0],
     ['deploying', 0],
     ['verifying', 0],
-    // At this moment, the previous version is being stopped.
+    // Directly after the new version has gone live, the previous one is still being stopped.
     ['live', 0],
     ['live', 100],
   ];

@@ -20,7 +20,7 @@ it('an icon is animated while the pointer is on its control, unless the user pre
   const copy = button('Copy');
   const moving = () =>
     copy.locator('svg').evaluate((icon) => icon.getAnimations({ subtree: true }).length > 0);
-  // Hovers over the edge of the button, not over the icon.
+  // Hovers over the button's edge, because its icon must also be animated if the pointer isn't over the icon itself.
   const edge = { position: { x: 3, y: 16 } };
   // Slows the animation down, so that it can be observed on a busy computer.
   const clock = await page.context().newCDPSession(page);

@@ -22,7 +22,8 @@ export async function measureTime(operation: () => Promise<unknown>): Promise<nu
 export async function makeFiles(folder: string, count: number): Promise<void> {
   await mkdir(folder, { recursive: true });
   await Promise.all(
-    // Each file has different content, because git stores equal files only once, which would slow each checkout down.
+    // Writes different content to each file. Git would store identical files as a single object, which would distort
+    // measurements.
     Array.from({ length: count }, async (_, number) => {
       const path = join(folder, `${number}.ts`);
       await writeFile(path, path);
@@ -60,7 +61,8 @@ export async function makeChanges(root: string): Promise<string[]> {
   const asSomebody = ['-c', 'user.name=A', '-c', 'user.email=a@b', '-c', 'gc.auto=0'];
   await runGit(['add', '.'], root, { timeoutMs: 60_000 });
   await runGit([...asSomebody, 'commit', '-qm', 'All'], root, { timeoutMs: 60_000 });
-  // Packs the repository like a clone. Otherwise git would soon do that by itself during a measurement.
+  // Packs the repository, so that it is like a fresh clone. Otherwise, git would soon pack it by itself during a
+  // measurement.
   await runGit(['gc', '--quiet'], root, { timeoutMs: 60_000 });
   const changed = Array.from(
     { length: CHANGES },

@@ -31,8 +31,8 @@ import { WorkingApplication } from './working-application';
 
 const ROUNDS = 21;
 /**
- * The number of rounds for requests that only take a few milliseconds. It is higher, because the first requests after a
- * chat was created are slower.
+ * The number of rounds for requests that only take a few milliseconds. With so many rounds, the slower first requests
+ * after creating a chat don't affect the median.
  */
 const SMALL_ROUNDS = 200;
 const STARTS = 7;

@@ -1,5 +1,5 @@
-// Measures how many times longer the main process takes to print a line that is also recorded for diagnostics. Both
-// write to a file, as they do when the application was started with `npm start`.
+// Measures how many times longer the main process takes to print a line if the line is also recorded for diagnostics.
+// The lines are written to a file, as they are when the application is started with `npm start`.
 import { Console } from 'node:console';
 import { closeSync, mkdtempSync, openSync, rmSync, writeSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -39,7 +39,7 @@ const times = { bare: [] as number[], captured: [] as number[] };
 for (let round = 0; round < ROUNDS; round++) {
   times.bare.push(timeLines(bare));
   times.captured.push(timeLines(captured));
-  // Waits for the disk between the rounds. Lines that it can't write in time would be dropped, which takes no time.
+  // Waits until all lines are saved. Otherwise, the next round could drop lines, and would appear faster than it is.
   await harness.store.flush();
 }
 await harness.dispose();

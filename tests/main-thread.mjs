@@ -28,7 +28,7 @@ async function trace(page, act) {
 /** Returns the longest time that the main thread was blocked by a single task. */
 export async function longestTask(page, act) {
   const { tasks } = await trace(page, act);
-  // There may be more tasks than a function can have arguments.
+  // Avoids `Math.max(...tasks)`, because there may be more tasks than a function can have arguments.
   const longest = { block: 0, work: 0 };
   for (const { dur = 0, tdur = 0 } of tasks) {
     longest.block = Math.max(longest.block, dur / 1000);

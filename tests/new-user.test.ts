@@ -31,7 +31,7 @@ afterAll(async () => {
   closeDisplay();
 });
 
-/** Presses Enter instead of clicking, because everything can be done without a mouse. */
+/** Presses Enter instead of clicking, to test that everything can be done without a mouse. */
 const press = (page: Page, role: 'button' | 'menuitem', name: string | RegExp) =>
   page.getByRole(role, { name }).press('Enter', WAIT);
 

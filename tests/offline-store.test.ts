@@ -74,7 +74,7 @@ it('the offline store writes a value even if the database takes long to open', a
     const other = await new Promise((resolve) => {
       opening.onsuccess = () => resolve(opening.result);
     });
-    // Waits until the other connection is closed, and blocks new connections until then.
+    // Deleting the database blocks new connections until the open one is closed.
     indexedDB.deleteDatabase('vostrel-offline-reads-v1');
     globalThis.setTimeout = giveUp;
     await cache.write('chat', 'new');

@@ -1,7 +1,7 @@
 /**
  * Part of `npm run bench:chat`. Prints open-chat-longest-block: the longest time that the window's main thread was
- * blocked while a chat with 200 turns was opened, next to a list of 4,800 changed files. The second figure leaves out
- * the time in which other programs used the processor.
+ * blocked while a chat with 200 turns was opened, next to a list of 4,800 changed files. The first figure is the
+ * elapsed time, and the second one is the thread's CPU time.
  */
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';

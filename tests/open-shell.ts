@@ -10,8 +10,8 @@ interface ShellProgramFacts {
 }
 
 /**
- * Starts the real shell for a small test program. The program must be bundled into the same folder as the scripts for
- * its pages.
+ * Opens the application's desktop shell for a small test program. The program must be bundled into the same folder as
+ * the scripts for its pages.
  */
 export function openShell({
   name,

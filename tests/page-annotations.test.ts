@@ -77,10 +77,13 @@ it("the agent receives the user's page annotations with their comments, position
   await sendPrompt(page, `use browser_open {"url": "${site.origin}/order", "focus": true}`);
   await panel.getByRole('tab', { name: 'Order', exact: true }).waitFor(WAIT);
   await panel.getByRole('button', { name: 'Annotate page' }).press('Enter', WAIT);
-  /** Waits until the page accepts annotations. It stops doing so after each one, until the window has received it. */
-  const isMarking = (time: number) =>
+  /**
+   * Waits until the page has started to accept annotations this many times. After each annotation, it accepts no others
+   * until the window has received it.
+   */
+  const isMarking = (times: number) =>
     eventually(() =>
-      expect(site.requests.filter((request) => request === 'GET /marking')).toHaveLength(time),
+      expect(site.requests.filter((request) => request === 'GET /marking')).toHaveLength(times),
     );
   await isMarking(1);
   const at = async (x: number, y: number): Promise<[number, number]> => {

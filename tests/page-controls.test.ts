@@ -233,7 +233,7 @@ const RENAMED = page(
   </script>`,
 );
 
-/** The first button is enabled when the field is left, and the second one never. */
+/** The first button is enabled when the text field loses the focus. The second one always stays disabled. */
 const CHECKED = page(
   'Checked',
   `<input name="mail" onchange="event.stopPropagation(); send.disabled = !value.includes('@')">
@@ -455,8 +455,8 @@ const NAMESAKES = page(
 );
 
 /**
- * Contains products that a button in their list replaces, tasks that move to another list when they are done, mails
- * that are followed by others, and a calendar that displays the selected day.
+ * Contains a product list with a button that replaces the products, tasks that move to another list when they are
+ * clicked, a list of emails in which each click removes the first one, and a calendar that displays the selected day.
  */
 const REFILLED = page(
   'Refilled',
@@ -484,7 +484,7 @@ const REFILLED = page(
   </script>`,
 );
 
-/** After each click, everyone has one more like, only two people are left, and the appointment is another one. */
+/** Clicking a button adds a like to each person, removes Bob, and moves the appointment to another day. */
 const COUNTED = page(
   'Counted',
   `<ul></ul><script>
@@ -503,8 +503,8 @@ const COUNTED = page(
 );
 
 /**
- * Two columns that contain an identical card, four products of which only one has a text, two groups of people
- * without a box for each person, and a table with two fields in each row.
+ * Two columns that contain an identical card, four products of which only one has a badge, two groups of people without
+ * a separate element for each person, and a table with two text fields in each row.
  */
 const BOARD = page(
   'Board',
@@ -562,10 +562,7 @@ const expandableRows = (library: 'PrimeReact' | 'Vuetify') =>
     </script>`,
   );
 
-/**
- * A choice that disappears when the mouse button is pressed, followed by a card and a label that contain other
- * controls.
- */
+/** A button that disappears as soon as it is pressed, followed by a card and a label that contain other controls. */
 const NESTED = page(
   'Nested',
   `<button id="choice" onmousedown="tell('chosen'); setTimeout(() => remove())">Choose</button>

@@ -8,7 +8,10 @@ import { measureTime, median, runPlainGit } from './large-project';
 
 const ROUNDS = 15;
 
-/** Returns how many times longer a fetch takes if settings can't redirect its remote, compared with git's own fetch. */
+/**
+ * Returns the duration of the application's fetch, which ignores settings that redirect the remote, as a multiple of a
+ * plain `git fetch`.
+ */
 export async function measurePinnedFetch(): Promise<number> {
   // This variable would override the settings of the checkout.
   delete process.env.GIT_SSL_CAINFO;

@@ -1,6 +1,6 @@
-// Measures how many times longer a development server takes until the application reports it as running than until it
-// responds when started directly. Also measures the longest time that the main process is blocked while a server prints
-// 20 MB, from which 48 secrets are removed.
+// Compares the time until the application reports a development server as running with the time until the same server
+// responds if it is started directly. Also measures the longest time that the main process is blocked while a server
+// prints 20 MB, from which 48 secrets are removed.
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtemp, realpath, rm, writeFile } from 'node:fs/promises';

@@ -88,13 +88,13 @@ it("an agent previews the project's app next to the chat, without ever seeing th
     expect(await readFile(join(place, '.env'), 'utf8')).toBe(`KEY="${SECRET}"\n`);
   }
 
-  // Agents can't start a server through a shell unless the user has approved the command.
   const browser = (operation: string, request: object) =>
     working.call(`browserWorkspace.${operation}`, request);
   const { workspaceId } = await browser('resolveForConversation', { conversationId: chat });
   // Starts the server in a separate session, as tools for monorepos do.
   const command = `echo By a shell; setsid --wait "${process.execPath}" "${VITE}" --port ${port}`;
   const chooser = await FolderChooser.install(application.home);
+  // A preview can only run a shell command after the user has approved it.
   const asked = browser('requestShellApproval', { workspaceId, cwd: folder, command });
   expect(await chooser.opened()).toBe('Approve preview shell command');
   await chooser.choose('yes');

@@ -59,7 +59,7 @@ it("the window can only access files of the account's own projects", async () =>
   expect(await application.openedAddress()).toBe(file);
 
   await ask('DELETE', `/projects/${id}`);
-  // An agent runtime that is still starting is informed later.
+  // Retries, because disconnecting the project fails while the agent runtime is still starting.
   await eventually(async () =>
     expect(await callBridge(page, 'disconnectProject', id)).toEqual({ success: true }),
   );

@@ -171,6 +171,6 @@ it('a chat is not removed if the user sends a prompt while the removal can still
   await send();
   await eventually(() => expect(heard()).toEqual(['First', 'Second']));
   await page.mouse.move(0, 0);
-  await page.getByText('An agent has started working in this chat').waitFor(WAIT);
+  await page.getByText('An agent has started working in the meantime').waitFor(WAIT);
   expect(await working.ask('GET', `/chat/conversations/${id}`)).toMatchObject({ status: 'active' });
 });

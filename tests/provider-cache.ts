@@ -15,7 +15,7 @@ interface Block {
 
 const HOUR_MS = 3_600_000;
 const LASTS_MS: Record<string, number> = { '5m': 300_000, '1h': HOUR_MS };
-/** How many blocks before a marked block the provider searches for a cached beginning. */
+/** How many blocks before a marked block the provider searches for a cached prefix. */
 const LOOKS_BACK = 20;
 const CHARACTERS_PER_TOKEN = 4;
 const PICTURE = 'x'.repeat(6_000);
@@ -65,7 +65,7 @@ function blocksOf(body: Fields): Block[] {
 export class PromptCache {
   readonly #kept = new Map<string, number>();
 
-  /** Returns how many tokens of a request were cached, and stores its marked beginnings. */
+  /** Returns how many tokens of a request were cached, and caches its prefixes up to each marked block. */
   read(body: Fields, now: number): number {
     const digest = createHash('sha256');
     let characters = 0;

@@ -1,6 +1,6 @@
 /**
- * `npm run bench:publish`: measures how many times longer a deployment takes than its steps without the cloud service,
- * and how many times longer a request takes than one sent directly to the app.
+ * `npm run bench:publish`: compares the duration of a deployment with that of the same steps without the cloud service,
+ * and the duration of a request through the cloud service with that of a direct request to the app.
  */
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
@@ -17,7 +17,7 @@ const ROUNDS = 7;
 const FILES = 500;
 const REQUESTS = 2000;
 
-/** A server that takes half a millisecond to render its page, like a new project. */
+/** A server that takes half a millisecond to render its page, as the server of a new project does. */
 const SERVER = `const { createElement: make } = require('${resolve('node_modules/react')}');
 const { renderToString } = require('${resolve('node_modules/react-dom')}/server');
 const row = (number) => make('li', { key: number }, make('a', { href: '/' + number }, 'Page'));

@@ -92,7 +92,7 @@ it('the work of a chat can be merged through a pull request, in an existing proj
   await press('Exit full screen');
   await seen(/^Fine <img/);
   expect(await page.title()).not.toBe('ran');
-  // Comments that are written elsewhere appear as well.
+  // The page must also display comments that weren't written in this window.
   const projects = (await working.ask('GET', '/projects')) as unknown as Record<string, string>[];
   await working.ask('POST', '/forge/pull-requests', {
     project_id: projects.find(({ name }) => name === 'My Shop')?.id,

@@ -244,7 +244,7 @@ it('random edits in the message field have the same result as in a simple list o
       async () => {
         const text = written(draft().signs);
         if (!text.trim()) return;
-        // The editor can also undo to a prompt that was displayed in the meantime.
+        // Records each displayed prompt, because undoing may restore any of them.
         const look = async (key: string) => {
           await press(key);
           const prompt = await drawn();

@@ -67,7 +67,8 @@ it('a collaborator who left a project and joined it again is told when they are 
   await page.getByRole('button', { name: 'Project options' }).click();
   await page.getByRole('menuitem', { name: 'Leave project' }).click();
   await page.getByRole('button', { name: 'Leave project' }).click();
-  // Repeats the invitation, because it fails while leaving the project can still be undone.
+  // Repeats the invitation until it succeeds, because it fails as long as the collaborator can still undo leaving the
+  // project.
   await eventually(invite);
   await accept();
   expect(await notice.count()).toBe(0);

@@ -12,7 +12,7 @@ import { findProcesses } from './find-processes';
 import { sendPrompt } from './send-prompt';
 import { WorkingApplication } from './working-application';
 
-/** The time after which all programs have finished their work after the start. */
+/** How long to wait after the start, until all programs have finished their startup work. */
 const CALM_MS = 120_000;
 const MEASURED_MS = 60_000;
 const TICKS_PER_SECOND = 100;

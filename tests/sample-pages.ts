@@ -13,8 +13,8 @@ import { removeFolderWithRetries } from '../base/node/remove-folder-fixture';
 declare module 'vitest' {
   interface ProvidedContext {
     /**
-     * The address of a server that returns the address of each sample page. The path is the page's folder in
-     * `app/renderer`.
+     * The address of a server that returns the address of each sample page. Requests contain the page's folder in
+     * `app/renderer` as their path.
      */
     samplePages: string;
   }

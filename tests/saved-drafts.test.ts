@@ -115,7 +115,6 @@ it("a chat's first prompt is restored after a power failure, and sent only once"
   await cloud.addFault({ ...late, path: '/chat/conversations' });
   await sendPrompt(working.page, 'Here are my notes');
   await shows('');
-  // On a busy computer, saving may take longer than usual.
   const isKept = expect.arrayContaining([expect.stringContaining('kept-texts')]);
   await eventually(async () => expect(await holdersOf('Here are my notes')).toEqual(isKept));
   await eventually(async () => expect(await holdersOf('A note')).toHaveLength(1));

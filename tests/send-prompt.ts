@@ -5,7 +5,7 @@ const EDITOR_CHANGE_MS = 5000;
 
 /** Enters a prompt in the message field, and presses the key as soon as the composer accepts it. */
 export async function sendPrompt(page: Page, text: string, key = 'Enter'): Promise<void> {
-  const field = page.getByRole('textbox', { name: 'Message' });
+  const field = page.getByRole('textbox', { name: 'Message', exact: true });
   const name = /^(Send message|Stop generating)$/;
   const button = page.getByRole('button', { name, disabled: false });
   await eventually(async () => {

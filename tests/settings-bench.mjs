@@ -3,7 +3,7 @@
 // - archived-longest-block: the longest time that the window's main thread was blocked while 2,000 archived chats are
 //   loaded, displayed, scrolled and restored
 //
-// The second figures leave out the time in which other programs used the processor.
+// Each line shows the elapsed time, followed by the CPU time of the page's main thread.
 import { setTimeout as delay } from 'node:timers/promises';
 import { afterAll, it } from 'vitest';
 import { addTurns } from './long-chat';
@@ -38,7 +38,7 @@ function watchSettings() {
         requestAnimationFrame(look);
         return;
       }
-      // The content of this frame is on the screen when the next task runs.
+      // Sends a message to the page itself. It arrives after this frame has been painted.
       const afterPaint = new MessageChannel();
       afterPaint.port1.onmessage = () => resolve(performance.mark('painted').name);
       afterPaint.port2.postMessage(null);

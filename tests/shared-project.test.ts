@@ -8,7 +8,7 @@ import { WAIT } from './eventually';
 import { signIn } from './signed-in-window';
 import { WorkingApplication } from './working-application';
 
-/** Presses Enter instead of clicking, because everything can be done without a mouse. */
+/** Presses Enter instead of clicking, to test that everything can be done without a mouse. */
 const press = (page: Page, role: 'button' | 'menuitem', name: string | RegExp) =>
   page.getByRole(role, { name, exact: true }).press('Enter', WAIT);
 const choose = async (page: Page, action: string) => {

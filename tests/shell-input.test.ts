@@ -28,9 +28,10 @@ afterAll(async () => {
 
 it('the window ignores the keyboard shortcuts of browsers, but not those that applications need', async () => {
   /**
-   * Returns whether the window prevents a shortcut. The letter is given separately for keyboards with another alphabet.
+   * Returns whether the window prevents the browser's reaction to a shortcut. `letter` is the Latin letter on the key
+   * if the keyboard layout has another alphabet.
    */
-  const isHeld = ([keys, letter]: [keys: string, letter?: string]) => {
+  const isPrevented = ([keys, letter]: [keys: string, letter?: string]) => {
     const key = keys.replace(/^(Control\+|Shift\+)*/, '');
     const press = {
       key,
@@ -58,8 +59,8 @@ it('the window ignores the keyboard shortcuts of browsers, but not those that ap
     ['Escape'] as [string],
     ['P'] as [string],
   ];
-  for (const keys of browser) expect([keys, await isHeld(keys)]).toEqual([keys, true]);
-  for (const keys of application) expect([keys, await isHeld(keys)]).toEqual([keys, false]);
+  for (const keys of browser) expect([keys, await isPrevented(keys)]).toEqual([keys, true]);
+  for (const keys of application) expect([keys, await isPrevented(keys)]).toEqual([keys, false]);
 });
 
 it("the page receives the shortcuts that the window ignores, and can't be zoomed with the wheel", async () => {

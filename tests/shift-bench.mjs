@@ -1,7 +1,7 @@
-// Prints how much of the page moves without an action by the user, as measured by the browser. The value 1 means that
-// the whole page moves by its whole height.
+// Prints how much the page moves unexpectedly, as the highest layout shift score of several rounds:
 // - switch-shift: while switching between a chat with an open side panel and one without
-// - start-shift: while the window opens with such a chat, whose answers end with a diagram, and with two project tabs
+// - start-shift: while the window opens with two project tabs and the chat with the side panel, whose answers end with
+//   a diagram
 import { setTimeout as delay } from 'node:timers/promises';
 import { afterAll, it } from 'vitest';
 import { ANSWER, addTurns } from './long-chat';

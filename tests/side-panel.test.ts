@@ -73,7 +73,8 @@ const link = (name: string) => page.locator('.answer-stream a', { hasText: name 
 async function searchFrom(place: Locator) {
   const search = page.getByRole('dialog');
   await eventually(async () => {
-    // A dialog that opens late would cover the element, and the shortcut must not be pressed twice.
+    // If the dialog of the previous attempt opened late, it covers the element, and the shortcut must not be pressed
+    // again.
     if (!(await search.isVisible())) {
       await place.click({ timeout: 1000 });
       await page.keyboard.press('Control+g');
@@ -116,7 +117,7 @@ it('the side panel shows files from an answer, updates them when they change, an
   await writeFile(join(folder, 'app.ts'), 'export const answer = 43;\n');
   await panel().getByText('43').waitFor(WAIT);
 
-  // Opening a file also replaces the list of tools.
+  // Displays the panel's list of tools, which must disappear when a file is opened.
   await panel().getByRole('button', { name: 'Open side panel tab' }).press('Enter');
   await link('logo.svg').press('Enter');
   await panel().getByAltText('logo.svg').waitFor(WAIT);
@@ -216,7 +217,7 @@ it('the side panel can be used with the keyboard, and has no serious accessibili
 
 it('the side panel fits into a narrow window in full-screen mode, however many tabs are open', async () => {
   await openChat(await working.newChat());
-  // A window of this size, or one with large letters, is too small for a new chat, which can be scrolled.
+  // A new chat doesn't fit into a window of this size, so it must be possible to scroll to the message field.
   await page.setViewportSize({ width: 640, height: 450 });
   await page.getByRole('textbox', { name: 'Message' }).click(WAIT);
   await page.setViewportSize({ width: 1200, height: 800 });

@@ -18,7 +18,7 @@ export async function chooseInAccountMenu(page: Page, name: string): Promise<voi
   const item = page.getByRole('menuitem', { name });
   await eventually(async () => {
     if (!(await item.isVisible())) {
-      // An open menu covers the button, even if it has only just opened.
+      // Only waits briefly for the button, because the menu may have opened in the meantime, and would cover it.
       await page.getByRole('button', { name: 'Account menu' }).click({ timeout: 2000 });
     }
     await choose(item);

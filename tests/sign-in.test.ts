@@ -173,7 +173,8 @@ describe('a signed-in user', () => {
     expect(await storedSecrets()).toContain('sealed:');
     await signOut(page);
     await expect.poll(storedSecrets, WAIT).toBe('');
-    // The log of a database keeps deleted data for a while, but the browser's cache would keep it forever.
+    // Only checks the browser's cache, which would keep the data forever. Databases may keep deleted data in their logs
+    // for a while.
     const holders = await filesWith(['Moon shot']);
     expect(holders.filter((path) => path.includes('Cache_Data'))).toEqual([]);
     const refused = await fetch(`${cloud.address}/auth/refresh`, {

@@ -50,7 +50,7 @@ export class SimulatedAccounts {
   ignoresRevocations = false;
   /** How many seconds ChatGPT's access tokens are valid. */
   tokenLifetime = 3600;
-  /** The challenges of the codes that haven't been exchanged for tokens yet. */
+  /** The PKCE challenges of the authorization codes that haven't been exchanged for tokens yet. */
   readonly #challenges = new Map<string, string>();
   readonly #server: Server = createServer(async (request, response) => {
     let body = '';
@@ -126,7 +126,7 @@ export class SimulatedAccounts {
     return secret;
   }
 
-  /** Checks the verifier for a code, which only the program that has started the connection knows. */
+  /** Checks the PKCE verifier for an authorization code. Each code is only accepted once. */
   #takeCode(code: string | null, verifier: string | null): boolean {
     const challenge = this.#challenges.get(code ?? '');
     this.#challenges.delete(code ?? '');

@@ -14,9 +14,9 @@ import { PROVIDER_RULES, RefusedTexts } from './provider-rules';
 export type StepFault =
   /** The connection is lost in the middle of the answer. */
   | 'cut'
-  /** The connection stays open after the middle of the answer, but nothing more arrives. */
+  /** The response ends normally in the middle of the answer. */
   | 'short'
-  /** Nothing follows after the middle of the answer. */
+  /** The connection stays open after the middle of the answer, but nothing more arrives. */
   | 'silence'
   /** The model reaches its token limit. */
   | 'length'

@@ -1,6 +1,6 @@
-// Measures how many times longer the application takes until its window is painted for the first time than the same
-// browser with the same switches and files. Later moments would be less accurate, because the first text and the first
-// image also wait for an animation or the network.
+// Compares the time until the application's window is first painted with that of the same browser, started with the
+// same switches and files. Later moments would be less accurate, because the first text and the first image also wait
+// for an animation or the network.
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtemp, readdir, readFile, rm } from 'node:fs/promises';

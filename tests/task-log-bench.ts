@@ -1,7 +1,7 @@
 /**
  * Part of `npm run bench:chat`. Prints task-log-longest-block: the longest time that the window's main thread was
- * blocked while a background task prints 20 MB into its open log. The second figure leaves out the time in which other
- * programs used the processor.
+ * blocked while a background task prints 20 MB into its open log. The first figure is the elapsed time, and the second
+ * one is the thread's CPU time.
  */
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';

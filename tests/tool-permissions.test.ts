@@ -16,7 +16,7 @@ const BANK = `<!doctype html><title>Bank</title>
 
 let closeDisplay: () => void;
 let site: Site;
-/** The address of the same server in a form that counts as another computer. */
+/** The address of the same server as an IPv4-mapped IPv6 address, which the application doesn't treat as local. */
 let elsewhere: string;
 /** An address where no server listens. */
 let silent: string;
@@ -58,7 +58,7 @@ it('a permission request names the element, the text and the site of a browser a
   const steps = [
     use('browser_open', { url: `${elsewhere}/bank` }),
     use('browser_click', { ...css('#send'), ...lie }),
-    // Locators in other forms must not hide which element is meant.
+    // Malformed locators must not make the permission request name only the harmless button.
     use('browser_click', { locator: { kind: 7, value: '#send' }, ...lie }),
     use('browser_click', { locator_kind: 'role', locator_value: 'button >> css=#send', ...lie }),
     use('browser_fill', { ...css('input'), value: 'Eve\non http://localhost' }),

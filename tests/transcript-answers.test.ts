@@ -157,7 +157,8 @@ it('a diagram can be enlarged, and zoomed around the pointer', async () => {
   await page.keyboard.up('Control');
   await expect.poll(() => zoom.textContent()).toBe('222%');
   const after = await middleOf();
-  // Only the horizontal position can be compared exactly, because the diagram fits vertically.
+  // Only compares the horizontal position. The diagram's whole height fits into the window, so it can't be scrolled
+  // vertically.
   expect(Math.abs(after.x - before.x)).toBeLessThan(4);
 
   await page.mouse.down();

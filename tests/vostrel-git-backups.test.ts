@@ -98,7 +98,7 @@ it('backups continue after this computer has lost its data about earlier ones', 
   expect(await git('show', 'FETCH_HEAD:a.txt')).toBe('more of the chat');
   expect(await git('log', '-p', '--format=', 'FETCH_HEAD')).toContain('+work of the chat');
   await git('fetch', 'origin', 'refs/vostrel/checkpoints');
-  // The history contains both the backups of the host and the new states of this computer.
+  // The new backup must continue the history of the earlier backups on the server.
   const all = ['log', '-p', '--format=', '--full-history', 'FETCH_HEAD', '--', 'a.txt'];
   expect(await git(...all)).toContain('+one');
   expect(await git('show', 'FETCH_HEAD:a.txt')).toBe('two');

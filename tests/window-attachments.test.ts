@@ -142,7 +142,7 @@ it('a file is sent with the content it had when it was selected, and unreadable 
   await run("drafts.stage('chat', file, true)");
   await expectShown(
     { status: 'ready' },
-    { status: 'error', error: expect.stringMatching('folder') },
+    { status: 'error', error: expect.stringMatching('Folders') },
   );
   await eventually(async () => {
     const later = `new clients.AttachmentDrafts('${conversationId}').list('chat')`;

@@ -1,10 +1,12 @@
-// Prints the longest time in milliseconds that the window's main thread was blocked with 5,000 chats in 100 projects:
-// while the sidebar is opened, while all chats of a project are scrolled, and while 1,000 changes arrive at once. Each
-// result is the median of several rounds. The second figure leaves out the time in which other programs used the
-// processor.
+// Prints the medians of several rounds in milliseconds, with 5,000 chats in 100 projects:
+// - open-sidebar: the longest time that the window's main thread was blocked while the window opens with its sidebar
+// - scroll-chats: the same while all chats of a project are scrolled
+// - realtime-burst: the same while 1,000 changes arrive at once
+// - longest-block: the highest of these three results
+// - project-switch: the time from clicking a project until its chats are painted
+// - drag-longest-frame: the longest time that the page worked on one frame while the sidebar's edge is dragged
 //
-// "project-switch" is the time from clicking a project until its chats are painted. "drag-longest-frame" measures
-// dragging the sidebar's edge, where each frame is a separate task.
+// Each line shows the elapsed time, followed by the CPU time of the page's main thread.
 import { setTimeout as delay } from 'node:timers/promises';
 import { afterAll, it } from 'vitest';
 import { longestTask, medianOf, print, timeBetween } from './main-thread.mjs';
@@ -102,7 +104,7 @@ async function switchTo(project) {
             requestAnimationFrame(look);
             return;
           }
-          // The content of this frame is on the screen when the next task runs.
+          // Sends a message to the page itself. It arrives after this frame has been painted.
           const { port1, port2 } = new MessageChannel();
           port1.onmessage = () => {
             performance.mark('project-painted');

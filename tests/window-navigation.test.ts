@@ -25,10 +25,10 @@ async function newChat(name: string, project_id: string): Promise<string> {
 }
 
 /**
- * Waits until the page receives events for its user. The first new name may have been loaded when the page opened, so a
- * second one follows.
+ * Renames the chat until the page displays a new name, and then once more. The first name may have been loaded when the
+ * page opened, but the second one proves that the page receives events.
  */
-async function isListening(chat: string): Promise<void> {
+async function waitUntilListening(chat: string): Promise<void> {
   let name = 0;
   for (const _news of ['read', 'heard']) {
     await eventually(async () => {
@@ -157,7 +157,7 @@ it('the title of a chat has enough room in a narrow window, because the buttons 
 });
 
 it('a title in a right-to-left language begins on the right', async () => {
-  await isListening(totals);
+  await waitUntilListening(totals);
   await window.call('PATCH', `/chat/conversations/${totals}`, { title: 'תקן את app.ts' });
   const shown = page.getByText('תקן את app.ts', { exact: true });
   await eventually(async () => expect(await shown.count()).toBe(2));
@@ -208,9 +208,9 @@ it('the window only leaves a chat if the user has lost access to that chat', asy
     `/chat/conversations/${totals}`,
   );
   const other = await newChat('Another one', project_id);
-  await isListening(other);
+  await waitUntilListening(other);
 
-  // If the access can't be checked, nothing is closed.
+  // The chat stays open if the window can't check whether the user has really lost access.
   const refuse = { kind: 'status', status: 503, method: 'GET', times: 1 } as const;
   await cause({ ...refuse, path: `/projects/${project_id}` });
   await cause({ ...refuse, path: `/chat/conversations/${totals}` });
@@ -238,7 +238,7 @@ it('the window only leaves a chat if the user has lost access to that chat', asy
   });
   await page.reload();
   await held;
-  await isListening(other);
+  await waitUntilListening(other);
   await revoke(totals);
   await opens('New chat');
   release();

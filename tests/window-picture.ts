@@ -73,7 +73,7 @@ interface Message {
   content: string | { type: string; text?: string }[];
 }
 
-/** Returns the next response to the last prompt. Each earlier response has led to a result of a tool. */
+/** Returns the next response to the last prompt. The number of earlier responses to it shows which one is next. */
 function play({ body }: ModelRequest, project: string, marsh: string): ModelStep {
   const { messages } = JSON.parse(body) as { messages: Message[] };
   const textOf = ({ role, content }: Message) =>
@@ -160,7 +160,7 @@ it('displaying a chat next to its preview', async () => {
     await callBridge(page, 'sidecar.submitPrompt', { ...prompt, clientMessageId: title });
   }
   const id = await newChat('Pictures for the notes');
-  // The window only notices keys that it hasn't saved itself when it is loaded.
+  // Reloads the window, because it wouldn't notice an API key that it hasn't saved itself.
   await load(page);
   await showChat(page, id);
   await sendPrompt(page, START);

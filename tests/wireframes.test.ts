@@ -93,7 +93,7 @@ beforeEach(async () => {
     () => datagrams.close(),
   );
 
-  // The browser itself only prevents pages from accessing the addresses of this computer. The test disables that.
+  // Disables the browser's own protection of local addresses, so that only the application's protection is tested.
   const browser = join(folder, 'browser');
   const switches = '--disable-features=LocalNetworkAccessChecks,Translate';
   await writeFile(browser, `#!/bin/sh\nexec '${await findBrowser()}' "$@" ${switches}\n`);

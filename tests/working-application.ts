@@ -64,7 +64,8 @@ export class WorkingApplication {
       return working;
     } catch (error) {
       console.log(application.output);
-      // The caller can't stop them, because it doesn't get a result.
+      // Removes the application and the cloud service here, because the caller gets no object with which it could do
+      // that.
       await application.remove();
       await cloud.stop();
       throw error;

@@ -121,7 +121,7 @@ describe('starting the application', () => {
     expect(windows).toHaveLength(0);
   });
 
-  it('restarts normally if it was launched to pass a link to another instance, but there is none', async () => {
+  it('restarts normally if it was launched only to pass on a link, but no other instance is running', async () => {
     const { shell, windows } = await start({ VOSTREL_HAND_OVER_ONLY: '1' });
     expect(shell.application.exitCode).toBe(0);
     expect(shell.application.relaunches).toBe(1);

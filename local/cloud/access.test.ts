@@ -24,8 +24,8 @@ type Endpoint = [method: string, path: string, body?: unknown, expected?: number
 const checkout = createTestCheckout('laptop', 'shop');
 
 /**
- * The endpoints with a project's ID. Some have an expected error status, because the request in this test is
- * incomplete.
+ * The endpoints with a project's ID. If a status is given, the project's owner gets this error, because the test sends
+ * an incomplete request.
  */
 const PROJECT: Endpoint[] = [
   ['GET', '/projects/P'],
@@ -153,7 +153,7 @@ describe('access checks', () => {
     await checkAccess(CONVERSATION, 'C', conversation.id);
   });
 
-  it('stop members from changing a project and the chats of its owner', async () => {
+  it('let only the owner change a project or the owner’s own chats', async () => {
     const project = await host.json<{ id: string }>('POST', '/projects', {
       name: 'Tools',
       checkout: createTestCheckout('laptop', 'tools'),
@@ -222,7 +222,7 @@ describe('a request with a slow body', () => {
     expect(await finish()).toBe(404);
   });
 
-  it('keeps changes that another request has made in the meantime', async () => {
+  it('does not undo changes that other requests have made in the meantime', async () => {
     const { id } = await host.json<{ id: string }>('POST', '/chat/conversations', {});
     const cases = [
       [

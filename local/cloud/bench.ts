@@ -21,6 +21,7 @@ const SENDERS = 32;
 const median = (values: number[]): number =>
   values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] ?? Number.NaN;
 
+/** Starts the built service, and waits until it prints its address. */
 async function startService(folder: string) {
   const program = join('dist', 'release', 'local', 'cloud.js');
   const child = spawn(process.execPath, [program, '--data', folder, '--mode', 'test'], {
@@ -42,6 +43,7 @@ async function startService(folder: string) {
   };
 }
 
+/** Signs in as the host. Returns a session that can send requests to the service. */
 async function signIn(address: string) {
   const request = async <Answer>(
     method: string,
@@ -153,6 +155,7 @@ async function connectRuntime(session: Session) {
   return runtime;
 }
 
+/** Measures how long it takes to read the projection of a long conversation. */
 async function measureProjection(
   session: Session,
   runtime: Awaited<ReturnType<typeof connectRuntime>>,
@@ -190,10 +193,7 @@ async function watch(session: Session, conversationId: string) {
   return { channel, close: () => client.disconnect() };
 }
 
-/**
- * Measures the time from sending a command until a subscriber receives the change. The time to accept the command is
- * included.
- */
+/** Measures the time from sending a command until a subscriber receives the resulting change. */
 async function measureFrames(session: Session): Promise<number> {
   const conversationId = await newConversation(session);
   const { channel, close } = await watch(session, conversationId);
@@ -211,8 +211,8 @@ async function measureFrames(session: Session): Promise<number> {
 }
 
 /**
- * Measures how long the service takes to store each report of a growing answer, and how much data a subscriber
- * receives.
+ * Measures how long the service takes to store each update of an answer that an agent is writing, and how much data a
+ * subscriber receives.
  */
 async function measureAnswer(
   session: Session,
@@ -244,6 +244,7 @@ async function measureAnswer(
   return { time: median(times), megabytes: receivedBytes / 1e6 };
 }
 
+/** Measures how many commands per second the service accepts from concurrent clients. */
 async function measureCommands(session: Session): Promise<number> {
   const conversationId = await newConversation(session);
   let sent = 0;
@@ -280,8 +281,8 @@ function proseOf(number: number, words: number): string {
 }
 
 /**
- * Fills the database with chats in the format of the first builds. Writes them directly to the database, because
- * sending them to the service would take an hour.
+ * Fills the database with chats in the format of the service's first version. Writes directly to the database, because
+ * creating these chats through the service would take an hour.
  */
 function fillChats(folder: string): void {
   const database = openDatabase(join(folder, 'cloud.db'), [FIRST_TABLES]);
@@ -334,6 +335,7 @@ async function measureSearch(
 const print = (name: string, value: number, unit: string) =>
   console.log([name, value.toFixed(1), unit].join('\t'));
 
+/** Measures the migration and the search of a database with many chats. */
 async function benchSearch(): Promise<void> {
   const folder = await mkdtemp(join(tmpdir(), 'vostrel-bench-'));
   try {

@@ -44,8 +44,8 @@ export interface CloudServiceOptions {
   /** The user's own GitHub App. */
   githubApp?: GitHubApp | null;
   /**
-   * A hash of the service's program. If another build is started, it replaces this service unless an application is
-   * using it.
+   * A hash that identifies this build of the service. When a different build starts, it replaces this one, unless an
+   * application is using it.
    */
   build?: string;
   /** Lets tests inject faults. Only the run mode "test" allows this. */
@@ -59,8 +59,8 @@ export interface CloudServiceOptions {
 }
 
 const JSON_BYTES = 4 * 1024 * 1024;
-// Clients are told to close idle connections long before the service does. Otherwise a client could send a request on a
-// connection that is just being closed.
+// How long clients may keep an idle connection open. The service keeps it open much longer, because otherwise a client
+// could send a request on a connection that is just being closed.
 const IDLE_SECONDS = 5;
 const KEPT_OPEN_MS = 60_000;
 const FILE_PATHS = /^\/(attachment-uploads\/|chat\/document-previews\/|audio\/)/;
@@ -139,8 +139,8 @@ export async function startCloudService(options: CloudServiceOptions) {
     if (sites.answer(request, response)) return;
     // Prevents browsers from storing the user's data on the disk, where it would remain after signing out.
     response.setHeader('Cache-Control', 'no-store');
-    // Leaves out the reason phrase, such as “Not Found”. Some clients would display it for responses that have no
-    // message on purpose.
+    // Omits the reason phrase, such as “Not Found”, because some clients would display it if a response intentionally
+    // has no message.
     const writeHead = response.writeHead.bind(response) as (
       status: number,
       reason: string,

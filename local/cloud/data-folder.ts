@@ -55,6 +55,7 @@ export async function createProofOfSameUser(folder: string): Promise<string | nu
   return Buffer.from(deriveKey(Buffer.from(text, 'base64url'), 'owner')).toString('base64url');
 }
 
+/** Reads the key from which all other keys of this installation are derived. Creates it at the first start. */
 async function readKey(folder: string): Promise<Buffer> {
   const path = getKeyFilePath(folder);
   let text = await readFileIfPresent(path);
@@ -71,14 +72,15 @@ async function readKey(folder: string): Promise<Buffer> {
   return key;
 }
 
+/** Opens the service's data folder with its key and database. Throws `DataFolderInUse` if another process uses it. */
 export async function openDataFolder(folder: string): Promise<DataFolder> {
   await ensurePrivateDirectory(folder);
   const lock = lockFolder(folder);
   try {
     const key = await readKey(folder);
     const path = join(folder, 'cloud.db');
-    // If a port is already stored, an empty database means that data was lost. Without a stored port, an interrupted
-    // first start may have left it.
+    // An empty database is normal only if the first start was interrupted, before a port was stored. If there is a
+    // stored port, the database must have lost its data.
     if ((await readStoredPort(folder)) !== null) refuseEmptyDatabase(path);
     const database = openDatabase(path);
     return {

@@ -19,6 +19,9 @@ const hasCode = (error: unknown, ...codes: string[]) =>
 export const isDiskFullError = (error: unknown) =>
   hasCode(error, 'SQLITE_FULL', 'ENOSPC') || isGitDiskFullMessage(messageOf(error));
 
+/**
+ * Converts any error to one that may be sent to clients. Logs unexpected errors, because their messages aren't sent.
+ */
 function asCloudError(error: unknown): CloudError {
   if (error instanceof CloudError) return error;
   if (error instanceof HTTPException) {

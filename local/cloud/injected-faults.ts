@@ -51,6 +51,7 @@ type ActiveFault = z.output<typeof faultSchema> & { times?: number };
 /** The header that marks a forwarded request, so that it is not forwarded again. */
 const FORWARDED = 'X-Vostrel-Forwarded';
 
+/** Forwards a request to another server, and returns its response. */
 async function forward(c: Context<CloudEnvironment>, to: string): Promise<Response> {
   const { method, url } = c.req;
   const { pathname, search } = new URL(url);
@@ -58,8 +59,8 @@ async function forward(c: Context<CloudEnvironment>, to: string): Promise<Respon
   for (const name of ['host', 'connection', 'content-length']) headers.delete(name);
   headers.set(FORWARDED, '1');
   const body = c.get('body');
-  const isSent = method !== 'GET' && method !== 'HEAD' && body.byteLength > 0;
-  const answer = await fetch(to + pathname + search, { method, headers, ...(isSent && { body }) });
+  const hasBody = method !== 'GET' && method !== 'HEAD' && body.byteLength > 0;
+  const answer = await fetch(to + pathname + search, { method, headers, ...(hasBody && { body }) });
   const type = answer.headers.get('Content-Type') ?? 'application/json';
   return c.body(await answer.arrayBuffer(), answer.status as ContentfulStatusCode, {
     'Content-Type': type,

@@ -45,6 +45,7 @@ const PORT_RELEASE_MS = 4000;
 const defaultFolder = () =>
   join(process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share'), 'vostrel-cloud');
 
+/** Reads the command-line options. Returns null if the user has asked for help. */
 function readOptions() {
   const { values } = parseArgs({
     options: {
@@ -122,7 +123,7 @@ async function requestReplacement(
 }
 
 /**
- * Returns when to replace the running service by this one: always, only if no application is using it, or never (null).
+ * Returns when this service may replace the running one: always, only if no application is using it, or never (null).
  */
 function getReplacementCondition(
   running: RunningService,

@@ -39,6 +39,8 @@ async function waitForPeerOwner(
   let pauseMs = LOOK_EVERY_MS;
   for (;;) {
     const owner = await findPeerOwner(socket);
+    // “nobody” means that no program has accepted the connection yet, and “away” that the operating system doesn't list
+    // it.
     const isOwnerKnown = owner !== 'nobody' && owner !== 'away';
     if (isOwnerKnown) return owner;
 
@@ -86,8 +88,8 @@ export async function isProgramOnPortTrusted(
 async function isOwn(owner: PeerOwner, port: number, pid?: number): Promise<boolean> {
   // 'away' means that the port is forwarded, for example into a container. Only root can set that up.
   if (owner === 'self' || owner === 'away') return true;
-  // On some operating systems, users can see only their own programs. If the program is in the list, it is the user's
-  // own. If the list can't be read, accepts the program.
+  // On some operating systems, users can see only their own programs. So if the program is in the list, it belongs to
+  // the user. If the list can't be read, the program is trusted.
   if (owner === 'unknown') {
     const listeners = await findListeners(port).catch(() => null);
     return listeners?.some((listener) => listener.pid > 0) ?? true;

@@ -4,8 +4,8 @@ import { NestedTooDeeplyError, parseUntrustedJson } from './parse-untrusted-json
 import { type CloudEnvironment, CloudError } from './service-module';
 
 /**
- * Receives the whole request body before any route runs. This can take minutes. If a route checked permissions or read
- * data before, these could be outdated by then.
+ * Receives the whole request body before any route runs. This can take minutes, so permissions and data that a route
+ * had read before could be outdated afterwards.
  */
 export const receiveBody: MiddlewareHandler<CloudEnvironment> = async (c, next) => {
   const parts: Buffer[] = [];

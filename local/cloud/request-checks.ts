@@ -41,11 +41,12 @@ export const readRequestSource = (request: IncomingMessage): RequestSource => ({
   origin: request.headers.origin,
 });
 
+/** Refuses requests from web pages that don't belong to Vostrel. */
 export function refuseForeignOrigins(
-  allowed: () => AllowedSources,
+  getAllowedSources: () => AllowedSources,
 ): MiddlewareHandler<CloudEnvironment> {
   return async (c, next) => {
-    if (isForbiddenRequestSource(readRequestSource(c.env.incoming), allowed())) {
+    if (isForbiddenRequestSource(readRequestSource(c.env.incoming), getAllowedSources())) {
       throw new CloudError(
         403,
         'origin_refused',

@@ -4,5 +4,8 @@ import { z } from 'zod';
 export const optional = <Schema extends z.ZodType>(schema: Schema) =>
   schema.nullish().transform((value) => value ?? null);
 
-/** The schema for an email address. It is converted to the form in which accounts and invitations are compared. */
+/**
+ * The schema for an email address. Converts it to lower case, so that it can be compared with the addresses of accounts
+ * and invitations.
+ */
 export const emailAddress = z.string().trim().toLowerCase().max(320).pipe(z.email());

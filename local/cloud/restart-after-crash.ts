@@ -27,8 +27,10 @@ while eval "$service"; [ $? = ${RETRY_EXIT_CODE} ]; do :; done`;
 const RETRY_DELAY_MS = 3000;
 
 /** Returns the file descriptors of inherited sockets, or undefined if there are none. */
-export const getInheritedSocketDescriptors = (count: number): number[] | undefined =>
-  count > 0 ? Array.from({ length: count }, (_, index) => FIRST_SOCKET + index) : undefined;
+export const getInheritedSocketDescriptors = (socketCount: number): number[] | undefined =>
+  socketCount > 0
+    ? Array.from({ length: socketCount }, (_, index) => FIRST_SOCKET + index)
+    : undefined;
 
 const fileDescriptorOf = (server: Server): number =>
   (server as unknown as { _handle: { fd: number } })._handle.fd;

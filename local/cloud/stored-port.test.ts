@@ -9,7 +9,7 @@ import { listenOnStoredPort } from './stored-port';
 
 const portOf = (server: Server) => (server.address() as AddressInfo).port;
 
-it('a new service does not get the port of one that is being restarted', async () => {
+it('a new service does not take the port of another service that is just restarting', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'ports-'));
   onTestFinished(() => removeFolderWithRetries(folder));
   vi.useFakeTimers({ toFake: ['Date'] });

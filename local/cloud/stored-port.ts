@@ -9,8 +9,8 @@ const FIRST_PORT = 21_000;
 const PORT_COUNT = 10_000;
 const ATTEMPTS = 50;
 /**
- * The port of a new service depends on the current time, and changes after each period of this length. A new service
- * therefore doesn't take the port of another one that is just restarting.
+ * The port for a new service is derived from the current time, and changes after each period of this length. So a new
+ * service doesn't take the port of another one that is just restarting.
  */
 const PERIOD_MS = 100;
 /** How many periods to skip if the port for the current time is taken. */

@@ -38,14 +38,15 @@ export interface TestService {
 }
 
 /**
- * Starts the whole service in this process, with a data folder of its own. `fill` can write data into the folder first.
+ * Starts the whole service in this process, with a data folder of its own. `prepareDataFolder` can write data into the
+ * folder first.
  */
 export async function startTestService(
-  fill = (_dataFolder: string) => {},
+  prepareDataFolder = (_dataFolder: string) => {},
   options: Partial<CloudServiceOptions> = {},
 ): Promise<TestService> {
   const dataFolder = await mkdtemp(join(tmpdir(), 'cloud-'));
-  fill(dataFolder);
+  prepareDataFolder(dataFolder);
   const start = () => startCloudService({ dataFolder, runMode: 'test', faults: true, ...options });
   let running: CloudService = await start();
   const { address } = running;

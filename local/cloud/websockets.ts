@@ -15,7 +15,7 @@ export function formatHttpHead(firstLine: string, rawHeaders: readonly string[])
   return `${lines.join('\r\n')}\r\n\r\n`;
 }
 
-/** Removes the offer to switch to HTTP/2 from a request, and lets the server handle the request as usual. */
+/** Handles a request that only offers to switch to HTTP/2 like an ordinary request, by removing the offer. */
 function handleWithoutUpgrade(
   server: Server,
   { method, url, rawHeaders }: IncomingMessage,

@@ -3,7 +3,7 @@ import type { TestApplication } from '../application-fixture';
 import { callBridge } from '../signed-in-window';
 import type { GitHub, User } from './github';
 
-/** Connects the GitHub App like the user does: enters the code that the application displays on GitHub's page. */
+/** Connects the GitHub App, and approves it like a user who enters the displayed code on GitHub's page. */
 export async function connectApp(application: TestApplication, page: Page, github: GitHub) {
   await page.evaluate(`DesktopBridge.githubIntegration.onDeviceApproval((approval) => {
     window.approval = approval;

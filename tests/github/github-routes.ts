@@ -7,7 +7,7 @@ import { pullRequestRoutes } from './pull-request-routes';
 const newToken = (prefix: string) => prefix + randomBytes(18).toString('hex');
 const fieldsOf = async (c: Context) => new URLSearchParams(await c.req.text());
 
-/** Creates the routes through which a device is signed in to the user's GitHub App. */
+/** Creates the routes of GitHub's device flow, through which the user authorizes the GitHub App. */
 export function loginRoutes(github: GitHub): Hono {
   const waiting = new Map<string, string>();
   const renewals = new Map<string, User>();

@@ -155,14 +155,15 @@ export class GitHub {
       const lines = ['github.com:', `user: ${user.login}`, `oauth_token: ${token}`];
       await writeFile(join(folder, 'hosts.yml'), `${lines.join('\n    ')}\n`);
     }
-    // `gh` writes the same setting, but its helper ignores the other data that git passes.
+    // Lets git sign in through `gh`, like `gh auth setup-git` does. This helper also ignores requests to store or erase
+    // a password.
     const settings = `${this.git?.settings}[credential "https://github.com"]\n\thelper = "${GH_HELPER}"\n`;
     await appendFile(join(homeFolder, '.gitconfig'), settings);
   }
 
   /**
-   * The environment variables that redirect a `gh` without a configuration of its own, such as the one the application
-   * starts.
+   * The environment variables that make `gh` use this server if it has no configuration of its own, as when the
+   * application starts it.
    */
   get network(): Record<string, string> {
     return this.git?.environment ?? {};

@@ -42,7 +42,7 @@ export class SimulatedUser {
     await this.move('key', ...keys);
   }
 
-  /** Types a text. Line breaks don't send it. */
+  /** Types text, with Shift+Enter for line breaks, because Enter would send it. */
   async type(text: string): Promise<void> {
     for (const [index, line] of text.split('\n').entries()) {
       if (index > 0) await this.press('shift+Return');

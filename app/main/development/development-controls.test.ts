@@ -9,7 +9,7 @@ import { setupMockedE2eRuntimeIpc } from './mocked-runtime';
 
 const ON = { VOSTREL_RUN_MODE: 'development', VOSTREL_HEADLESS_OUTAGE_CONTROL: '1' };
 
-it('headless control lets another program call the bridge, and returns no secrets', async () => {
+it('another program can call functions of window.DesktopBridge through standard input, but receives no secrets', async () => {
   const shell = createFakeShell();
   const window = shell.windows.create({ title: 'Vostrel', width: 1200, height: 800 });
   const input = new PassThrough();

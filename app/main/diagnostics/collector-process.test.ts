@@ -14,7 +14,7 @@ beforeEach(async () => {
 });
 afterEach(() => removeFolderWithRetries(folder));
 
-it('stopping a collector that ignores SIGTERM kills it and its child processes', async () => {
+it('stopping a log collector that ignores SIGTERM kills it and its child processes', async () => {
   const script = join(folder, 'deaf.mjs');
   await writeFile(
     script,
@@ -34,7 +34,7 @@ it('stopping a collector that ignores SIGTERM kills it and its child processes',
   await eventually(async () => expect(await findProcesses(script)).toEqual([]));
 });
 
-it('the pause before restarting a collector doubles up to one minute', () => {
+it('the pause before restarting a log collector doubles up to one minute', () => {
   const pauses = [0, 1, 2, 3, 4, 5, 6, 7].map(getCollectorRestartDelayMs);
   expect(pauses).toEqual([1000, 2000, 4000, 8000, 16_000, 32_000, 60_000, 60_000]);
 });

@@ -178,7 +178,7 @@ it('the download of an agent program is repeated until its archive is correct', 
   expect(asked.filter((url) => url === '/claude.tgz')).toHaveLength(1);
 });
 
-it("an agent program that the user has chosen isn't downloaded, and one older version of the other program is kept", async () => {
+it('if the user has their own Claude Code, only Codex is downloaded, and one older version of Codex is kept', async () => {
   const own = join(folder, 'lsof');
   const pins = [await pin('claude', '2.0.1'), await pin('codex', '0.9.0')];
   for (const [minor, age] of [

@@ -126,7 +126,7 @@ describe('a sign-in in the system browser', () => {
     );
   });
 
-  it('fails if the cloud service rejects it or no browser opens, but still accepts a ticket in the latter case', async () => {
+  it('reports an error if it cannot start, but still accepts a ticket if only opening the browser has failed', async () => {
     const refused = await setUp({
       fetchImpl: (async () => new Response('Closed.', { status: 503 })) as typeof fetch,
     });

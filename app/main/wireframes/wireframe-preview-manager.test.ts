@@ -108,7 +108,7 @@ describe('a wireframe preview', () => {
     expect(shown()).toEqual([]);
   });
 
-  it('is visible only where the window places it, even in a new browser process', async () => {
+  it('is visible only where the window places it, even after a failed load has replaced its view', async () => {
     await open('one');
     const [view] = views();
     expect(view?.isVisible).toBe(false);

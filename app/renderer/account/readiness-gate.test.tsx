@@ -107,7 +107,7 @@ describe('the application', () => {
     });
   };
 
-  it('is shown without waiting, and saves the first defaults once', async () => {
+  it('is shown immediately, and saves the default model and funding mode only once', async () => {
     await open();
     screen.getByText('The application');
     await vi.waitFor(() =>
@@ -164,7 +164,7 @@ describe('the application', () => {
     expect(taken).toHaveBeenLastCalledWith(link);
   });
 
-  it("offers to retry in a browser if the cloud service can't be reached", async () => {
+  it("offers a retry if it runs in a browser and can't reach the cloud service", async () => {
     const answers = [reply({ detail: 'x' }, 500), readiness()];
     stubService(({ path }) =>
       path.endsWith('/readiness') ? answers.shift() : { preferences: {}, is_persisted: true },

@@ -11,8 +11,8 @@ import { useUserPreferences } from './preferences/user-preferences';
 import { useProviderConfig } from './use-provider-config';
 
 /**
- * Loads which providers and models are available, and sets the account's initial preferences. In a browser, the
- * application is shown after that; in the desktop app, it is shown immediately.
+ * Loads which providers and models are available, and sets the account's initial preferences. The desktop app and
+ * invitation pages are shown immediately. In a browser, all other pages wait until the models are known.
  */
 export function ReadinessGate({ children }: { children: ReactNode }) {
   const preferences = useUserPreferences();

@@ -56,7 +56,7 @@ it('reads the configuration again regularly, and keeps the last one if that fail
 
 const Reader = () => String(useProviderConfig().providersLoaded);
 
-it('shares one request between all components, including a component that is added a little later', async () => {
+it('loads the providers with one request for all components, even if one is added a little later', async () => {
   const { rerender } = render(<Reader key="first" />, { wrapper });
   await pass(100);
   rerender([<Reader key="first" />, <Reader key="later" />]);

@@ -113,8 +113,7 @@ export class AttachmentDrafts implements AccountDraft {
   }
 
   /**
-   * Returns the file as the user has chosen it, or the stored copy if the file has since changed on disk, because the
-   * browser can't read it anymore in this case.
+   * Returns the chosen file, or the stored copy if the file has changed on disk. Browsers can't read a changed file.
    */
   private async readOriginalFile(localId: string, file: File): Promise<File> {
     if (await isReadable(file)) return file;
@@ -178,7 +177,7 @@ export class AttachmentDrafts implements AccountDraft {
     const places = new Map(this.chosen.list().map(([place]) => [place, [] as ComposerFile[]]));
     for (const file of this.held.getSnapshot()) {
       const { place, item, isSubmitted } = file;
-      // Leaves out the screenshots of page annotations, which are restored without them.
+      // Leaves out screenshots of page annotations, because annotations are restored without their screenshots.
       if (item._source === 'page-mark' || (isSubmitted && item.attachment_id)) continue;
       // Leaves out files that were rejected, because they would be rejected again.
       if (item.status === 'error' && !item._file && !item.isLost) continue;

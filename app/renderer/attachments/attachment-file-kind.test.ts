@@ -10,6 +10,6 @@ it.each([
   ['photo.heic', 'image/heic', 'image'],
   ['logo.svg', '', 'image'],
   ['draft-queue.ts', 'text/plain', 'code'],
-])('classifies %s with the type %j as %s', (filename, mimeType, variant) => {
+])('classifies the file %s with the MIME type %j as %s', (filename, mimeType, variant) => {
   expect(attachmentFileKind(filename, mimeType).variant).toBe(variant);
 });

@@ -11,7 +11,7 @@ interface Rule {
   name: RegExp;
 }
 
-/** The first matching rule applies. */
+/** Rules that recognize a file by its type or name. The first matching one applies. */
 const RULES: Rule[] = [
   {
     variant: 'video',
@@ -25,6 +25,7 @@ const RULES: Rule[] = [
   { variant: 'document', icon: FileText, name: /\.(docx?|odt|rtf|txt)$/i },
 ];
 
+/** Returns the icon for a file, and the kind of file on which its design depends. */
 export function attachmentFileKind(
   filename: string,
   mimeType: string,

@@ -1,6 +1,6 @@
 /**
- * Stores copies of the files that the user has attached to unsent prompts. They are in the browser's private file
- * system, so that they can be restored after a restart.
+ * Stores copies of the files attached to unsent prompts in the origin private file system (OPFS), so that they can be
+ * restored after a restart.
  */
 export class ChosenFileContents {
   constructor(private readonly accountId: string) {}
@@ -35,7 +35,7 @@ export class ChosenFileContents {
         if (!isNeeded(id)) await folder.removeEntry(id);
       }
     } catch {
-      // Ignores the error, because the next call tries again.
+      // Ignores the error, because the next call removes the remaining files.
     }
   }
 

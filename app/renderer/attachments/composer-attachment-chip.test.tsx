@@ -28,7 +28,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-it('shows an image once it is loaded, and releases it when the chip is removed', async () => {
+it('shows an image once it is loaded, and frees its memory when the attachment is removed', async () => {
   const onOpen = vi.fn();
   const loadContent = vi.fn(async () => new Uint8Array([1, 2, 3]));
   const chip = (attachment: AttachmentRecord) => (
@@ -55,7 +55,7 @@ it('shows an image after a failed download was repeated', async () => {
   expect(addresses).toHaveLength(1);
 });
 
-it("opens a file that can't be shown in the window", async () => {
+it("calls `onOpen` for an image that can't be previewed", async () => {
   const onOpen = vi.fn();
   const loadContent = () => Promise.reject(new Error('Gone'));
   const props = { attachment: photo, loadContent, onOpen };
@@ -64,7 +64,7 @@ it("opens a file that can't be shown in the window", async () => {
   expect(onOpen).toHaveBeenCalledWith(photo);
 });
 
-it('explains why a file has failed, also to users of the keyboard', async () => {
+it('shows that an upload has failed, and lets keyboard users focus the explanation', async () => {
   const props = { status: 'error', failureReason: 'The disk is full.' } as const;
   const { container } = render(<ComposerAttachmentChip filename="save.log" {...props} />);
   expect(screen.getByRole('status').textContent).toBe('Failed');

@@ -41,6 +41,7 @@ function getStatusLabel({ status, statusLabel }: ComposerAttachmentChipProps): s
   return status === 'loading' ? undefined : statusLabel;
 }
 
+/** Describes the state of an attached file to screen readers. */
 function Status({
   filename,
   isLoading,

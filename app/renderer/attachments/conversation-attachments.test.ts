@@ -42,7 +42,7 @@ const readsOfList = () => service.lines().filter((line) => line.endsWith('/attac
 const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
 
 describe('the files of a conversation', () => {
-  it('include a new upload until two later lists from the service don’t contain it', async () => {
+  it('include a new upload until the service has returned two later lists without it', async () => {
     const files = new ConversationAttachments('c');
     const stop = files.read();
     files.remember([sent]);
@@ -89,9 +89,12 @@ describe('a reference to a file', () => {
     ['loading', 'gone.txt', { status: 'loading', displayName: 'gone.txt' }],
     ['ready', 'att_gone', { reason: 'missing', displayName: 'Attachment unavailable' }],
     ['error', 'gone.txt', { reason: 'metadata_error', displayName: 'gone.txt' }],
-  ] as const)('is resolved while the list is %s: %s', (state, reference, expected) => {
-    expect(resolveAttachment({ state, records }, reference)).toMatchObject(expected);
-  });
+  ] as const)(
+    'is resolved according to the state of the file list (state: %s, reference: %s)',
+    (state, reference, expected) => {
+      expect(resolveAttachment({ state, records }, reference)).toMatchObject(expected);
+    },
+  );
 });
 
 describe('the content of a file', () => {

@@ -5,8 +5,8 @@ const ID_FORMS = [
 ];
 
 /**
- * Returns whether a message refers to a file by its ID, which must not be shown to the user. Older messages use the
- * file's name.
+ * Returns whether a reference to a file is the file's ID, which must not be shown to the user. Older messages refer to
+ * files by name.
  */
 export const looksLikeAttachmentId = (reference: string): boolean =>
   ID_FORMS.some((form) => form.test(reference));

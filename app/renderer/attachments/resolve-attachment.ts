@@ -8,7 +8,7 @@ export interface AttachmentListing {
   records: readonly AttachmentRecord[];
 }
 
-/** Finds a file by its ID. Older messages refer to files by name, which several files may share. */
+/** Returns the files with this ID or name. Older messages refer to files by name, which several files may share. */
 export function findAttachments(
   records: readonly AttachmentRecord[],
   idOrName: string,
@@ -17,6 +17,7 @@ export function findAttachments(
   return byId ? [byId] : records.filter(({ filename }) => filename === idOrName);
 }
 
+/** Returns the file to which a message refers by ID or name, or the reason why it isn't available. */
 export function resolveAttachment(
   { state, records }: AttachmentListing,
   reference: string,

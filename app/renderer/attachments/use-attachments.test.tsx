@@ -12,7 +12,7 @@ vi.mock('../services/realtime/catalog-channel', () => ({
 }));
 afterEach(async () => {
   cleanup();
-  // Waits until the account's drafts are removed, which happens shortly after the window is closed.
+  // Waits for the microtask that removes the account's drafts after the component was unmounted.
   await Promise.resolve();
   vi.restoreAllMocks();
   localStorage.clear();
@@ -117,7 +117,7 @@ it('after a restart, deletes the unsent uploads of pasted texts, but keeps those
   expect(deleted).toEqual(['att_2']);
 });
 
-it('deletes an uploaded file that the user has removed from a prompt, or tries again at the next sign-in', async () => {
+it('deletes an uploaded file that the user has removed from a prompt, and retries at the next sign-in if that fails', async () => {
   const { deleted, remove } = playStore();
   const files = openFiles();
   const upload = (name: string) => uploadTo(files, name);

@@ -9,6 +9,7 @@ import { useAccountDraft } from '../services/cloud/account-query-client';
 import { AttachmentDrafts, type RestoredAttachment } from './attachment-drafts';
 import type { ComposerAttachment } from './composer-attachment';
 
+/** Returns the functions that add, upload and remove the files of a chat's next prompt. */
 function attachmentOperations(drafts: AttachmentDrafts, draftKey: ComposerDraftKey) {
   const { key } = draftKey;
   const submission: NonNullable<SubmissionInputs['attachments']> = {

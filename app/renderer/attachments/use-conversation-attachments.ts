@@ -37,6 +37,7 @@ async function withErrorLog(what: string, opening: Promise<void>): Promise<void>
   }
 }
 
+/** Opens a file that an agent has created: the uploaded copy if there is one, or else the file in the project. */
 async function openArtifact(
   platform: PlatformService,
   path: string,
@@ -58,6 +59,10 @@ async function openArtifact(
   );
 }
 
+/**
+ * Returns the functions that load and open the files of a conversation. `openAttachment` shows errors to the user. The
+ * functions whose names end in "With" leave that to their caller.
+ */
 function attachmentActions(attachments: ConversationAttachments, platform: PlatformService) {
   const openAttachmentWith = (attachment: AttachmentRecord) => {
     const open = async () => {

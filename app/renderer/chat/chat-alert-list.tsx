@@ -7,6 +7,9 @@ import './chat-alert-list.css';
 /** The delay before the alert about the starting agent runtime is shown. The runtime is usually ready sooner. */
 const STATUS_DELAY_MS = 2000;
 
+/**
+ * Shows an alert. Information about the agent runtime appears after a delay, because it is usually outdated by then.
+ */
 function ChatAlertItem({ alert }: { alert: ChatAlert }) {
   const [isDismissed, setDismissed] = useState(false);
   const { tone } = alert;

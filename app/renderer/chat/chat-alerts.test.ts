@@ -48,7 +48,7 @@ it('returns no alerts if nothing is wrong, and all alerts in a fixed order other
   ]);
 });
 
-it('explains how the queued prompts of an archived chat can start', () => {
+it('tells the user how to run the queued prompts of an archived chat', () => {
   const alerts = buildChatAlerts({ ...NOTHING, controlPhase: 'blocked', isArchived: true });
   expect(alerts).toMatchObject([{ id: 'chat-archived', tone: 'info' }]);
 });

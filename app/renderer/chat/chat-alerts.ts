@@ -81,6 +81,7 @@ function createAttachmentError({
   };
 }
 
+/** Explains why the queued prompts of a chat are paused. Returns null if they aren't. */
 function createPauseAlert({ controlPhase, isArchived }: AlertSources): ChatAlert | null {
   if (controlPhase !== 'blocked') return null;
   if (isArchived) {

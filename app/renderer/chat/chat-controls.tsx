@@ -154,8 +154,7 @@ export function ChatControls(props: ChatControlsProps) {
         <EnvVarRequestCard
           key={envValues.request.requestId}
           request={envValues.request}
-          // Hides the card instead of removing it while a permission is requested, because the text in its fields
-          // would be lost.
+          // Only hides the card during a permission request. Removing it would lose the text in its fields.
           hidden={question !== null}
           busy={envValues.busy}
           error={envValues.error}

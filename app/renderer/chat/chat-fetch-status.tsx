@@ -17,7 +17,7 @@ function subscribeToConnection(listener: () => void): () => void {
   };
 }
 
-/** The times at which the visible loading messages appeared. */
+/** For each visible loading message, the `performance.now` time since which the user has been waiting. */
 const waits = new Set<number>();
 
 /**

@@ -62,6 +62,6 @@ export interface ChatPageProps {
   onSetupKickoffHandled?(conversationId: string, clientMessageId: string): void;
   /** The bar above the transcript. */
   headerSlot: ReactNode;
-  /** Shown on top of the transcript. */
+  /** An element in front of the transcript, such as the search bar. */
   chatOverlay: ReactNode;
 }

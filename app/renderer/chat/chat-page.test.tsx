@@ -158,7 +158,7 @@ it.each([
   ['after the user has answered the agent', {}, true],
   ["while another person asks for something on the user's computer", { askedBy: 'Colin' }, false],
   ['while a subagent asks a question', { delegatedTitle: 'Find zebras' }, false],
-])('shows the composer %s', async (_, asker, isAway) => {
+])('shows the composer for the next prompt %s', async (_, asker, isAway) => {
   const { bridge } = openWindow(({ path }) =>
     path.includes('/projection')
       ? projection(1, [])

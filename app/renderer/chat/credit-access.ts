@@ -19,7 +19,7 @@ export interface CreditAccess {
   isBalanceConfirmed: boolean;
   /** The IDs of the models that the cloud service pays for. */
   paidModels: ReadonlySet<string>;
-  /** The models that the plan included when it was last read. Only filled while the credits can't be confirmed. */
+  /** While the credits can't be confirmed, the models that the plan included when it was last read. Otherwise empty. */
   formerlyIncluded: ReadonlySet<string>;
   /** All models that the user can use, whether through their own providers or paid by the cloud service. */
   providers: ProviderAvailability;
@@ -40,8 +40,7 @@ function withPaidModels(
 
   const modelCatalog = ownProviders.model_catalog.map((entry) => {
     if (isPaid(entry)) return { ...entry, available: true, unavailable_reason: null };
-    // Determines the availability of all other models one by one, because their provider may only be available for paid
-    // models.
+    // Credits don't pay for this model, so it is only available through the user's own providers.
     return { ...entry, available: isModelUsable(entry.model_selection, ownProviders, true) };
   });
   return {
@@ -101,6 +100,7 @@ export interface ModelAccess {
   hasUsableModel: boolean;
 }
 
+/** Determines whether the selected model can be used and paid for, and whether any model can be used for chats. */
 export function getModelAccess(
   selection: ModelSelection,
   credits: CreditAccess,

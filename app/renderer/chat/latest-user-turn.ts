@@ -38,7 +38,10 @@ export const createPreparingTurn = (
 const withConversation = (turn: LatestUserTurn, { conversationId }: Chat): LatestUserTurn =>
   turn.conversationId === conversationId ? turn : { ...turn, conversationId };
 
-/** Returns the latest prompt to publish after the rows of the chat have changed. */
+/**
+ * Returns the chat's latest prompt after its rows have changed. The prompt is used for the chat's title and for the
+ * texts of pull requests.
+ */
 export function updateLatestTurn(
   previous: LatestUserTurn | null,
   chat: Chat,
@@ -47,9 +50,9 @@ export function updateLatestTurn(
 ): LatestUserTurn | null {
   const previousOfChat = ifSameChat(previous, chat);
   if (prompt === null) {
-    // A chat without a prompt doesn't replace the prompt of the previous chat.
+    // Keeps the prompt of the previous chat until this chat has one.
     if (!previousOfChat) return previous;
-    // While a prompt is being prepared, the rows don't contain it yet.
+    // The rows don't contain a prompt that is still being prepared, so its turn is kept.
     return isPreparing ? withConversation(previousOfChat, chat) : null;
   }
   const turn = getTitleAndText(prompt);

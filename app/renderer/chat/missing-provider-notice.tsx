@@ -14,7 +14,7 @@ export function MissingProviderNotice({
   focusComposer,
 }: Pick<ChatPageProps, 'onNavigateToSettings'> & {
   isBeforeFirstPrompt: boolean;
-  /** Whether the chat uses the AI of the project's host, so that no suggestion is needed. */
+  /** Whether the chat uses the AI of the project's host. The user then doesn't need an AI provider. */
   isForHost?: boolean;
   focusComposer(): void;
 }) {

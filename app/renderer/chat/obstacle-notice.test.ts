@@ -81,7 +81,7 @@ it.each<[string, PlacementFacts, offers: string[], SendConditions?]>([
   for (const { label, disabled } of buttons) expect(disabled).toBe(String(label).endsWith('…'));
 });
 
-it('shows no notice for obstacles that end by themselves, or that the send button explains', () => {
+it('shows no notice if a problem will resolve itself, or if the send button already explains it', () => {
   expect(notice({}, { areSettingsLoading: true, isLoadingChat: true, isEmpty: true })).toBeNull();
   expect(notice({ local: gone }, { areSettingsLoading: true })?.message).toBe('Gone');
   const moving = { ...sleeping, runtime_access: blocked('transitioning', 'runtime_offline') };

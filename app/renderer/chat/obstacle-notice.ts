@@ -33,7 +33,8 @@ function createWakeButton({
 }
 
 /**
- * Functions that create the button for removing an obstacle. They return null if the button can't help at the moment.
+ * The buttons that remove obstacles to sending prompts, such as "Resume" for a paused agent. Null if the button
+ * wouldn't help at the moment.
  */
 const BUTTONS: Record<ObstacleAction, (means: ObstacleRemedies) => Button | null> = {
   wake: ({ place }) => (place.runtimeActions.includes('wake') ? createWakeButton(place) : null),

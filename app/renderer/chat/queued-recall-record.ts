@@ -5,6 +5,7 @@ import { createSnapshotStore } from '../services/snapshot-store';
 
 const NOT_SAVED = 'Could not save queued-message recovery. Try again before recalling it.';
 
+/** Parses a stored message. Returns null if it is incomplete, or belongs to another user or conversation. */
 function parseRecord(
   text: string | null,
   viewerId: string,

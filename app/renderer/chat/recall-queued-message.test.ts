@@ -101,7 +101,7 @@ it('restores the message when the user opens the chat again after an interrupted
   expect(cancelled).toBe(1);
 });
 
-it('recalls a message that is still being queued as soon as it is in the queue', async () => {
+it('if a message is still being submitted, waits until it is queued before recalling it', async () => {
   const restoreDraft = vi.fn();
   const inputs = { ...page, viewerId: 'ada', restoreDraft };
   const inState = (status: QueuedMessageView['status']) => ({

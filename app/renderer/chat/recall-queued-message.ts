@@ -70,12 +70,13 @@ export async function checkQueuedRecallAttachments(
   }
 }
 
-/** Removes the message from the queue. Returns whether that has succeeded. */
+/** Removes the message from the queue. Returns false if that fails, or if the message has already started running. */
 async function removeFromQueue(message: QueuedMessageView, inputs: RecallInputs): Promise<boolean> {
   const { record, showError } = inputs;
+  // A stored message means that an earlier attempt was interrupted. It may have removed the message from the queue, or
+  // the message may have started running since then.
   const wasInterrupted = record.read() !== null;
   if (wasInterrupted) {
-    // An earlier attempt may already have removed the message, or the message may have started running since then.
     const state = await inputs.getQueuedCommandState(message);
     if (state === 'canceled') return true;
     if (state === null) {

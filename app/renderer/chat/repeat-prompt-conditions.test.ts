@@ -31,7 +31,7 @@ it.each([
   ['another provider has been connected', sol, { anthropic: true }, false, false],
   ['the user has selected the rehearsal model', rehearsal, { anthropic: true }, false, false],
 ])(
-  'determines whether an AI has read the last prompt, and whether one is available now, if %s',
+  'if %s, determines whether an AI has read the last prompt and whether an AI could answer it now',
   (_case, selection, connected, unheard, heard) => {
     const facts = {
       selection,
@@ -89,7 +89,7 @@ it('offers to repeat a prompt only if no AI could read it', () => {
   expect(result.current?.action?.label).toBe('Send again');
   rerender([session(['a', 'b']), { anthropic: true }]);
   expect(result.current).toBeNull();
-  // This prompt was already answered by an AI, before the provider was disconnected.
+  // An AI answered this prompt before the provider was disconnected, so the hook must not offer to send it again.
   rerender([session(['c'], opus), {}]);
   rerender([session(['c'], opus), { anthropic: true }]);
   expect(result.current).toBeNull();

@@ -17,8 +17,8 @@ interface RepeatPromptConditions {
 }
 
 /**
- * Returns whether no AI has read the last prompt. This is the case if the rehearsal model has answered it, which is a
- * simulation without an AI.
+ * Returns whether no AI has read the last prompt, because it was answered by the rehearsal model, which only simulates
+ * an AI.
  */
 export const isPromptUnreadByAi = ({
   selection,

@@ -31,6 +31,7 @@ function getStopMessage(isReconciling: boolean, hasNextMessage: boolean): string
     : 'Still confirming that this turn’s tools have stopped.';
 }
 
+/** Returns whether a turn is being stopped, and the message to show if that takes long. */
 export function stopProgress(
   { conversationId, commandsById, control }: ConversationActorState,
   isActorStopping: boolean,
@@ -50,7 +51,7 @@ export function stopProgress(
   };
 }
 
-/** Returns a notice if it takes long to stop a turn. */
+/** Returns whether a turn is being stopped, with a notice for the user if that takes long. */
 export function useStopProgressNotice(
   state: ConversationActorState,
   isActorStopping: boolean,

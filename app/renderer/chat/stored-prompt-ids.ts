@@ -32,5 +32,8 @@ function createPromptMarks(key: string) {
  */
 export const promptsUnreadByAi = createPromptMarks('vostrel.unheard-prompts');
 
-/** The user's prompts that were in the queue when the chat was last open. */
+/**
+ * The user's prompts that were queued when the chat was last open. They are stored to detect later whether someone else
+ * has removed them.
+ */
 export const queuedPrompts = createPromptMarks('vostrel.queued-prompts');

@@ -14,8 +14,8 @@ export interface TranscriptNotice {
 const newNoticeId = () => `${Date.now()}-${Math.random().toString(36).slice(2, 8).padEnd(6, '0')}`;
 
 /**
- * Creates a notice at the end of the transcript. The notice refers to several rows, because some rows may disappear
- * or never arrive. For example, a canceled answer is removed.
+ * Creates a notice at the end of the transcript. The notice refers to several rows, so that it keeps its place if one
+ * of them disappears, such as a canceled answer.
  */
 export const createNoticeAfter = (
   rows: readonly TranscriptRow[],

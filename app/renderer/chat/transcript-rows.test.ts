@@ -80,7 +80,7 @@ it('inserts notices after the messages that they followed', () => {
   ]);
 });
 
-it('shows a change of the model after the prompts that were queued for the previous one', () => {
+it('shows the notice about a new model after the queued prompts that still use the previous model', () => {
   const before = [prompt('p'), answer('a')];
   const queue = ['next', 'withdrawn'].map((inputId) => ({ inputId }));
   const { result, rerender } = renderHook(
@@ -142,7 +142,7 @@ it('reports each finished command once, and says whether it ran while the chat w
   expect(take('processed', { 'at work': 'processed' })).toEqual([['at work', true]]);
 });
 
-it('shows that newer messages are loading only if no answer is visibly growing', () => {
+it('shows a loading indicator for newer messages during a turn, unless an answer is visibly growing', () => {
   const facts = {
     rows: [prompt('p')],
     stoppableCommandId: 'turn',

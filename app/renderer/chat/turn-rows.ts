@@ -47,8 +47,8 @@ export function setPermissionRequestStatus(statusText: string, row: TranscriptRo
 }
 
 /**
- * Returns the last successful tool call in an answer that started the project's app. The answer then shows a button
- * that opens the app.
+ * Returns the answer's last tool call that successfully started the project's app. The answer then shows a button that
+ * opens the app.
  */
 export const findPreviewStartCall = (row: TranscriptRow | undefined): ToolCall | undefined =>
   row?.type === 'ai'

@@ -23,8 +23,8 @@ import type { useComposerAvailability } from './use-composer-gate';
 import { useRecallQueuedMessage } from './use-queued-recall';
 
 /**
- * Handles the keyboard shortcuts for the composer and for dictation anywhere on the page. Returns how often each
- * shortcut was pressed.
+ * Handles the page-wide keyboard shortcuts for the composer and for dictation. Returns a counter for each shortcut. The
+ * composer reacts when a counter increases.
  */
 function useComposerShortcuts(isOnScreen: boolean) {
   const [presses, setPresses] = useState({ composer: 0, dictation: 0 });

@@ -4,7 +4,10 @@ import { useLatest } from '../kit/use-latest';
 
 /** The space above and below the controls, in pixels. */
 const DOCK_MARGIN = 32;
-/** Matches parts of the controls that may cover the transcript. Their height is subtracted from `offset`. */
+/**
+ * Matches parts of the controls that may cover the transcript, such as an open list. They don't count toward
+ * `--chat-controls-offset`.
+ */
 const OVERLAY = '[data-overlay-extent]';
 
 export function calculateOverlayOffsets(controlsHeight: number, overlayHeights: readonly number[]) {
@@ -27,16 +30,16 @@ const createStyle = ({ clearance, offset }: ReturnType<typeof calculateOverlayOf
 const USUAL_HEIGHT = 110;
 
 /**
- * The last calculated CSS properties. The next chat starts with them, because its controls usually have the same
- * height, and the page would otherwise be rendered twice.
+ * The last calculated CSS properties. The next chat starts with them: its controls usually have the same height, so it
+ * doesn't have to be rendered twice.
  */
 let latest = createStyle(calculateOverlayOffsets(USUAL_HEIGHT, []));
 
 const QUESTION = '.permission-request-card';
 
 /**
- * Returns a function to call whenever the controls change. It keeps the space of an answered permission request free
- * while the agent is working. Otherwise, the text would jump with every request.
+ * Keeps the space of an answered permission request free while the agent is working, so that the text doesn't jump with
+ * every request. Returns a function to call whenever the controls change.
  */
 function createSpaceKeeper(thread: HTMLElement | null) {
   let previousHadRequest = false;
@@ -117,7 +120,8 @@ export function useChatOverlayOffsets(
     return () => {
       mutations.disconnect();
       stopObserving();
-      // Releases the corner one frame later, because another chat may reserve it. Otherwise, notifications would jump.
+      // Waits for the next frame before removing this chat's offset. The next chat has set its own offset by then, so
+      // that toasts don't jump.
       requestAnimationFrame(() => setToastOffset(element, 0));
     };
   }, [controls, conversation, getIsWorking]);

@@ -46,7 +46,7 @@ export function useChatSession(viewer: AuthUser, props: ChatPageProps) {
   const { setUIState } = ui;
   const showError = useCallback((error: string | null) => setUIState({ error }), [setUIState]);
 
-  // Hides the error when another folder is linked to the project, because the error may have been about the previous
+  // Hides the last error when another folder is linked to the project, because it may have been about the previous
   // folder.
   const folder = activeProject?.path;
   const [knownFolder, setKnownFolder] = useState(folder);

@@ -19,7 +19,7 @@ it.each([
   ['in the cloud', 'cloud', [0, 1, 1, 2]],
   ['on a computer', 'device', [0, 0, 0, 0]],
 ] as const)(
-  'refreshes the preview after an agent has started the app, but only for chats in the cloud (here: a chat %s)',
+  'after an agent has started the app, refreshes the preview only if the chat works in the cloud (this chat works %s)',
   (_, placement, expected) => {
     const refreshPreview = vi.fn(async () => null);
     const conversation = { runtime_access: { placement, can_submit: true } };

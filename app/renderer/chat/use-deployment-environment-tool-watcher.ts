@@ -10,8 +10,8 @@ const TOOLS: readonly DeploymentTool[] = [
 ];
 
 /**
- * Returns the deployment tool calls of the last turn, without canceled ones and those that haven't begun. A failed call
- * counts if it has a summary, because it may have changed the deployment.
+ * Returns the tool calls of the last turn that may have changed a deployment. This includes failed calls that have a
+ * summary.
  */
 function callsOfLastTurn(rows: readonly TranscriptRow[]) {
   const lastAnswer = rows.findLast(({ type }) => type === 'ai');
@@ -31,7 +31,10 @@ export function useDeploymentEnvironmentToolWatcher(
   onToolUsed: (tool: DeploymentTool) => void,
 ): void {
   const latestOnToolUsed = useLatest(onToolUsed);
-  /** `callIds` is null until the chat has been loaded. Calls that are found at that time aren't reported. */
+  /**
+   * The tool calls that are already known. `callIds` is null until the chat has been loaded, because the calls in its
+   * history aren't reported.
+   */
   const known = useRef<{ conversationId: string | null; callIds: Set<string> | null }>({
     conversationId,
     callIds: null,

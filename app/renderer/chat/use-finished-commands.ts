@@ -5,8 +5,8 @@ import { recordTurnCommandState } from '../transcript/turn-timing';
 import { type FinishedCommand, FinishedCommands } from './finished-commands';
 
 /**
- * Calls `onFinished` once for each command that has finished. Commands that had finished before the chat was opened are
- * passed in one call.
+ * Reports each finished command to `onFinished` once. When the chat is opened, the first call contains all commands
+ * that had finished earlier.
  */
 export function useFinishedCommands(
   conversationId: string | null,

@@ -21,7 +21,8 @@ export function useFocusComposerAfterControlRemoval(
       // Ignores the composer, because it manages its own focus.
       focused.current = target.closest('.u-chat-input') ? null : target;
     },
-    // The element still exists, because the browser sends no blur event for removed elements.
+    // Forgets the element, because it lost the focus but wasn't removed. Browsers send no blur event for removed
+    // elements.
     onBlur() {
       focused.current = null;
     },

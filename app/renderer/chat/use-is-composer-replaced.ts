@@ -17,14 +17,16 @@ const isWriting = (wasFieldKept: boolean): boolean =>
  * appeared, the composer stays visible, also during the requests that follow directly.
  */
 export function useIsComposerReplaced(
-  question: PermissionPrompt | null,
+  permissionRequest: PermissionPrompt | null,
   conversationId: string | null,
 ): boolean {
-  const requestId = question?.requestId ?? null;
+  const requestId = permissionRequest?.requestId ?? null;
   const [asked, setAsked] = useState({ requestId, conversationId, keepsField: false });
   if (asked.requestId !== requestId || asked.conversationId !== conversationId) {
     const isNew = requestId !== null && asked.conversationId === conversationId;
     setAsked({ requestId, conversationId, keepsField: isNew && isWriting(asked.keepsField) });
   }
-  return question !== null && !keepsComposerAvailable(question) && !asked.keepsField;
+  return (
+    permissionRequest !== null && !keepsComposerAvailable(permissionRequest) && !asked.keepsField
+  );
 }

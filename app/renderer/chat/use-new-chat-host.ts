@@ -5,7 +5,7 @@ import { getProjectQuery } from '../services/placement/project-query';
 
 const REFRESH_INTERVAL_MS = 5000;
 
-/** Returns whether a new chat would work on the computer of the project's owner, and that computer is offline. */
+/** Returns whether a new chat would run on the project owner's computer while that computer is offline. */
 export function useNewChatHostStatus(project: Project | null): { isAway: boolean } {
   const isAsked = runsOnHostComputer(project);
   const { data } = useQuery({

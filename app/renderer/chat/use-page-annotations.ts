@@ -11,6 +11,7 @@ interface PageAnnotationInputs {
   showError(message: string): void;
 }
 
+/** Returns the picker with which the user annotates web pages, or null if there is no built-in browser. */
 function createPicker(latest: () => PageAnnotationInputs): AnnotationPicker | null {
   const annotations = getBrowserWorkspacesApi()?.annotations;
   if (!annotations) return null;

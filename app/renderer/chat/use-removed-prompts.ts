@@ -20,8 +20,8 @@ export function useRestoreRemovedPromptsOffer(
     for (const id of waiting.split(' ')) if (id && !queuedPrompts.has(id)) queuedPrompts.add(id);
   }, [waiting]);
 
-  // `canceledBy` is missing if the prompt was removed because the chat has moved to another host. `queuedPrompts` may
-  // also contain prompts of other people who use this computer.
+  // Finds the user's queued prompts that someone else has removed. If the chat has moved to another host, `canceledBy`
+  // is missing. Other people who use this computer may have prompts in `queuedPrompts` too, so the author is checked.
   const canceled = [...commandsById.values()]
     .filter(
       ({ command, state, executionSequence, canceledBy }) =>

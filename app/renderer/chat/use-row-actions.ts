@@ -35,7 +35,7 @@ export function useTranscriptRowActions(
       ({ entry }) => reach.isWalletOn || entry.snapshot?.metadata?.funding_mode === 'managed',
     );
     if (usedCredits) credits.refreshAfterUsage();
-    // Refreshes the chat's folder, because a turn can move the chat to a worktree.
+    // Reloads the chat's metadata, because a turn can move the chat to a worktree.
     if (ranHere.length > 0) runtime.refreshHostRuntime();
   });
   useEffect(() => {

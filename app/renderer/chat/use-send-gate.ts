@@ -12,7 +12,7 @@ const NO_MODELS = 'The list of models could not be loaded. Check your connection
 /** Delays the prompts of a chat page until they can be sent. */
 export function useSendDelay(hasModel: boolean, areModelsKnown: boolean) {
   const [store] = useState(() => createSnapshotStore<SendConditions>({}));
-  // Sends waiting prompts when the page is closed, because nothing would tell them afterwards that they can be sent.
+  // Releases waiting prompts when the page is closed. Otherwise, they would wait forever.
   useEffect(() => () => store.publish({}), [store]);
   const modelsArrival = useConditionPromise(areModelsKnown);
   return {

@@ -16,7 +16,7 @@ it.each([
   ['the next new chat if the conversation could not be created', null, SHARED],
   ['the next new chat after a crash', undefined, SHARED],
 ])(
-  'moves the context items that were added after the first prompt of a new chat to %s',
+  'after the first prompt of a new chat, moves newly added context items to %s',
   (_, made, place) => {
     const accountId = `for ${made}`;
     const activeConversationIdRef = { current: null as string | null };

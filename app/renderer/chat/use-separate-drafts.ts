@@ -11,15 +11,15 @@ import {
 import { createSnapshotStore } from '../services/snapshot-store';
 
 interface SeparateDrafts {
-  /** The key of the separate drafts, which exist while the first prompt of a new chat is being sent. Null otherwise. */
+  /** The key of the separate drafts while the first prompt of a new chat is being sent. Null at all other times. */
   separateKey: string | null;
   /** The ID of the conversation that was created for the first prompt. Needed if the user has already left the chat. */
   createdConversationId: string | null;
 }
 
 /**
- * Stores what the user writes in separate drafts while the first prompt of a new chat creates the conversation. The
- * drafts then move to the conversation, even if the user has opened another chat.
+ * While the first prompt of a new chat creates the conversation, stores further input in separate drafts. Afterwards,
+ * the drafts move to the conversation, even if another chat is open.
  */
 export function useSeparateDraftsForNewChat(activeConversationIdRef: RefObject<string | null>) {
   const texts = useAccountDraft(DraftStore);
@@ -30,12 +30,14 @@ export function useSeparateDraftsForNewChat(activeConversationIdRef: RefObject<s
   );
   const operations = useMemo(
     () => ({
+      /** Moves the drafts of a new chat to a separate key while its first prompt is being sent. */
       keepApart(scopeKey: string, commandId: string) {
         if (state.getSnapshot().separateKey) return;
         const separateKey = getDraftKeyWhileSending(scopeKey, commandId);
         for (const drafts of [texts, files, quotes]) drafts.move(scopeKey, separateKey);
         state.publish({ separateKey, createdConversationId: null });
       },
+      /** Moves the separate drafts to the new conversation, or back to the new chat if there is no conversation. */
       rejoin() {
         const { separateKey } = state.getSnapshot();
         if (!separateKey) return;

@@ -13,11 +13,11 @@ import type { ContextUsage } from './settings/context-usage';
 
 export interface FilesSelectedOptions {
   deferUpload?: boolean;
-  /** The file in the selection that was created from a long pasted text. */
+  /** The selected file that was created from a long pasted text, if there is one. */
   pastedTextFile?: File;
 }
 
-/** Everything that the chat page passes to the composer. Controls whose properties are missing are not shown. */
+/** Everything that the chat page passes to the composer. A control is hidden if its properties are missing. */
 export interface ChatInputProps {
   /** Sends or queues the prompt. Rejects if the prompt was not accepted. */
   onSubmit(text: string, clickMonotonicMs: number): Promise<void>;
@@ -51,9 +51,9 @@ export interface ChatInputProps {
   permissionMode?: PermissionMode;
   onPermissionModeChange?(mode: PermissionMode): void;
   isPermissionModeSaving?: boolean;
-  /** Whether the host is disconnected, so that its settings can't be changed. */
+  /** Whether the user can't change the model and the permission mode at the moment. */
   hostControlsDisabled?: boolean;
-  /** Whether the chat runs on another person's computer. Only that person may change how agents work there. */
+  /** Whether the chat runs on another person's computer, the host. Only the host may change how agents work there. */
   isForHost?: boolean;
 
   contextPills?: ContextPill[];

@@ -6,7 +6,7 @@ import { toast } from '../kit';
 import { ChatInput } from './chat-input';
 import type { ChatInputProps } from './chat-input-props';
 
-// The rich editor needs a real browser, and has tests of its own. These tests use the plain field that precedes it.
+// Uses the plain text field instead of the rich editor, which needs a real browser and has tests of its own.
 vi.mock('./editor/prompt-editor', async () => {
   const { PlainPromptField } = await import('./editor/plain-prompt-field');
   return { PromptEditor: PlainPromptField };
@@ -34,7 +34,7 @@ function composer(props: Partial<ChatInputProps> = {}) {
   return { onSubmit, onDraftChange, change: (more: typeof props) => rerender(input(more)) };
 }
 
-it('shows the draft from the page, but keeps newer text that the user has typed', () => {
+it('shows a new draft that the page passes, without reporting it as a change', () => {
   const { onDraftChange, change } = composer({ initialDraft: 'old' });
   type('older');
   expect(onDraftChange).toHaveBeenLastCalledWith('older');
@@ -46,7 +46,7 @@ it('shows the draft from the page, but keeps newer text that the user has typed'
   expect(onDraftChange).not.toHaveBeenCalled();
 });
 
-it('restores a rejected prompt only once, even if the page restores it as well', async () => {
+it('restores a rejected prompt only once, even if the page passes the same text as the draft', async () => {
   const { onDraftChange, change } = composer({
     onSubmit: async () => {
       throw new Error('refused');
@@ -93,7 +93,7 @@ it('sends the prompt if “Send” is clicked right after the first letter was t
   expect(onSubmit).toHaveBeenCalledOnce();
 });
 
-it('sends a waiting prompt when the user leaves the chat, and keeps the text after it as the draft', async () => {
+it('sends a waiting prompt when the user leaves the chat, and keeps text that was typed later as the draft', async () => {
   const accept: (() => void)[] = [];
   const onSubmit = vi.fn(() => new Promise<void>((resolve) => accept.push(resolve)));
   const { onDraftChange, change } = composer({ onSubmit });

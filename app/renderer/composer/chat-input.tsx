@@ -16,8 +16,8 @@ import './chat-input.css';
 export const ChatInput = memo(function ChatInput(props: ChatInputProps) {
   const { compact = false, isThinking = false, showStopButton = false } = props;
   const composer = useComposer(props);
-  const { draft, facts, recorder, files } = composer;
-  const { isTextDisabled } = facts;
+  const { draft, status, recorder, files } = composer;
+  const { isTextDisabled } = status;
   const isHostLocked = isTextDisabled || (props.hostControlsDisabled ?? false);
   const chooser = useRef<HTMLInputElement>(null);
 
@@ -41,7 +41,7 @@ export const ChatInput = memo(function ChatInput(props: ChatInputProps) {
           onDrop={files.onDrop}
         >
           <DisabledControlHint
-            reason={facts.lockedReason}
+            reason={status.lockedReason}
             className="u-prompt__surface"
             stableWrapper
           >
@@ -51,7 +51,7 @@ export const ChatInput = memo(function ChatInput(props: ChatInputProps) {
               disabled={isTextDisabled && !recorder.isRecording}
             >
               <ComposerChips
-                facts={facts}
+                status={status}
                 onRemoveContextPill={props.onRemoveContextPill}
                 onUpdateSelectedTextComment={props.onUpdateSelectedTextComment}
                 onRemoveAttachment={props.onRemoveAttachment}
@@ -65,14 +65,14 @@ export const ChatInput = memo(function ChatInput(props: ChatInputProps) {
                 onBlankChange={draft.onBlankChange}
                 onKeyDown={composer.onKeyDown}
                 onPaste={files.onPaste}
-                placeholder={getComposerPlaceholder(facts, {
+                placeholder={getComposerPlaceholder(status, {
                   isDragging: files.isDragging,
                   placeholderText: props.placeholderText,
                 })}
-                title={facts.steerAttachmentHint}
+                title={status.steerAttachmentHint}
                 disabled={isTextDisabled}
-                canSubmit={facts.sendRefusal === undefined}
-                sendBlocked={facts.isSendBlocked}
+                canSubmit={status.sendRefusal === undefined}
+                sendBlocked={status.isSendBlocked}
               />
               <div className="u-prompt__foot">
                 {recorder.isRecording ? (
@@ -81,9 +81,9 @@ export const ChatInput = memo(function ChatInput(props: ChatInputProps) {
                     elapsedMs={recorder.elapsedMs}
                     isSendDisabled={
                       isTextDisabled ||
-                      facts.isSendBlocked ||
-                      facts.areAttachmentsBusy ||
-                      facts.isSubmitting
+                      status.isSendBlocked ||
+                      status.areAttachmentsBusy ||
+                      status.isSubmitting
                     }
                     onCancel={recorder.cancelRecording}
                     onStop={composer.stopDictation}
@@ -91,17 +91,17 @@ export const ChatInput = memo(function ChatInput(props: ChatInputProps) {
                   />
                 ) : (
                   <>
-                    <AttachButton facts={facts} onClick={() => chooser.current?.click()} />
+                    <AttachButton status={status} onClick={() => chooser.current?.click()} />
                     {!compact && <ComposerPermissions {...props} isLocked={isHostLocked} />}
                     <span className="u-prompt__spring" />
                     {!compact && <ComposerModel {...props} isLocked={isHostLocked} />}
                     {!compact && recorder.isOffered && (
-                      <VoiceButton facts={facts} recorder={recorder} />
+                      <VoiceButton status={status} recorder={recorder} />
                     )}
                     {showStopButton ? (
                       <span className="u-prompt__send-place" />
                     ) : (
-                      <SendButton facts={facts} isThinking={isThinking} onClick={composer.send} />
+                      <SendButton status={status} isThinking={isThinking} onClick={composer.send} />
                     )}
                   </>
                 )}

@@ -34,26 +34,26 @@ function ComposerButton({
   );
 }
 
-export function AttachButton({ facts, onClick }: { facts: ComposerStatus; onClick(): void }) {
+export function AttachButton({ status, onClick }: { status: ComposerStatus; onClick(): void }) {
   const { ref, hoverProps } = useAnimatedIconHover();
   return (
-    <ComposerButton words={getAttachButtonLabel(facts)} onClick={onClick} {...hoverProps}>
+    <ComposerButton words={getAttachButtonLabel(status)} onClick={onClick} {...hoverProps}>
       <PlusIcon ref={ref} />
     </ComposerButton>
   );
 }
 
 export function VoiceButton({
-  facts,
+  status,
   recorder,
 }: {
-  facts: ComposerStatus;
+  status: ComposerStatus;
   recorder: ReturnType<typeof useVoiceRecorder>;
 }) {
   const isWaiting = recorder.isStarting || recorder.isTranscribing;
   return (
     <ComposerButton
-      words={getVoiceButtonLabel(facts, recorder)}
+      words={getVoiceButtonLabel(status, recorder)}
       label="Voice input"
       onClick={() => void recorder.startRecording()}
     >
@@ -63,16 +63,16 @@ export function VoiceButton({
 }
 
 export function SendButton({
-  facts,
+  status,
   isThinking,
   onClick,
 }: {
-  facts: ComposerStatus;
+  status: ComposerStatus;
   isThinking: boolean;
   onClick(): void;
 }) {
   const { ref, hoverProps } = useAnimatedIconHover();
-  const { sendRefusal: disabledReason } = facts;
+  const { sendRefusal: disabledReason } = status;
   const className = isThinking ? 'is-stop' : disabledReason === undefined && 'is-ready';
   return (
     <ComposerButton

@@ -9,14 +9,14 @@ import type { ComposerStatus } from './composer-facts';
 
 /** The attachments and context items of the next prompt. */
 export function ComposerChips({
-  facts: { attachments, contextPills, isTextDisabled },
+  status: { attachments, contextPills, isTextDisabled },
   onEdit,
   ...props
 }: Pick<
   ChatInputProps,
   'onRemoveContextPill' | 'onUpdateSelectedTextComment' | 'onRemoveAttachment' | 'onOpenAttachment'
 > & {
-  facts: ComposerStatus;
+  status: ComposerStatus;
   onEdit(attachment: ComposerAttachment): void;
 }) {
   const chips = useMemo(() => [attachments, contextPills], [attachments, contextPills]);

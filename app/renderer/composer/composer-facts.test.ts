@@ -73,7 +73,7 @@ it.each([
   },
 );
 
-it('recalls a queued message only into an empty prompt, and only before the user browses earlier prompts', () => {
+it('recalls a queued message if the prompt is empty and the user isn’t browsing earlier prompts', () => {
   const canRecall = true;
   expect(getKeyAction(press('ArrowUp', { canRecall }), factsOf({}))).toBe('recall');
   expect(getKeyAction(press('ArrowUp', { canRecall }), factsOf(text))).toBe('older');
@@ -129,7 +129,7 @@ it.each([
   },
 );
 
-it('explains why files can’t be attached, and why a recording can’t be started', () => {
+it('explains why the buttons for attachments and voice input are disabled', () => {
   const full = factsOf({ attachments: Array.from({ length: 20 }, () => file('ready')) });
   expect(getAttachButtonLabel(full)).toEqual({
     title: 'Maximum 20 attachments',

@@ -16,23 +16,24 @@ export interface PromptKey
   canRecall: boolean;
 }
 
-function getEnterAction(press: PromptKey, facts: ComposerStatus): KeyAction {
+function getEnterAction(press: PromptKey, status: ComposerStatus): KeyAction {
   if (press.shiftKey) return null;
   const hasModifier = press.metaKey || press.ctrlKey;
-  if (hasModifier && facts.canSteer && facts.hasText) return 'steer';
+  if (hasModifier && status.canSteer && status.hasText) return 'steer';
   // Lets the editor handle Enter in an empty list item or quotation, where the key ends the list or quotation.
-  if (!hasModifier && !facts.hasContent && press.caret.isInBlock) return null;
-  return facts.isReadyToSend ? 'send' : 'nothing';
+  if (!hasModifier && !status.hasContent && press.caret.isInBlock) return null;
+  return status.isReadyToSend ? 'send' : 'nothing';
 }
 
-export function getKeyAction(press: PromptKey, facts: ComposerStatus): KeyAction {
+export function getKeyAction(press: PromptKey, status: ComposerStatus): KeyAction {
   const { key, caret, isBrowsing } = press;
-  if (key === 'Enter') return getEnterAction(press, facts);
+  if (key === 'Enter') return getEnterAction(press, status);
   const hasModifier = press.shiftKey || press.metaKey || press.ctrlKey || press.altKey;
-  // In a list or code, arrow keys move the caret, except while the user browses earlier prompts.
+  // Lets the editor handle key combinations. In blocks such as lists, it also handles the arrow keys, unless the user
+  // is browsing earlier prompts.
   if (hasModifier || (caret.isInBlock && !isBrowsing)) return null;
   if (key === 'ArrowUp' && caret.atStart) {
-    return press.canRecall && !isBrowsing && !facts.hasText ? 'recall' : 'older';
+    return press.canRecall && !isBrowsing && !status.hasText ? 'recall' : 'older';
   }
   return key === 'ArrowDown' && caret.atEnd ? 'newer' : null;
 }

@@ -9,23 +9,23 @@ export interface ControlLabel {
 }
 
 export function getComposerPlaceholder(
-  facts: ComposerStatus,
+  status: ComposerStatus,
   { isDragging, placeholderText }: { isDragging: boolean; placeholderText?: string },
 ): string {
   if (isDragging) return 'Drop files here...';
-  if (facts.isTextDisabled) return 'Waiting for chat...';
+  if (status.isTextDisabled) return 'Waiting for chat...';
   if (placeholderText) return placeholderText;
-  if (facts.isTurnRunning && facts.takesSteers) {
-    if (facts.steerAttachmentHint) return 'Enter to queue • attachments cannot be steered yet';
-    return facts.canSteer
+  if (status.isTurnRunning && status.takesSteers) {
+    if (status.steerAttachmentHint) return 'Enter to queue • attachments cannot be steered yet';
+    return status.canSteer
       ? `Enter to queue • ${getSystemLabels().shortcut('Enter')} to steer`
       : 'Enter to queue';
   }
-  return facts.hasReadyAttachments ? 'Add a message (optional)' : 'How can I help you today?';
+  return status.hasReadyAttachments ? 'Add a message (optional)' : 'How can I help you today?';
 }
 
-export function getAttachButtonLabel(facts: ComposerStatus): ControlLabel {
-  const { isTextDisabled, takesFiles, freeSlots } = facts;
+export function getAttachButtonLabel(status: ComposerStatus): ControlLabel {
+  const { isTextDisabled, takesFiles, freeSlots } = status;
   if (isTextDisabled || !takesFiles) {
     return {
       title: 'Local tools are not ready',

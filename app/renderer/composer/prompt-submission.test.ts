@@ -29,7 +29,7 @@ function createComposer() {
     leaveInDraft: (rest) => {
       state.draft = rest;
     },
-    facts: (text) =>
+    getStatus: (text) =>
       getComposerStatus({
         hasText: text.trim() !== '',
         attachments: state.attachments,
@@ -127,7 +127,7 @@ describe('a prompt submission', () => {
     expect(state.draft).toBe('');
   });
 
-  it('sends prompts that were typed before the page was ready one by one, even if Enter is pressed again right away', () => {
+  it('sends each prompt that was typed before the page was ready separately, even if Enter is pressed again', () => {
     const { state, delivered, submission } = createComposer();
     state.draft = 'one\n\ntwo\n\nthree';
     submission.submitSoon(['one', 'two']);

@@ -13,10 +13,10 @@ export interface PromptSubmissionInputs {
   hasDraft(): boolean;
   readDraft(): string;
   writeDraft(text: string): void;
-  /** Removes prompts from the draft while they are being sent. `rest` is the remaining text. */
+  /** Removes the prompts that are being sent from the draft, so that only `rest` remains. */
   leaveInDraft(rest: string): void;
   /** Returns the composer's status for a draft with this text. */
-  facts(text: string): ComposerStatus;
+  getStatus(text: string): ComposerStatus;
   /** Sends a prompt. Rejects if the chat refuses it. Prompts from several calls are sent in order. */
   deliver(mode: SubmitMode, text: string, clickMonotonicMs: number): Promise<void>;
   onStart(text: string): void;
@@ -48,7 +48,7 @@ export function createPromptSubmitter(composer: PromptSubmissionInputs): PromptS
     try {
       await composer.deliver(mode, text, clickMonotonicMs);
     } catch {
-      // Returns the prompt to the composer. The page has already shown why it was refused.
+      // Puts the refused prompt back into the composer. The page has already shown why it was refused.
       if (!composer.hasDraft()) composer.writeDraft(text);
       waiting = [];
     }
@@ -59,9 +59,9 @@ export function createPromptSubmitter(composer: PromptSubmissionInputs): PromptS
   }
 
   const canSend = ({ mode, text }: Prompt): boolean => {
-    const facts = composer.facts(text);
-    const canSteer = text.trim() !== '' && !facts.hasReadyAttachments;
-    return facts.isReadyToSend && (mode === 'send' || canSteer);
+    const status = composer.getStatus(text);
+    const canSteer = text.trim() !== '' && !status.hasReadyAttachments;
+    return status.isReadyToSend && (mode === 'send' || canSteer);
   };
 
   /**
@@ -83,7 +83,7 @@ export function createPromptSubmitter(composer: PromptSubmissionInputs): PromptS
     const prompts: Prompt[] = [];
     let rest = composer.readDraft();
     for (const { mode, text, clickMonotonicMs } of waiting) {
-      const { canSteer } = composer.facts(text);
+      const { canSteer } = composer.getStatus(text);
       const prompt = { mode: canSteer ? mode : 'send', text, clickMonotonicMs } as const;
       // A waiting prompt that the user has edited in the meantime stays in the draft.
       if (!rest.startsWith(text) || !canSend(prompt)) break;
@@ -112,7 +112,7 @@ export function createPromptSubmitter(composer: PromptSubmissionInputs): PromptS
       if (pendingCount === 0) sendWaiting();
       const text = separateFromWaiting(composer.readDraft().replace(/\n+$/, ''));
       const prompt = { mode, text, clickMonotonicMs: performance.now() };
-      const { attachments, contextPills } = composer.facts(text);
+      const { attachments, contextPills } = composer.getStatus(text);
       // Prompts with attachments or quotes wait until the previous prompt is accepted. If it is refused, its
       // attachments return to the composer, where they would get mixed up with those of the next prompt.
       const hasToWait = pendingCount > 0 && attachments.length + contextPills.length > 0;

@@ -27,7 +27,11 @@ const NO_SEND_FACTS = {};
 const NO_ATTACHMENTS: ComposerAttachment[] = [];
 const NO_PILLS: NonNullable<ChatInputProps['contextPills']> = [];
 
-const getFacts = (props: ChatInputProps, hasText: boolean, isSubmitting: boolean): ComposerStatus =>
+const getStatus = (
+  props: ChatInputProps,
+  hasText: boolean,
+  isSubmitting: boolean,
+): ComposerStatus =>
   getComposerStatus({
     hasText,
     isSubmitting,
@@ -56,21 +60,21 @@ export function useComposer(props: ChatInputProps) {
   const draft = useDraftText(props.initialDraft ?? '', props.onDraftChange);
   const [submitting] = useState(() => createSnapshotStore(false));
   const isSubmitting = useDeferredSnapshot(submitting);
-  const facts = getFacts(props, !draft.isBlank, isSubmitting);
+  const status = getStatus(props, !draft.isBlank, isSubmitting);
   const recorder = useVoiceRecorder();
-  const latest = useLatest({ props, facts, isSubmitting, recorder });
+  const latest = useLatest({ props, status, isSubmitting, recorder });
   const { field, hasText, read, write, leave } = draft;
 
   const actions = useMemo(() => {
     const history = createInputHistory();
-    const factsFor = (text: string) =>
-      getFacts(latest().props, text.trim() !== '', latest().isSubmitting);
+    const getStatusFor = (text: string) =>
+      getStatus(latest().props, text.trim() !== '', latest().isSubmitting);
     const host: PromptSubmissionInputs = {
       hasDraft: hasText,
       readDraft: read,
       writeDraft: write,
       leaveInDraft: leave,
-      facts: factsFor,
+      getStatus: getStatusFor,
       deliver(mode, text, clickMonotonicMs) {
         const { onSteer, onSubmit } = latest().props;
         return mode === 'steer' && onSteer ? onSteer(text) : onSubmit(text, clickMonotonicMs);
@@ -82,14 +86,14 @@ export function useComposer(props: ChatInputProps) {
 
     const focusSoon = (isStillWanted = () => true) => {
       requestAnimationFrame(() => {
-        if (!latest().facts.isTextDisabled && isStillWanted()) field.current?.focus();
+        if (!latest().status.isTextDisabled && isStillWanted()) field.current?.focus();
       });
     };
     const recall = async () => {
       const before = read();
       const message = await latest().props.onRecallQueuedMessage?.();
-      // Stores the message in the draft, because it is no longer in the queue. Works even if a question from the agent
-      // has replaced the text field in the meantime.
+      // The message is no longer in the queue. `leave` stores it even if a question from the agent has replaced the
+      // text field in the meantime.
       if (message) leave(prependRecalledMessage(read(), before, message));
     };
 
@@ -110,7 +114,7 @@ export function useComposer(props: ChatInputProps) {
        */
       take(earlyText: TypeAheadText) {
         const draft = read();
-        const isAlone = !factsFor(draft).hasContent;
+        const isAlone = !getStatusFor(draft).hasContent;
         const typed = joinTypeAheadText(earlyText);
         if (typed) write(appendParagraph(draft, typed));
         if (isAlone) submission.submitSoon(earlyText.sent);
@@ -127,7 +131,7 @@ export function useComposer(props: ChatInputProps) {
         const { key, shiftKey, metaKey, ctrlKey, altKey } = press;
         // Ignores Enter while it is held down after sending a prompt, or after opening this chat from the search.
         if (key === 'Enter' && press.repeat && !shiftKey) return press.preventDefault();
-        const known = factsFor(read());
+        const known = getStatusFor(read());
         const action = getKeyAction(
           {
             key,
@@ -193,9 +197,17 @@ export function useComposer(props: ChatInputProps) {
     if (wantsFocus.current && mayFocus) field.current?.focus();
     if (awaited) take(awaited);
   }, [field, awaitedField, take]);
-  useLayoutEffect(() => awaitedField.onReturn(() => field.current?.focus()), [field, awaitedField]);
+  useLayoutEffect(
+    () =>
+      awaitedField.onReturn(() => {
+        const typed = awaitedField.read();
+        if (typed) take(typed);
+        field.current?.focus();
+      }),
+    [field, awaitedField, take],
+  );
   useEffect(() => {
-    if (!wantsFocus.current || facts.isTextDisabled) return;
+    if (!wantsFocus.current || status.isTextDisabled) return;
     const decide = (isWanted: boolean) => {
       wantsFocus.current = false;
       if (!isWanted || !document.hasFocus()) return;
@@ -221,15 +233,15 @@ export function useComposer(props: ChatInputProps) {
     };
     document.addEventListener('focusin', onFocus, { signal: listener.signal });
     return () => listener.abort();
-  }, [facts.isTextDisabled, field, focusSoon]);
+  }, [status.isTextDisabled, field, focusSoon]);
 
   const files = useComposerFiles({
-    isLocked: facts.isTextDisabled || !facts.takesFiles,
-    freeSlots: facts.freeSlots,
+    isLocked: status.isTextDisabled || !status.takesFiles,
+    freeSlots: status.freeSlots,
     draft,
     focusSoon,
     onFilesSelected: props.onFilesSelected,
     onRemoveAttachment: props.onRemoveAttachment,
   });
-  return { draft, facts, recorder, files, ...actions };
+  return { draft, status, recorder, files, ...actions };
 }

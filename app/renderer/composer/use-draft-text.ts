@@ -41,7 +41,7 @@ export function useDraftText(
       hasText: () => !blank.getSnapshot(),
       read: () => field.current?.read() ?? known.getSnapshot(),
       write(next: string, caret?: 'start' | 'end') {
-        // If the user has left the chat, the page stores the text itself.
+        // Does nothing if the user has left the chat, because the page then stores the text itself.
         if (!field.current) return;
         field.current.write(next, caret);
         onChange(next);
@@ -58,8 +58,8 @@ export function useDraftText(
     const before = known.getSnapshot();
     if (initialDraft === before) return;
     const since = access.read();
-    // The page has added a text to the draft, but doesn't know yet what was typed last. If the new draft ends with the
-    // text that was last reported, only the part before it is new.
+    // If the new draft ends with the previous one, the page has only added text at the beginning. Inserts this addition
+    // before the text that the user has changed in the meantime.
     const isJoined = before.trim() !== '' && initialDraft.endsWith(before);
     const added = isJoined ? initialDraft.slice(0, -before.length).trimEnd() : initialDraft;
     if (since !== before && added.trim()) access.write(`${added}\n\n${since}`);
@@ -71,7 +71,7 @@ export function useDraftText(
   return {
     field,
     text: useDeferredSnapshot(known),
-    // Updated without delay, so that the send button is enabled as soon as the first letter is typed.
+    // Changes to false without delay, so that the send button is enabled as soon as the first letter is typed.
     isBlank: useDeferredSnapshot(blank, false),
     ...access,
     onChange,

@@ -1,12 +1,9 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { useEffect, useRef, useState } from 'react';
 import { useProviderConfig } from '../account/use-provider-config';
-import { DraftStore } from '../composer/settings/draft-store';
-import { joinTypeAheadText, type TypeAheadText } from '../kit/early-input';
+import type { TypeAheadText } from '../kit/early-input';
 import { ProjectInvitationsProvider } from '../projects/invitations/project-invitations-provider';
 import { useCloseTabShortcut } from '../rail/use-close-tab-shortcut';
-import { useAccountDraft } from '../services/cloud/account-query-client';
-import { composerDraftScopeKey } from '../services/navigation/chat-session-key';
 import { subscribeCatalogChannel } from '../services/realtime/catalog-channel';
 import { BrowserPages } from './browser-pages';
 import { HomePage } from './home-page';
@@ -37,7 +34,6 @@ export function App() {
   const [overlays] = useState(createOverlayState);
   const [updates] = useState(createUpdateStatusStore);
   useEffect(() => updates.follow(), [updates]);
-  const drafts = useAccountDraft(DraftStore);
   const openSearch = () => overlays.search.publish(true);
   const { sidebarKey, collaboratorKey, ...refresh } = useRefreshCounters();
   const { invalidateSidebar, accessChanged } = refresh;
@@ -111,13 +107,8 @@ export function App() {
           updates={updates}
           searchProps={{
             onSelectConversation(chat, typed) {
-              const { sessionKey } = owner.current;
               typeAheadText.current = typed;
               panel.selectConversation(chat);
-              if (owner.current.sessionKey !== sessionKey) return;
-              // The chat was already open, so no new page will insert the typed text. Adds it to the draft instead.
-              typeAheadText.current = null;
-              drafts.add(composerDraftScopeKey(chat.project_id, chat.id), joinTypeAheadText(typed));
             },
             onSelectProject: tabsOwner.selectProjectInActiveTab,
             onNewConversation: panel.startConversation,

@@ -3,6 +3,7 @@ import { use } from 'react';
 import { afterEach, expect, it, vi } from 'vitest';
 import { ChatInput } from '../composer/chat-input';
 import { AppModal } from '../kit';
+import type { TypeAheadText } from '../kit/early-input';
 import { getFocusPlace, returnFocusTo } from '../kit/focus-place';
 import { PageSwitcher } from './page-switcher';
 
@@ -23,7 +24,7 @@ it.each([
   [{ draft: '', sent: ['Bake a cake', 'Bake a pie'], left: 'and a bread' }],
   [{ draft: 'Begun', sent: [], left: 'Begun\n\nBake a cake\n\nBake a pie\n\nand a bread' }],
 ])(
-  'sends prompts that were typed while the chat page was loading, or adds them to its draft: %o',
+  'if the loaded chat page has no draft, sends the prompts typed in the meantime, and otherwise adds them to the draft: %o',
   async (expected) => {
     const onSubmit = vi.fn(async () => {});
     const page = (session: string, until: Promise<void>) => (
@@ -93,6 +94,36 @@ it('sends prompts that the user began to type in the search and finished before 
     'and a bread',
   );
 });
+
+it.each([
+  [{ draft: '', sent: ['Bake a cake', 'Bake a pie'], left: 'and a bread' }],
+  [{ draft: 'Begun', sent: [], left: 'Begun\n\nBake a cake\n\nBake a pie\n\nand a bread' }],
+])(
+  'sends prompts that were typed in the search for the chat that is already open, or adds them to its draft: %o',
+  async (expected) => {
+    const onSubmit = vi.fn(async () => {});
+    const typeAheadText: { current: TypeAheadText | null } = { current: null };
+    const page = (focusRequest: number) => (
+      <PageSwitcher
+        session="one"
+        focusesTextField={false}
+        focusRequest={focusRequest}
+        typeAheadText={typeAheadText}
+        placeholder="Skeleton"
+      >
+        <ChatInput onSubmit={onSubmit} initialDraft={expected.draft} />
+      </PageSwitcher>
+    );
+    const { rerender } = await act(async () => render(page(1)));
+    typeAheadText.current = { sent: ['Bake a cake', 'Bake a pie'], rest: 'and a bread' };
+    await act(async () => rerender(page(2)));
+    await act(() => new Promise((resolve) => setTimeout(resolve)));
+    expect(onSubmit.mock.calls.map(([text]: unknown[]) => text)).toEqual(expected.sent);
+    const field = screen.getByRole<HTMLTextAreaElement>('textbox', { name: 'Message' });
+    expect(field.value).toBe(expected.left);
+    expect(typeAheadText.current).toBeNull();
+  },
+);
 
 it('stores text that was typed for a chat page if the user leaves before it appears', async () => {
   const kept: string[] = [];

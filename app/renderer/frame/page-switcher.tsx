@@ -27,7 +27,7 @@ interface PageSwitcherProps {
   focusesTextField: boolean;
   /** Each new value moves the focus to the page's message field. */
   focusRequest?: number;
-  /** Text that the user typed before the next page was requested. The page inserts it into its text field. */
+  /** Text that the user typed before opening this page or returning to it. The page inserts it into its text field. */
   typeAheadText?: RefObject<TypeAheadText | null>;
   /** Shown if rendering the next page takes long. Also shown before the first page, unless `beginsWithText` is true. */
   placeholder: ReactNode;
@@ -125,10 +125,20 @@ export function PageSwitcher({
     if (typeAheadField.current) typeAheadField.current.focus();
     else focusField.current?.();
   });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: must only run on a new request
   useLayoutEffect(() => {
-    if (focusRequest === 0 || document.activeElement?.closest(OPEN_SURFACE)) return;
-    focusText();
-  }, [focusRequest, focusText]);
+    if (focusRequest === 0) return;
+    const text = typeAheadText?.current;
+    if (text) {
+      // The requested chat was already open, so no new page has taken the text.
+      typeAheadText.current = null;
+      if (isDrawn) typed.current = text;
+      else storeTypedText?.(joinTypeAheadText(text));
+    }
+    if (!document.activeElement?.closest(OPEN_SURFACE)) focusText();
+    // Stores the text if the page has no message field that could take it.
+    if (isDrawn) keepTyped();
+  }, [focusRequest]);
 
   // Moves the focus back to the message field if the user types after clicking on a button or a text.
   useEffect(() => {

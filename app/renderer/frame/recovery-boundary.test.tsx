@@ -12,7 +12,7 @@ function Broken(): never {
   throw new Error('no such chat');
 }
 
-it('replaces a broken interface, and explains what to do if restarting fails', async () => {
+it('replaces a broken interface with an error message, and explains what to do if restarting fails', async () => {
   const log = vi.spyOn(console, 'error').mockImplementation(() => {});
   const restartApp = vi.fn(() => Promise.reject(new Error('busy')));
   vi.stubGlobal('DesktopBridge', { restartApp });

@@ -12,7 +12,7 @@ afterEach(() => {
 
 const githubAvatar = (person: number) => `https://avatars.githubusercontent.com/u/${person}`;
 
-it('loads images from known hosts through the cloud service, and releases each one when the address changes', async () => {
+it('loads images from known hosts through the cloud service, and releases the old image when the address changes', async () => {
   const sources = new Set<string>();
   Object.assign(URL, {
     createObjectURL: () => {

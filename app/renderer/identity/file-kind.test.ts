@@ -11,6 +11,6 @@ it.each([
   ['v1.2/notes', 'folder'],
   ['a.constructor', 'file'],
   ['  ', 'file'],
-])('classifies %j as %s', (path, kind) => {
+])('classifies the path %j as %s', (path, kind) => {
   expect(fileKindFromPath(path)).toBe(kind);
 });

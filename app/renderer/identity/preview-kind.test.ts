@@ -11,7 +11,7 @@ it.each([
   ['notes.', 'text/x-unheard-of', false, 'text'],
   ['folder.d/file', null, false, 'unknown'],
 ])(
-  'previews %s of the type %s (verified: %s) as %s',
+  'previews the file %s with the MIME type %s (type verified: %s) as %s',
   (filename, mimeType, mimeTypeIsVerified, kind) => {
     expect(previewKindFor({ filename, mimeType, mimeTypeIsVerified })).toBe(kind);
   },

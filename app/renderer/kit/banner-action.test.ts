@@ -7,7 +7,7 @@ const action = (label: string, variant?: BannerAction['variant']): BannerAction 
   onClick: () => {},
 });
 
-it('a banner’s links come before its buttons on the title’s line, and after them on a line of their own', () => {
+it("a banner's links precede its buttons if they share the title's line, and follow them otherwise", () => {
   const actions = {
     disclosure: action('details'),
     primary: action('retry', 'primary'),

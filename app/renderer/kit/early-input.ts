@@ -22,10 +22,10 @@ export const TypeAheadContext = createContext({
    */
   keyboard: (): 'here' | 'elsewhere' | null => null,
   /**
-   * Registers a function that focuses the page's main text field. It is called if the user leaves the page but comes
-   * back before another page has appeared.
+   * Registers a function that inserts the text returned by `read` into the page's main text field, and focuses the
+   * field. It is called if the user returns to a page that is still shown.
    */
   onReturn:
-    (_focus: () => void): (() => void) =>
+    (_resume: () => void): (() => void) =>
     () => {},
 });

@@ -16,7 +16,7 @@ it('the cache for syntax highlighting keeps the 50 most recently used texts', as
   expect(cache.find('1', 'ts')).toBeUndefined();
 });
 
-it('a part of highlighted code contains the words between two positions, cut off at its edges', () => {
+it('an excerpt of highlighted code starts and ends exactly at the given positions, even within a word', () => {
   const code = 'const a = `x $' + '{b(1)}`; /* one\ntwo */\nlet c;';
   const words = findCodeWords(code, 'ts');
   if (!words) throw new Error('No words');

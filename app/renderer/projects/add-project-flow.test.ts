@@ -71,7 +71,7 @@ it('asks only the questions that a chosen folder requires', async () => {
   expect(createProject).toHaveBeenLastCalledWith('/p', { setupDevEnvironment: true });
 });
 
-it('continues a project whose folder was moved, or adds the folder as a new project', async () => {
+it('links a moved folder to its existing project, or adds it as a new project if the user prefers that', async () => {
   mockPickedFolder({
     path: '/new',
     realPath: '/new',
@@ -100,7 +100,7 @@ it('continues a project whose folder was moved, or adds the folder as a new proj
   expect(question()).toEqual({ kind: 'setup', folderPath: '/new' });
 });
 
-it('shows why a project could not be created, unless the user has canceled', async () => {
+it('shows why a project could not be created, but shows no error if the user has canceled', async () => {
   session.pickFolder.mockResolvedValueOnce({ success: false, canceled: true, path: null });
   await adding.openExistingFolder();
   expect(waitingAlerts.getSnapshot()).toEqual([]);

@@ -13,7 +13,7 @@ import type { CreateProjectOptions } from './create-project-options';
 import { SetupChatError } from './setup-chat';
 import { readUnfinishedSetup } from './unfinished-setup';
 
-/** The dialog that the user has to answer next to add a project. */
+/** The question in the dialog that is open while the user adds a project. */
 type ProjectQuestion =
   | { kind: 'name'; tried?: string }
   /** A folder with the name of the new project already exists. */
@@ -50,8 +50,8 @@ const FINISHING = 'Finishing desktop setup.';
 export class AddProjectFlow {
   readonly question = createSnapshotStore<ProjectQuestion | null>(null);
   /**
-   * The folders that were created for new projects, by project name. If the service can't create a project, the next
-   * attempt uses the same folder.
+   * The folders that were created for projects that don't exist yet, by project name. If creating the project fails,
+   * the next attempt uses the same folder.
    */
   private readonly unused = new Map<string, string>();
 
@@ -70,13 +70,13 @@ export class AddProjectFlow {
 
   openExistingFolder = (): Promise<void> => this.openFolder();
 
-  /** Adds the existing folder that has the name of the new project. */
+  /** Adds the existing folder that has the new project's name, instead of creating another one. */
   openTakenFolder = async (): Promise<void> => {
     const question = this.question.getSnapshot();
     if (question?.kind === 'taken-name') await this.openFolder({ projectName: question.name });
   };
 
-  /** Adds the repository that contains the chosen folder. */
+  /** Adds the whole repository, because the chosen folder is only a part of it. */
   openRepositoryAround = async (): Promise<void> => {
     const question = this.question.getSnapshot();
     if (question?.kind === 'missing-git') await this.openFolder({ around: question.folder.path });
@@ -132,8 +132,8 @@ export class AddProjectFlow {
   };
 
   /**
-   * Adds the folder, with or without a setup by an agent. The dialog stays open while this computer is still being
-   * prepared, so that the user doesn't have to choose the folder again.
+   * Adds the folder, with or without a setup by an agent. While this computer is still being prepared for agents, it
+   * only shows a message. The dialog stays open, so that the user doesn't have to choose the folder again.
    */
   answerSetup = async (setupDevEnvironment: boolean): Promise<void> => {
     const question = this.question.getSnapshot();
@@ -173,7 +173,7 @@ export class AddProjectFlow {
     sourceProvider: SourceStorageProvider | null = null,
   ): Promise<string | null> => {
     if (this.inputs.isDesktopSetupPending()) return null;
-    // Uses the template of a web application if projects can be published, and an empty folder otherwise.
+    // Creates a web application from a template if projects can be published, and an empty folder otherwise.
     const { isLeanPublishEnabled, isServiceAway } = await deploymentsApi.capabilities();
     if (isServiceAway) {
       showAlert(SERVICE_UNREACHABLE);

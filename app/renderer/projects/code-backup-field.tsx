@@ -30,8 +30,8 @@ export function useCodeBackupChoice() {
       if (!answer.success) throw new Error(answer.error);
       setChoice(getCodeBackupChoice(answer.status));
       const { recovery, error } = answer.status.app;
-      // The state of the GitHub connection may be unknown just briefly. Throws an error, so that `retryUntilSuccess`
-      // requests it again.
+      // “retry” means that the state of the GitHub connection is unknown for the moment. Because of the error,
+      // `retryUntilSuccess` requests it again.
       if (recovery === 'retry') throw new Error(error);
     }, AGAIN_MS);
   }, [github]);

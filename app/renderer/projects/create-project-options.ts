@@ -3,9 +3,7 @@ export interface CreateProjectOptions {
   setupDevEnvironment: boolean;
   /** Whether an earlier attempt may have already created the chat for the setup. */
   resumesSetup?: boolean;
-  /**
-   * Whether agents in new chats ask before each change. This applies until the user chooses another permission mode.
-   */
+  /** Whether agents in new chats ask before each change, until the user chooses another permission mode. */
   asksFirst?: boolean;
   displayName?: string;
   /** The git host that the user has chosen for the code. */

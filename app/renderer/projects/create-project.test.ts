@@ -63,7 +63,7 @@ it('stores the setup prompt but doesn’t open the chat if the user has gone els
   expect(readSetupKickoff('c1')).not.toBeNull();
 });
 
-it('keeps the project if its folder can’t be registered', async () => {
+it('keeps the new project, but creates no setup chat, if the project’s folder can’t be registered', async () => {
   bridge.registerProjectPath.mockResolvedValue({ success: false, error: 'Gone.' });
   await expect(createProject('/p', { setupDevEnvironment: true }, creation)).rejects.toThrow(
     'Project path registration failed: Gone.',
@@ -72,7 +72,7 @@ it('keeps the project if its folder can’t be registered', async () => {
   expect(cloudApi.createConversation).not.toHaveBeenCalled();
 });
 
-it('makes agents ask before each change in a new project if the user wants that, but not in a project with chats', async () => {
+it('makes agents ask before each change in a new project, but not in a project that already has chats', async () => {
   const options = { setupDevEnvironment: false, asksFirst: true };
   vi.mocked(cloudApi.createProject).mockResolvedValueOnce({
     ...project,

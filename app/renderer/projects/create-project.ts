@@ -14,7 +14,7 @@ import { recordUnfinishedSetup } from './unfinished-setup';
 
 export interface ProjectCreation {
   client: QueryClient;
-  /** Opens the project with a new chat. Returns a function that tells whether this page is still open. */
+  /** Opens the project with a new chat. Returns a function that tells whether that chat's page is still open. */
   openProject(project: Project): () => boolean;
   openConversation(conversation: Conversation): void;
   invalidateSidebar(): void;

@@ -5,7 +5,8 @@ import { getProjectFoldersApi } from '../services/platform/main-process';
 import { type LinkedProjectInputs, readLinkedProject, saveLinkedProject } from './linked-project';
 import { acquireProjectCheckoutLock } from './project-checkout-lock';
 
-async function link(
+/** Links a project to a folder, and shows whether that succeeded. */
+async function linkFolder(
   project: Project,
   inputs: LinkedProjectInputs,
   folder?: string,
@@ -17,9 +18,9 @@ async function link(
     return null;
   }
   const linkedProject = await readLinkedProject(project, answer.checkout);
-  const isKept = await saveLinkedProject(linkedProject, inputs);
+  const isSavedOffline = await saveLinkedProject(linkedProject, inputs);
   toast.success(`Folder linked to ${project.name}.`);
-  if (!isKept) {
+  if (!isSavedOffline) {
     toast.warning(
       `The folder is linked, but ${project.name}'s offline copy could not be saved on this device.`,
     );
@@ -39,7 +40,7 @@ export async function linkExistingFolder(
   const release = acquireProjectCheckoutLock();
   if (!release) return null;
   try {
-    return await link(project, inputs, folder);
+    return await linkFolder(project, inputs, folder);
   } catch (error) {
     const fallback = 'The linked folder could not be verified. Refresh and try again.';
     toast.error(getFailureMessage(error, fallback));

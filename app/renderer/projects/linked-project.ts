@@ -9,7 +9,10 @@ export interface LinkedProjectInputs {
   onProjectUpdated(project: Project): void;
 }
 
-/** Returns the project with its new folder. Prefers the cloud service's version if it already contains the folder. */
+/**
+ * Returns the project with the folder that was just linked to it. Uses the cloud service's version of the project,
+ * unless the service doesn't know the folder yet.
+ */
 export async function readLinkedProject(
   project: Project,
   checkout: { id?: string; _id?: string; local_path: string },

@@ -34,7 +34,7 @@ beforeEach(() => {
 });
 afterEach(() => void vi.clearAllMocks());
 
-it('downloads a shared project only once, and updates its folder before the service does', async () => {
+it('downloads a shared project only once if the user clicks twice, and shows the project with its new folder', async () => {
   const first = setupProjectCheckout('p', inputs);
   expect(checkoutSetups.getSnapshot().has('p')).toBe(true);
   await Promise.all([first, setupProjectCheckout('p', inputs)]);
@@ -53,7 +53,7 @@ it.each([
   [{ success: false, error: 'Offline.', retryable: true }, 'Offline.', true],
   [{ success: false, error: 'No access.' }, 'No access.', false],
 ])(
-  'offers to try again only if the failure %o says that this can help',
+  'offers to repeat a failed download only if the response %o says that it is retryable',
   async (answer, message, isRetryable) => {
     bridge.cloneSharedProjectCheckout.mockResolvedValue(answer);
     await setupProjectCheckout('p', inputs);
@@ -63,7 +63,7 @@ it.each([
   },
 );
 
-it('shows no error if the user has closed the folder dialog', async () => {
+it('shows no error if the user closes the folder dialog without choosing a folder', async () => {
   bridge.cloneSharedProjectCheckout.mockResolvedValue({ success: false, canceled: true });
   bridge.linkProjectCheckout.mockResolvedValue({ success: false, canceled: true });
   await setupProjectCheckout('p', inputs);

@@ -89,9 +89,9 @@ export async function setupProjectCheckout(id: string, inputs: LinkedProjectInpu
   try {
     const project = await setupSharedProjectCheckout(await readProject(id));
     if (!project) return;
-    const isKept = await saveLinkedProject(project, inputs);
+    const isSavedOffline = await saveLinkedProject(project, inputs);
     toast.success(`${project.name} was downloaded and connected to Vostrel.`);
-    if (!isKept) {
+    if (!isSavedOffline) {
       toast.warning(
         `The project was downloaded, but ${project.name}'s offline copy could not be saved on this device.`,
       );

@@ -47,10 +47,10 @@ export async function createSetupChat(
   project: Project,
   localPath: string,
   defaults: NewChatDefaults,
-  resumesSetup: boolean,
+  mayReuseChat: boolean,
 ): Promise<Conversation> {
   await registerImportedProjectPath(localPath);
-  let conversation = resumesSetup ? await findUnusedConversation(project.id) : undefined;
+  let conversation = mayReuseChat ? await findUnusedConversation(project.id) : undefined;
   conversation ??= await cloudApi.createConversation({
     project_id: project.id,
     ...(project.checkout_binding_id && { checkout_binding_id: project.checkout_binding_id }),

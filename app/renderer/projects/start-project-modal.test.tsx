@@ -10,7 +10,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-it('uses the account’s default backup if GitHub has not answered yet', async () => {
+it('backs up the project to the account’s default git host if the GitHub connection is still being checked', async () => {
   const githubIntegration = {
     status: () => new Promise(() => {}),
     sourceStatus: async () => ({ success: true, status: { sourceProvider: 'github' } }),
@@ -54,7 +54,7 @@ it('offers GitHub as a backup as soon as the connection is available', async () 
   expect(status).toHaveBeenCalledTimes(3);
 });
 
-it('lets the user change a name that is taken, and starts the next project with an empty name', async () => {
+it('lets the user change a name that is taken, but starts another new project with an empty name', async () => {
   const adding = new AddProjectFlow({} as ConstructorParameters<typeof AddProjectFlow>[0]);
   render(<ProjectDialogs adding={adding} desktopSetupPending={false} />);
   const name = () => screen.getByRole<HTMLInputElement>('textbox', { name: 'Project name' }).value;

@@ -12,7 +12,10 @@ const PROJECTS_FOLDER = '~/vostrel-projects';
 
 interface StartProjectModalProps {
   open: boolean;
-  /** The name from the last attempt, if it is taken. The user can change it. */
+  /**
+   * The name that the user entered in the last attempt, if it was taken. The dialog opens with this name, so that the
+   * user can change it.
+   */
   triedName?: string | undefined;
   desktopSetupPending?: boolean;
   onCancel(): void;

@@ -6,7 +6,10 @@ import {
 import { currentAccountUserId } from '../services/session/offline-read-cache';
 
 const getStorageKey = () => `vostrel.unfinished-setup.${currentAccountUserId()}`;
-/** The storage keys of setups that were started since the application was opened. These setups weren't interrupted. */
+/**
+ * The storage keys of setups that were started since the application was opened, and that therefore weren't
+ * interrupted.
+ */
 const writtenKeys = new Set<string>();
 
 /** Returns the folder whose setup was interrupted when the application was closed, or null. */

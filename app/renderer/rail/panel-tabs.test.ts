@@ -196,7 +196,7 @@ it('the side panel contains only the browser tabs of the chat on screen', async 
   expect(describeTabs()).toBe('none*');
 });
 
-it('the side panel shows all pages of the chat again if it has lost its tabs in a crash', async () => {
+it('if the side panel has lost its tabs in a crash, it gets a new tab for each page of the chat', async () => {
   browsers.change('b', ['elsewhere', 'own1', 'own2']);
   await enter('b');
   expect(describeTabs()).toBe('own1* own2');
@@ -295,8 +295,8 @@ it('the preview opens once each time the project’s app starts', async () => {
   await vi.waitFor(() => expect(describeTabs()).toBe('new1*'));
   browsers.change('a', ['new1']);
   expect(browsers.navigateTab).not.toHaveBeenCalled();
-  // The preview opens in a tab of its own if the active tab shows another page. If a tab already shows the preview,
-  // this tab is selected.
+  // The preview opens in a new tab if the active tab shows another page. If a tab already shows the preview, that tab
+  // is selected.
   browsers.previewRevision = 2;
   browsers.change('a', ['new1']);
   await vi.waitFor(() => expect(describeTabs()).toBe('new1 new2*'));

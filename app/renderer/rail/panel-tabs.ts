@@ -39,7 +39,7 @@ export class PanelTabs {
         const added = this.findPagesToAdd(workspace, previousWorkspace);
         const { activeTabId } = workspace;
         this.rail.dispatch({ type: 'followPages', pages: { tabIds, activeTabId, added } });
-        // An agent can hide the browser, which then keeps its tabs. Without tabs, the browser was removed instead.
+        // Closes the panel if an agent has hidden the browser. A browser without tabs wasn't hidden, but removed.
         const wasHidden =
           isSame && previousWorkspace?.visible && !workspace.visible && tabIds.length > 0;
         if (wasHidden && this.rail.current.rail.activeTab === 'browser') {
@@ -53,8 +53,8 @@ export class PanelTabs {
   };
 
   /**
-   * Returns the IDs of the pages that need a tab in the panel: those that were opened since the last update. When another
-   * chat is opened, returns all of its pages, because the panel's own list may be incomplete after a crash.
+   * Returns the IDs of the pages for which the panel needs new tabs: those that were opened since the last update. When
+   * another chat is opened, these are all of its pages, because the panel may have lost its tabs in a crash.
    */
   private findPagesToAdd(
     workspace: BrowserWorkspaceStateSnapshot,
@@ -70,7 +70,7 @@ export class PanelTabs {
     return workspace.tabs.filter(isMissing).map(({ tabId }) => tabId);
   }
 
-  /** Shows the browser if an agent has requested this, even if that was before the user opened the chat. */
+  /** Shows the browser if an agent has requested this. The request may be older than the user's visit to the chat. */
   private async showBrowserIfRequested(workspace: BrowserWorkspaceStateSnapshot): Promise<void> {
     const { workspaceId, browserOpenRevision: revision, activeTabId } = workspace;
     if (!this.claims.claim(workspaceId, 'browser', revision)) return;
@@ -156,7 +156,7 @@ export class PanelTabs {
     if (!view.canUseBrowser) return false;
     const activeTab = getActiveTab(view);
     const panelTabs = (view.workspace?.tabs ?? []).filter((tab) => this.isInPanel(tab));
-    // The active tab comes first, so that it is preferred to the others.
+    // The active tab comes first, because it is preferred if several tabs are suitable.
     const tabs = activeTab ? [activeTab, ...panelTabs] : panelTabs;
 
     const tabOfSite = tabs.find((tab) => isSameSite(tab.url, url) && this.isInPanel(tab));

@@ -25,7 +25,7 @@ function Window({ rail }: { rail: RightRailOwner }) {
   );
 }
 
-it('the shortcut for closing a tab applies to the side panel or the window, depending on the last click', () => {
+it('the shortcut for closing a tab closes one in the side panel or in the window, depending on the last click', () => {
   const rail = new RightRailOwner(null);
   render(<Window rail={rail} />);
   const pressIn = (name: string) => {

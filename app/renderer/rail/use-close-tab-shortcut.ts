@@ -18,7 +18,7 @@ const PICKER_TAB = 'new-tab';
  * user is working.
  */
 export function useCloseTabShortcut(inputs: CloseTabShortcutInputs): void {
-  /** Where the user last clicked or moved the focus. A click on an element that can't be focused counts as well. */
+  /** The part of the window in which the user last clicked or moved the focus. */
   const lastScope = useRef(closeTabScopeOf(null));
 
   const closeTab = useEffectEvent((target: CloseTabShortcutTarget) => {

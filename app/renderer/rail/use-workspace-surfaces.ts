@@ -144,8 +144,8 @@ export function useWorkspaceSurfaces({
     [tasks, delegated, modelCatalog, conversationId, isElsewhere],
   );
 
-  // Passes on the store instead of its value. Subscribing to the value here would render the whole window whenever a
-  // chat is opened.
+  // Passes on the store instead of its value, because subscribing to the value here would render the whole window
+  // whenever a chat is opened.
   const [pageMarking] = useState(() => ({
     subscribe: chatReachChannel.subscribe,
     getSnapshot: () => chatReachChannel.getSnapshot()?.pageMarking ?? null,

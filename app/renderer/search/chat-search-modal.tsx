@@ -50,8 +50,8 @@ function useChosenChat(
   /** The prompts that the user has typed and ended with Enter while the chosen chat is loading. */
   const prompts = useRef<string[]>([]);
   /**
-   * While the chosen chat is loading, the user can already type prompts for it in the search field. This is the text in
-   * front of the current prompt.
+   * The text in the search field before the prompt that the user is typing. While the chosen chat is loading, prompts
+   * for it can already be typed in this field.
    */
   const textBefore = useRef('');
   const readPrompt = () => input.current?.value.slice(textBefore.current.length) ?? '';

@@ -11,7 +11,7 @@ const KEY = 'running-chats';
  * Returns which of these chats have a running agent. Requests this once, and then follows the changes that the service
  * sends.
  */
-export function useRunningChats(ids: readonly string[]): Running {
+export function useRunningChats(chatIds: readonly string[]): Running {
   const client = useQueryClient();
   useEffect(() => {
     const updateChat = (change: { conversationId: string; running: boolean }) =>
@@ -23,13 +23,13 @@ export function useRunningChats(ids: readonly string[]): Running {
     return () => void userRealtimeChannel.off('conversationActivityChanged', updateChat);
   }, [client]);
   const { data } = useQuery({
-    queryKey: [KEY, ...ids],
+    queryKey: [KEY, ...chatIds],
     queryFn: async (): Promise<Running> => {
-      const statuses = await cloudApi.getActorStatuses([...ids]);
+      const statuses = await cloudApi.getActorStatuses([...chatIds]);
       const entries = Object.entries(statuses).map(([id, { running }]) => [id, running]);
       return Object.fromEntries(entries);
     },
-    enabled: ids.length > 0,
+    enabled: chatIds.length > 0,
     retry: false,
     gcTime: 0,
   });

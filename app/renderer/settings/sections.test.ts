@@ -6,7 +6,7 @@ import {
   settingsSections,
 } from './sections';
 
-it('lists either billing or API keys, and no sections that don’t exist yet', () => {
+it('lists “Billing” if billing is enabled, or else “Bring your own AI”, but never a section without content', () => {
   const labels = (isBillingEnabled: boolean) =>
     getListedSections(isBillingEnabled).map(({ label }) => label);
   expect(labels(true)).toContain('Billing');
@@ -24,7 +24,7 @@ it.each([
   ['api-keys', false, 'api-keys', 'api-keys'],
   ['code-backup', true, 'code-backup', 'code-backup'],
 ] as const)(
-  'for a request to open %s (with billing: %s), shows %s and marks the row %s',
+  'for a request to open “%s” (billing enabled: %s), shows the section “%s” and highlights “%s”',
   (requested, hasBilling, shown, row) => {
     expect(getShownSection(requested, hasBilling)).toBe(shown);
     expect(getHighlightedSection(shown, hasBilling)).toBe(row);

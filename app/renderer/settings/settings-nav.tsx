@@ -4,6 +4,7 @@ import { classNames, Icon } from '../kit';
 import { getHighlightedSection, getListedSections } from './sections';
 import type { SettingsSectionId } from './settings-page-props';
 
+/** The list of the settings' sections, with a link back to the chat. */
 export function SettingsNav({
   isBillingEnabled,
   activeSection,

@@ -16,7 +16,7 @@ export type SettingsSectionId =
 
 /** A request to connect the user's ChatGPT account again. Signing in starts as soon as the settings are open. */
 export interface ReconnectRequest {
-  /** Identifies the request: each has a new id. */
+  /** Different for each request. */
   id: number;
   onHandled(): void;
 }

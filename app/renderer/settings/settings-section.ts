@@ -23,15 +23,12 @@ export interface SettingsSection {
   icon: IconGlyph;
   /** Missing for a section that is always listed. */
   isListed?(isBillingEnabled: boolean): boolean;
-  /**
-   * The section from which the user can open this section. It is highlighted in the navigation if this section isn't
-   * listed there.
-   */
+  /** The section with a link to this section. The navigation highlights it if this section isn't listed there. */
   leadsFrom?: SettingsSectionId;
   /** Null for a section that isn't implemented yet. It isn't listed, and can't be opened. */
   component: ComponentType<SettingsSectionProps> | null;
   /**
-   * Whether the section is removed whenever the user opens another one. All other sections stay mounted until the
+   * Whether the section is reset whenever the user opens another one. All other sections stay mounted until the
    * settings close, so that typed text is preserved.
    */
   startsAfresh?: true;

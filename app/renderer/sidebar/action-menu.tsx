@@ -48,6 +48,7 @@ export function ActionMenu<Subject>({
   label: string;
   onClose(): void;
 }) {
+  // The menu keeps its content and position while it fades out.
   const lastSubject = useLastNonNullValue(subject);
   const lastAnchor = useLastNonNullValue(anchor);
   if (!lastSubject) return null;

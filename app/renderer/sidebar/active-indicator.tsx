@@ -69,8 +69,8 @@ export function SidebarActiveIndicator({
         });
       }
     };
-    // Whether the marker must move without an animation, because the user has scrolled. Scrolling also changes the
-    // rendered rows, which would otherwise start an animation in the same frame.
+    // Whether the marker must move without an animation, because the user has scrolled. Scrolling also renders other
+    // rows, which would otherwise start an animation in the same frame.
     let isJumpRequested = false;
     const scheduleMove = (isJump: boolean) => {
       isJumpRequested ||= isJump;

@@ -52,8 +52,8 @@ export interface AppSidebarProps {
   /** Reports the user's projects, or null while they are unknown. */
   onProjectsChange(projects: readonly Project[] | null): void;
   /**
-   * Reports that the projects couldn't be loaded, with a function that tries again. Called with null when there are
-   * projects.
+   * Reports that the projects couldn't be loaded, with a function that tries again. Called with null as soon as there
+   * are projects.
    */
   onProjectsUnreadable(retry: (() => void) | null): void;
 }

@@ -18,7 +18,7 @@ function readFlags(key: string, defaults: Flags): Flags {
   };
 }
 
-/** Returns which groups the user has collapsed, and stores that across restarts. */
+/** Manages which groups are collapsed, and stores that across restarts. */
 function useStoredFlags(key: string, defaults: Flags = {}) {
   const [flags, setFlags] = useState(() => readFlags(key, defaults));
   useEffect(() => writeStoredText(storage(), key, JSON.stringify(flags)), [key, flags]);

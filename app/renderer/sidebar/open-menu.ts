@@ -17,6 +17,7 @@ export interface SidebarMenus {
   closeMenu(): void;
 }
 
+/** Manages which menu of the sidebar is open. */
 export function useSidebarMenus(): SidebarMenus {
   const [openMenu, setOpenMenu] = useState<OpenMenu | null>(null);
   return useMemo(() => {

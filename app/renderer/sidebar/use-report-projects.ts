@@ -21,6 +21,7 @@ export function useProjectCallbacks(
   const { onEmptyWorkspaceChange, onProjectsChange, onProjectsUnreadable } = props;
   const { projects, projectsLoadFailed } = state;
   const isEmpty = emptyWorkspaceState(state);
+  // While a project is being added, the list counts as unknown.
   const isSettled = isEmpty !== null && !isAdding;
   const isUnreadable = projectsLoadFailed && projects.length === 0;
   useEffect(() => onEmptyWorkspaceChange(isEmpty), [onEmptyWorkspaceChange, isEmpty]);

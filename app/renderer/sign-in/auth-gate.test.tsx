@@ -219,7 +219,7 @@ describe('the choice to share diagnostics', () => {
     ['denied', { share: true, explicit: false }, 0, false],
     ['denied_pending_sync', { share: true, explicit: true }, 0, true],
   ] as const)(
-    'with the consent %s, and after the choice %j was made %i ms ago, enables sharing: %s',
+    'with the earlier consent “%s”, the choice %j, and %i ms for signing in, enables sharing: %s',
     async (state, { share, explicit }, age, isGranted) => {
       const setConsent = vi.fn(() => createConsentStatus());
       fake.answer(diagnosticsChannels.getConsent, () => createConsentStatus({ state }));

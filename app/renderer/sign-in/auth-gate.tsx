@@ -7,14 +7,17 @@ import { LoginPage } from './login-page';
 import { applyPendingDiagnosticsOptIn } from './pending-diagnostics-opt-in';
 import { SessionUnavailableScreen } from './session-unavailable-screen';
 
-type Surface = 'splash' | 'recovery' | 'login' | 'app';
+type AuthScreen = 'splash' | 'recovery' | 'login' | 'app';
 
 /** The delay before a loading indicator is shown. */
 const LOADER_AFTER_MS = 1000;
 const RECOVERY_AFTER_MS = 8000;
 
-export function getScreenForAuthStatus(status: AuthStatus, isUnknownTooLong: boolean): Surface {
-  if (status === 'unknown') return isUnknownTooLong ? 'recovery' : 'splash';
+export function getScreenForAuthStatus(
+  status: AuthStatus,
+  hasBeenUnknownTooLong: boolean,
+): AuthScreen {
+  if (status === 'unknown') return hasBeenUnknownTooLong ? 'recovery' : 'splash';
   return status === 'authenticated' ? 'app' : 'login';
 }
 

@@ -3,8 +3,8 @@ import { Wordmark } from '../kit';
 import './sign-in.css';
 
 /**
- * The indexes of the placeholders for entries. They are rendered before the entries are loaded, so that the entries
- * appear in order.
+ * The indexes of the containers for entries. All containers are rendered at once, so that entries that are loaded later
+ * still appear in order.
  */
 const PLACES = [0, 1, 2, 3];
 

@@ -37,6 +37,7 @@ export function calculateNextSpotlightFrame(
 
 const clampFraction = (fraction: number) => Math.min(Math.max(fraction, 0), 1);
 
+/** Animates the light on the login page, which follows the pointer. */
 function createSpotlight() {
   let motion: Motion = { position: REST, velocity: { x: 0, y: 0 } };
   let target = REST;

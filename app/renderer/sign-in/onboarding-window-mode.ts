@@ -11,7 +11,7 @@ const setOnboardingMode = (enabled: boolean) => {
     .catch(() => {});
 };
 
-/** Keeps the window small while any of the screens before the application is shown. */
+/** Keeps the window small while the login page, or another page that precedes the application, is shown. */
 export function useOnboardingWindowMode(): void {
   useEffect(() => {
     if (!getWindowApi()?.setOnboardingMode) return;

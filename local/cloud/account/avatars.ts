@@ -13,12 +13,13 @@ import type { AccountStore } from '../sign-in/accounts';
 export const AVATAR_DATA_URL =
   /^data:(?<type>image\/[a-z0-9.+-]+);base64,(?<data>[A-Za-z0-9+/]+=*)$/;
 
+/** Serves the avatars of users as images. Accounts store them as data URLs. */
 export function createAvatarModule(
   accounts: AccountStore,
   conversations: ConversationStore,
   context: Pick<CloudContext, 'conversationRole'>,
 ): CloudServiceModule {
-  function picture(c: Context<CloudEnvironment>, accountId: string) {
+  function respondWithAvatar(c: Context<CloudEnvironment>, accountId: string) {
     const avatarUrl = accounts.byId(accountId)?.avatar_url ?? '';
     const { type, data } = AVATAR_DATA_URL.exec(avatarUrl)?.groups ?? {};
     if (!type || !data)
@@ -32,10 +33,10 @@ export function createAvatarModule(
   return {
     name: 'avatars',
     routes(app) {
-      app.get('/auth/me/avatar', (c) => picture(c, c.get('caller').userId));
+      app.get('/auth/me/avatar', (c) => respondWithAvatar(c, c.get('caller').userId));
       app.get('/chat/conversations/:id/host-avatar', (c) => {
         const { id } = requireParticipant(context, c);
-        return picture(c, conversations.conversation(id)?.host_id ?? '');
+        return respondWithAvatar(c, conversations.conversation(id)?.host_id ?? '');
       });
     },
   };

@@ -50,6 +50,7 @@ const PAYMENTS = [
   '/billing/coupons/redeem',
 ];
 
+/** Responds to requests about plans and payments. The local service has only one plan, which is free. */
 export function createBillingModule(now: () => number): CloudServiceModule {
   return {
     name: 'billing',

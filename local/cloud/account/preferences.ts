@@ -6,7 +6,7 @@ import { createSqlStatementFactory } from '../statements';
 
 const shortText = z.string().max(5000).nullable();
 
-/** The preferences that a user may change. Those that a request leaves out keep their value. */
+/** The preferences that a user may change. A request contains only those that should change. */
 const changes = z
   .object({
     default_model_selection: modelSelectionSchema,

@@ -12,7 +12,7 @@ export function createAttachmentFileStorage(
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   const pathOf = (id: string) => join(folder, id);
 
-  /** Deletes a file. If that fails, the next start tries again. */
+  /** Deletes the file of an attachment. If that fails, the service deletes it at its next start. */
   const discard = (id: string): Promise<void> =>
     rm(pathOf(id), { force: true }).catch((error) =>
       console.warn('[cloud] An attachment could not be removed:', error),

@@ -90,7 +90,7 @@ describe('an attachment', () => {
     expect((await host.request('GET', content)).status).toBe(404);
   });
 
-  it('is refused if its content is not what was announced, its signature is forged, or the file is too large', async () => {
+  it('is refused if its content does not match the announced hash, its signature is forged, or the file is too large', async () => {
     const bytes = new TextEncoder().encode('hello');
     const { ticket, send } = await announce(bytes);
     expect((await send(new TextEncoder().encode('hullo'))).status).toBe(400);

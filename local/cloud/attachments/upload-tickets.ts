@@ -5,7 +5,7 @@ import type { CloudContext } from '../service-module';
 const TICKET_LIFETIME_MS = 15 * 60_000;
 
 /**
- * Replaces 127.0.0.1 by localhost in an address. The desktop application intercepts all requests to 127.0.0.1, which
+ * Replaces 127.0.0.1 with localhost in an address. The desktop application intercepts all requests to 127.0.0.1, which
  * would make large uploads slow.
  */
 const uploadAddress = (address: string) => address.replace('127.0.0.1', 'localhost');

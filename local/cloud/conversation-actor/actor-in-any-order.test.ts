@@ -15,7 +15,9 @@ import { type ActorProjection, type CommandRecord, isFinished } from './records'
 
 const ROUNDS = 40;
 const CHOICES = 120;
-/** The whole projection is checked only after every eighth step, because this takes most of the test's time. */
+/**
+ * The whole projection is compared only after every eighth step, because comparing it takes most of the test's time.
+ */
 const COMPARE_EVERY = 8;
 
 /**
@@ -214,7 +216,7 @@ function createWorld(mayLoseRuntime: boolean) {
     },
     active: () => state.active?.command.command_id,
     waiting: () => state.waiting.map((record) => record.command.command_id),
-    /** Keeps the connection open until all turns have ended. */
+    /** Connects the runtime, and lets it work without interruptions until all turns have ended. */
     settle() {
       connect();
       for (let n = 0; n < 10_000 && (state.active || state.waiting.length > 0); n += 1) {
@@ -266,7 +268,7 @@ function run(seed: number, mayLoseRuntime: boolean) {
     expect(isFinished(state), `${id} is ${state}`).toBe(true);
     if (execution_sequence === null) expect(world.reads(id), `${id}, never run`).toBe(0);
     else if (mayLoseRuntime) continue;
-    // The runtime may have received a canceled turn once, but not again.
+    // A canceled turn may have reached the runtime once, but not twice.
     else if (state === 'canceled') expect(world.reads(id), `${id}, canceled`).toBeLessThan(2);
     else expect(world.reads(id), `${id}, ${state}`).toBe(1);
   }

@@ -110,7 +110,7 @@ describe('conversation actor', () => {
     expect(actor.record('b')).toMatchObject({ state: 'processing', execution_sequence: 2 });
   });
 
-  it('ignores repeated and outdated reports, but adds suggestions to a turn that has ended', () => {
+  it('ignores later reports about a turn that has ended, unless they only add suggestions', () => {
     const actor = conversation();
     actor.command('a');
     actor.report('a', 'completed', 2, 'answer');
@@ -235,42 +235,45 @@ describe('conversation actor', () => {
   describe('after the runtime has lost its connection', () => {
     const cases = [
       {
-        turn: 'continues a turn that is still running',
+        behavior: 'continues a turn that is still running',
         alive: true,
         reported: true,
         state: 'processing',
         orders: [],
       },
       {
-        turn: 'starts a turn that had not started yet',
+        behavior: 'starts a turn that had not started yet',
         alive: false,
         reported: false,
         state: 'processing',
         orders: ['start a'],
       },
       {
-        turn: 'marks a turn that ended with its runtime as failed, and starts the next one',
+        behavior: 'marks a turn that ended with its runtime as failed, and starts the next one',
         alive: false,
         reported: true,
         state: 'failed',
         orders: ['start b'],
       },
     ];
-    it.each(cases)('$turn', ({ alive, reported, state, orders: expected }) => {
-      const actor = conversation();
-      actor.command('a');
-      actor.command('b');
-      if (reported) actor.report('a', 'streaming', 1, 'half');
-      const running = new Map(alive ? [['a', []]] : []);
-      expect(orders(actor.on({ type: 'host-available', running }))).toEqual(expected);
-      expect(actor.record('a').state).toBe(state);
-      if (state === 'failed') {
-        expect(actor.record('a').snapshot?.units).toEqual([
-          { type: 'text', data: { text: 'half' } },
-          { type: 'error', data: expect.objectContaining({ code: 'actor_owner_lost' }) },
-        ]);
-      }
-    });
+    it.each(cases)(
+      '$behavior when the runtime connects again',
+      ({ alive, reported, state, orders: expected }) => {
+        const actor = conversation();
+        actor.command('a');
+        actor.command('b');
+        if (reported) actor.report('a', 'streaming', 1, 'half');
+        const running = new Map(alive ? [['a', []]] : []);
+        expect(orders(actor.on({ type: 'host-available', running }))).toEqual(expected);
+        expect(actor.record('a').state).toBe(state);
+        if (state === 'failed') {
+          expect(actor.record('a').snapshot?.units).toEqual([
+            { type: 'text', data: { text: 'half' } },
+            { type: 'error', data: expect.objectContaining({ code: 'actor_owner_lost' }) },
+          ]);
+        }
+      },
+    );
 
     it('does not repeat a steering message if the last report says that the agent has read it', () => {
       const actor = conversation();

@@ -158,7 +158,10 @@ const OWNER_LOST = {
 const STOP_UNCONFIRMED =
   'The host’s computer lost its connection, so the agent may still be working.';
 
-/** Returns metadata for the turn's message that says whether the runtime is stopping or can't be reached. */
+/**
+ * Returns the metadata of an answer whose turn is being stopped. If the host is disconnected, the metadata warns that
+ * the agent may still be working.
+ */
 const stopProgress = ({ hostReachable }: StepConditions) =>
   hostReachable
     ? { stop_phase: 'stopping' }
@@ -278,10 +281,7 @@ class Step {
     }
   }
 
-  /**
-   * Adds the progress of stopping to the turn's message. A turn that hasn't reported anything yet has no message to
-   * change.
-   */
+  /** Shows in the turn's answer that the turn is being stopped. Does nothing if there is no answer yet. */
   showStopProgress(): void {
     const turn = this.active;
     if (!turn?.snapshot || !this.stopping) return;
@@ -310,9 +310,7 @@ class Step {
     this.stopping = false;
   }
 
-  /**
-   * Cancels the results of a turn's subagents that are still waiting in the queue. Called after the turn was stopped.
-   */
+  /** Cancels the waiting prompts that contain results of a turn's subagents. Called after the turn was stopped. */
   cancelWaitingResults(requestTurn: string): void {
     for (const record of this.waiting) {
       if (isUserPrompt(record.command) || getRequestTurnId(record) !== requestTurn) continue;
@@ -361,6 +359,10 @@ class Step {
 
 type CommandEvent = Extract<ActorEvent, { type: 'command' }>;
 
+/**
+ * Creates the record of a new command. Control commands, such as cancellations, are complete immediately and have no
+ * messages.
+ */
 function createCommandRecord(event: CommandEvent, sequence: number): CommandRecord {
   const { command } = event;
   const isControl = isControlCommand(command);
@@ -471,6 +473,7 @@ function createSnapshot(step: Step, record: CommandRecord, report: TurnReport): 
   };
 }
 
+/** Updates a turn after a report from its runtime. Ignores repeated and outdated reports. */
 function applyReport(step: Step, event: Extract<ActorEvent, { type: 'report' }>): void {
   const { report, finished } = event;
   const runningTurn = step.active?.command.command_id === report.command_id ? step.active : null;
@@ -482,7 +485,7 @@ function applyReport(step: Step, event: Extract<ActorEvent, { type: 'report' }>)
   for (const id of report.steering_command_ids ?? []) assignToTurn(step, report.command_id, id);
   const snapshot = createSnapshot(step, turn, report);
   if (!runningTurn) {
-    // The turn has already ended. Accepts only a report with the same status, which can add suggestions to the answer.
+    // The turn has already ended. A later report may add suggestions to its answer, but must not change its status.
     const hasSameStatus = turn.snapshot?.status === report.status;
     if (isFinished(turn.state) && hasSameStatus) step.save({ ...turn, snapshot });
   } else if (report.status === 'streaming') {
@@ -508,7 +511,10 @@ function assignToTurn(step: Step, turnId: string, steeringId: string): void {
   });
 }
 
-/** Repeats the last orders, because they may have been lost with the connection. The runtime ignores repeated ones. */
+/**
+ * Sends the last orders again, because they may have been lost with the connection. The runtime ignores orders that it
+ * has already received.
+ */
 function repeatLastOrders(step: Step, turnId: string): void {
   if (step.stopping) {
     step.orders.push({ type: 'stop', turnId });
@@ -541,6 +547,10 @@ function resumeWithHost(step: Step, running: ReadonlyMap<string, readonly string
   }
 }
 
+/**
+ * Cancels the waiting prompts of an author who has lost access, and the running turn if it must not continue. If
+ * `authorId` is null, cancels everything.
+ */
 function cancelWithdrawn(step: Step, authorId: string | null): void {
   const isEverythingWithdrawn = authorId === null;
   const isAffected = (record: CommandRecord) =>
@@ -568,6 +578,9 @@ function cancelWithdrawn(step: Step, authorId: string | null): void {
   step.endAbandonedTurn('canceled');
 }
 
+/**
+ * Computes the next step of a conversation actor: the new state, the records to store, and the orders for the runtime.
+ */
 export function applyActorEvent(
   state: ActorState,
   event: ActorEvent,

@@ -1,6 +1,9 @@
 import type { ConversationCommand } from '../../runtime-link';
 
-/** Creates a command that cancels another one on behalf of a user, no matter whether that one is running or waiting. */
+/**
+ * Creates a command that cancels another command on behalf of a user, whether the other one is running or still
+ * waiting.
+ */
 export const createCancelCommand = (
   conversation_id: string,
   target_command_id: string,

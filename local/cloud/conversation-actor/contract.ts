@@ -3,12 +3,12 @@ import type { CloudServiceModule } from '../service-module';
 import type { CommandReceipt } from './receive-command';
 import type { CommandRecord } from './records';
 
-/** The user on whose computer a conversation runs, and which computer that is. */
+/** The user who hosts a conversation, and the computer on which it runs. */
 export interface ConversationHost {
   userId: string;
   /**
-   * The session ID that the desktop application gave its agent runtime. It identifies the computer. Null if the chat
-   * isn't bound to a computer yet.
+   * Identifies the host's computer. This is the session ID that the desktop application has given to its agent runtime.
+   * Null if the chat isn't bound to a computer yet.
    */
   originRuntimeId: string | null;
   /** Whether the user has archived the conversation. */
@@ -17,7 +17,7 @@ export interface ConversationHost {
   permissionMode?: PermissionMode;
 }
 
-/** What the conversation actors read and change in the records of conversations. */
+/** Lets the conversation actors read and change the records of conversations. */
 export interface ConversationDirectory {
   host(conversationId: string): ConversationHost | null;
   /**
@@ -25,7 +25,7 @@ export interface ConversationDirectory {
    * subagent's.
    */
   parent(conversationId: string): string | null;
-  /** Returns everyone who has the conversation in the sidebar, including its host. */
+  /** Returns the IDs of all users who have the conversation in their sidebar, including its host. */
   audience(conversationId: string): string[];
   /**
    * Moves the conversation to the computer with the given checkout. Returns false if the user has no such checkout of
@@ -75,13 +75,13 @@ export interface ConversationActors {
   /** Returns the current record of a command, or null if the conversation has no such command. */
   command(conversationId: string, commandId: string): CommandRecord | null;
   /**
-   * Returns the ID of the user for whom a turn has worked. This is the one who started it, or a collaborator who
-   * steered it later.
+   * Returns the ID of the user for whom a turn works: the last collaborator who has started or steered it, or the host
+   * if there is none.
    */
   authorOfTurn(conversationId: string, turnId: string): string;
   /**
-   * Registers a function that is called after a prompt has ended and its last state was stored. It may be called
-   * several times for the same prompt.
+   * Registers a function that is called after a prompt has ended and its final state was stored. The function may be
+   * called several times for the same prompt.
    */
   onEnded(listener: (conversationId: string) => void): void;
   /**
@@ -126,7 +126,7 @@ export interface ConversationActors {
   speaksForCommand(conversationId: string, command: ClaimedCommand, proof: string): boolean;
 }
 
-/** The command for which a program claims to be working. */
+/** The command for which a program claims to work. `speaksForCommand` checks whether this is true. */
 interface ClaimedCommand {
   userId: string;
   commandId: string;

@@ -201,7 +201,7 @@ describe('conversation actors', () => {
     ]);
   });
 
-  it('record who removed a prompt from the queue, until its author confirms the removal', async () => {
+  it('record who canceled a waiting prompt, and prefer its author if several people did', async () => {
     const service = await start();
     await postCommand(service, 'bob', 'c1', command('his'));
     const remove = async (by: string) => {
@@ -236,7 +236,7 @@ describe('conversation actors', () => {
     expect(commands.map((entry) => entry.command.command_id)).toEqual(['next']);
   });
 
-  it('keep the collaborator’s name and a subagent’s original text when a turn is retried', async () => {
+  it('keep a turn’s collaborator, and the text of a subagent’s result, when the turn is retried', async () => {
     const service = await start();
     const runtime = await connectRuntime(service, 'ann', 'desk');
     const repeated = async (user: string, turnId: string) => {
@@ -401,7 +401,7 @@ describe('conversation actors', () => {
     expect((await runtime.next('turn.start')).command.command_id).toBe('b');
   });
 
-  it('run a prompt even if notifying others about it fails', async () => {
+  it('run a prompt even if the title of the chat cannot be updated', async () => {
     const whole = await startTestService();
     cleanUps.push(whole.close);
     const host = await whole.signIn('host');
@@ -409,7 +409,7 @@ describe('conversation actors', () => {
     const { id } = await host.json<{ id: string }>('POST', '/chat/conversations', {});
     const errors = vi.spyOn(console, 'error').mockImplementation(() => {});
     cleanUps.push(() => vi.restoreAllMocks());
-    // After the prompt is stored, the chat's title is updated. Makes this update fail.
+    // Makes the update of the chat's title fail. The service updates the title after it has stored the prompt.
     await whole.refuseWrite('UPDATE ON conversations', () =>
       host.json('POST', `/agents/conversation-actors/${id}/commands`, command('a')),
     );

@@ -6,9 +6,9 @@ import { createConversationUpdateMessage } from './projections';
 import type { CommandRecord } from './records';
 
 /**
- * Determines the pause between two updates of a growing answer: one millisecond for each 250 characters. Each update
- * repeats the whole prompt and answer, so long ones are sent less often. This doesn't delay the display, because
- * clients also receive new text separately.
+ * While an answer grows, its updates are sent less often the longer it is, because each one repeats the whole prompt
+ * and answer: the pause is one millisecond for each 250 characters. Clients also receive new text separately, so they
+ * still display it immediately.
  */
 const REPEATED_CHARACTERS_PER_MS = 250;
 /** The shortest pause between two updates of a growing answer. People wouldn't notice a higher rate. */

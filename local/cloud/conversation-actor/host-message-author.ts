@@ -15,7 +15,10 @@ const VALUES_ENTERED_ID = /^env-resumption:/;
  * the turn that made the suggestion.
  */
 const PRESSED_SUGGESTION_ID = /^next-step:([^:]+):/;
-/** How many of the latest turns are searched for a suggestion. The user can still click it after further turns. */
+/**
+ * How many of the latest turns are searched for the suggestion that the user has clicked. It may not be in the last
+ * turn.
+ */
 const SEARCHED_TURNS = 3;
 
 /** Returns whether an answer suggests a prompt with this text. */
@@ -49,8 +52,8 @@ function findSuggestingTurnId(store: ActorStore, prompt: ConversationCommand): s
 }
 
 /**
- * Returns the ID of the user for whom a message from the host is carried out. Usually, this is the host. But if the
- * host clicks an agent's suggestion or enters values for it, it is the user for whom that agent has worked.
+ * Returns the ID of the user on whose behalf a message from the host runs. This is the host, unless the host has
+ * clicked an agent's suggestion or entered values for an agent. Then it is the user for whom this agent has worked.
  */
 export function findUserIdForHostMessage(
   store: ActorStore,

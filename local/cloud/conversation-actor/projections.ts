@@ -5,8 +5,8 @@ import type { ActorProjection, CommandRecord } from './records';
 import type { StoredCommand } from './transcript';
 
 /**
- * The maximum size of a change that is sent to subscribers. After a larger one, they get only its revision and command
- * IDs, and fetch the rest.
+ * The maximum size of a change that is sent to subscribers. If a change is larger, they get only its revision and
+ * command IDs, and fetch the commands themselves.
  */
 const MAX_FRAME_SIZE = 256 * 1024;
 
@@ -42,9 +42,8 @@ function serializeProjection(
 }
 
 /**
- * Returns a page of the transcript: the last turns before a position, oldest first. The newest page also contains the
- * commands that never ran and were accepted after the page's first turn. This tells clients that have missed messages
- * which commands were canceled.
+ * Returns a page of the transcript: the last turns before a position, oldest first. The newest page also contains
+ * commands that never ran, so that clients that have missed messages learn which ones were canceled.
  */
 export function checkpoint(
   store: ActorStore,

@@ -11,18 +11,18 @@ export interface CommandReceipt {
 }
 
 /**
- * Decides what to do with a received command. A new one is passed to the actor. For a repeated one, returns the
- * existing record.
+ * Decides how to process a received command. A new command is passed to the actor. For a repeated one, the existing
+ * record is returned.
  */
 function decideCommand(
   command: ConversationCommand,
-  known: CommandRecord | null,
+  knownRecord: CommandRecord | null,
   target: CommandRecord | null,
-  alongside?: () => void,
+  storeConversation?: () => void,
 ): JobDecision {
-  if (!known) {
+  if (!knownRecord) {
     return {
-      alongside,
+      alongside: storeConversation,
       event: {
         type: 'command',
         command,
@@ -32,14 +32,17 @@ function decideCommand(
       },
     };
   }
-  if (known.command.kind !== command.kind || known.command.content !== command.content) {
+  if (
+    knownRecord.command.kind !== command.kind ||
+    knownRecord.command.content !== command.content
+  ) {
     throw new CloudError(
       409,
       'actor_command_conflict',
       'This message could not be sent. Send it again.',
     );
   }
-  return { known };
+  return { known: knownRecord };
 }
 
 /**

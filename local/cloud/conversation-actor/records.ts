@@ -23,7 +23,7 @@ export interface ActorSnapshot {
 
 export interface CommandRecord {
   command: ConversationCommand;
-  /** The order in which the commands were accepted. */
+  /** The command's position in the order in which the service accepted the commands. */
   actor_sequence: number;
   /** The position in the transcript. Null until the command starts a turn, or is read by a running one. */
   execution_sequence: number | null;
@@ -40,8 +40,8 @@ export interface CommandRecord {
   turn_started_at: string | null;
   turn_elapsed_ms: number | null;
   /**
-   * Set for steering messages: the turn that should read the message, and the sequence number of the command that made
-   * it a steering message.
+   * Set for steering messages. `command_id` is the turn that should read the message, and `since` is the sequence
+   * number of the command that has made it a steering message.
    */
   steers: { command_id: string | null; since: number } | null;
   /** Set for commands that turn a waiting prompt into a steering message: whether that was possible. */
@@ -69,8 +69,8 @@ export interface ActorProjection {
 }
 
 /**
- * Returns the ID that all turns for one user prompt share, including later turns that continue with the results of
- * subagents. It is the ID of the first answer.
+ * Returns the ID that all turns for the same user prompt share. There can be several, because the agent continues when
+ * its subagents have finished. The shared ID is that of the first answer.
  */
 export const getRequestTurnId = ({ command, assistant_message_id }: CommandRecord): string =>
   String(command.metadata.request_turn_id ?? assistant_message_id);

@@ -10,9 +10,9 @@ export interface RetriedTurn {
 }
 
 /**
- * Returns the command that retries a turn. If a collaborator took part in the turn, the retry also runs on the
- * collaborator's behalf, even if the host starts it. Prompts from the service itself are repeated with their original
- * text and metadata.
+ * Returns the command that retries a turn. If the host retries a turn in which a collaborator took part, the command
+ * runs on the collaborator's behalf. If the service itself had sent the original prompt, its text and metadata are
+ * reused.
  */
 export function createRetryCommand(
   command: ConversationCommand,

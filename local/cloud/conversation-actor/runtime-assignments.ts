@@ -65,8 +65,8 @@ export function createRuntimeAssignmentManager(options: RuntimeAssignmentOptions
 
   function runtimeOfHost(conversationId: string, host: ConversationHost): ConnectedRuntime | null {
     if (host.originRuntimeId) return runtimes.find(host.userId, host.originRuntimeId);
-    // A chat that isn't bound to a computer yet stays with the runtime that serves it. If there is none, it runs on the
-    // host's computer, provided that only one is connected.
+    // A chat that isn't bound to a computer yet stays on the runtime that already serves it. If there is none, the chat
+    // runs on the host's connected computer, unless several are connected.
     const connectedRuntimes = runtimes.of(host.userId);
     const currentRuntime = serving.get(conversationId);
     if (currentRuntime && connectedRuntimes.includes(currentRuntime)) return currentRuntime;

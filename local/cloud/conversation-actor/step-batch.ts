@@ -13,7 +13,7 @@ import type { HostConnection } from './runtime-assignments';
 
 /** What to do with a command or another change: run a step of the actor, or only return an existing record. */
 export type JobDecision =
-  /** `alongside` stores further data in the same transaction. */
+  /** `alongside` stores further data in the same transaction as the step. */
   { event: ActorEvent; alongside?: (() => void) | undefined } | { known: CommandRecord };
 
 /** The result of a job. */

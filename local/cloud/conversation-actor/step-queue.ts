@@ -3,7 +3,7 @@ import type { ActorEvent } from './actor';
 import type { ConnectedRuntime } from './runtime-sessions';
 import type { BatchOutcome, JobResult, StepJob, StoredBatch } from './step-batch';
 
-/** How long commands that arrive in quick succession are collected, in order to store them together. */
+/** How long to wait for further commands, so that they can be stored together. */
 const GATHER_MS = 2;
 
 function logFailure(error: unknown): void {

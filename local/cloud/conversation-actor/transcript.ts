@@ -85,10 +85,7 @@ export function createTranscriptQueries(database: Database.Database) {
     after: (conversationId: string, execution: number, limit: number) =>
       pageAfter(conversationId, execution, limit),
 
-    /**
-     * Returns the commands that never ran, because they were canceled or are still waiting. Begins at the given
-     * sequence number.
-     */
+    /** Returns the commands since a sequence number that never ran, because they were canceled or are still waiting. */
     neverRunSince: (conversationId: string, actorSequence: number) =>
       neverRunSince(conversationId, actorSequence),
 

@@ -1,7 +1,9 @@
 import type { PastTurn } from '../../runtime-link';
 import type { Exchange } from './transcript';
 
-/** The maximum number of characters in an agent's history. The oldest turns are left out. */
+/**
+ * The maximum number of characters in the history that an agent gets. If there are more, the oldest turns are omitted.
+ */
 const MAX_HISTORY_LENGTH = 200_000;
 
 const createPastTurn = (exchange: Exchange): PastTurn => ({
@@ -29,9 +31,7 @@ function groupByTurn(exchanges: Exchange[]): PastTurn[] {
   return [...turns.values()];
 }
 
-/**
- * Converts a conversation's prompts and answers to the history that an agent gets. They must be in chronological order.
- */
+/** Converts prompts and answers to the history that an agent gets. `exchanges` must be in chronological order. */
 export function buildTurnHistory(exchanges: Exchange[]): PastTurn[] {
   const history: PastTurn[] = [];
   let length = 0;

@@ -22,8 +22,8 @@ const createdWorktreeSchema = z.object({
 });
 
 /**
- * Records on which computer and in which checkout each chat works. Learns this from requests that the application sends
- * for other purposes, so no additional ones are needed.
+ * Records on which computer and in which checkout each chat works. Reads this from requests that the application sends
+ * for other purposes, so that it needs no additional ones.
  */
 export function registerChatCheckoutRecorder(
   app: Hono<CloudEnvironment>,

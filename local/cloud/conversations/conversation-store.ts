@@ -13,7 +13,7 @@ export interface ConversationRow {
   parent_id: string | null;
   /** Null for a chat without a project. */
   project_id: string | null;
-  /** Null for conversations from before this was recorded. */
+  /** The user who created the conversation. Null for old conversations, for which the service didn't record this. */
   creator_id: string | null;
   /** The user on whose computer the agents work. */
   host_id: string;

@@ -346,7 +346,7 @@ describe('a chat on another person’s computer', () => {
 });
 
 describe('a person who is removed from a chat', () => {
-  it('has no prompts waiting in it any more', async () => {
+  it('loses the prompts that are still waiting in the chat', async () => {
     const { id } = await host.json<Chat>('POST', '/chat/conversations', {});
     const base = `/chat/conversations/${id}`;
     await host.json('POST', `${base}/invite-allowlist`, {

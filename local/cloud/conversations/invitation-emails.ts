@@ -64,7 +64,10 @@ export function createInvitationSender(
     return emailRecord(saved);
   }
 
-  /** Prevents a repeated request with the same key from running twice. Returns the first response instead. */
+  /**
+   * Runs `send`, and stores its response. If the user repeats a request with the same key, returns the stored response
+   * instead.
+   */
   function runOnce(
     { userId, key }: InvitationRequest,
     row: ConversationRow,

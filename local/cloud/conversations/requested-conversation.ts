@@ -8,12 +8,14 @@ export function createRequestedConversationFinder(
   context: Pick<CloudContext, 'conversationRole'>,
   conversations: Pick<ConversationStore, 'conversation'>,
 ) {
+  /** Returns the requested conversation. Throws an error if the caller doesn't take part in it. */
   function conversationOf(c: Context<CloudEnvironment>, id?: string): ConversationRow {
     const row = conversations.conversation(requireParticipant(context, c, id).id);
     if (!row) throw new Error('A conversation has a role but no record.');
     return row;
   }
 
+  /** Works like `conversationOf`, but also throws an error if the caller isn't the host. */
   function hostedConversation(c: Context<CloudEnvironment>): ConversationRow {
     const row = conversationOf(c);
     if (row.host_id !== c.get('caller').userId) {

@@ -51,7 +51,7 @@ export function createSidebarReader(
     const lastItem = page.at(-1);
     return {
       kind: kind === 'pinned' ? 'pinned' : 'project',
-      // For pinned chats, this is the project for which the client has requested them, or null.
+      // For pinned chats, returns the project that the client has sent in its request, or null.
       project_id: kind === 'pinned' ? group || null : keyOf(group),
       items: page.map((row) => records.record(row, readerId)),
       total,

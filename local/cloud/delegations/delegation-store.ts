@@ -34,7 +34,7 @@ export interface Delegation extends NewDelegation {
   updated_at: string;
 }
 
-/** Returns the SQL expression for the same value as `getRequestTurnId`. */
+/** Returns the SQL expression for the ID that `getRequestTurnId` returns for a command. */
 const requestOf = (command: string) =>
   `coalesce(json_extract(${command}.record, '$.command.metadata.request_turn_id'),
     ${command}.assistant_message_id)`;
@@ -61,6 +61,10 @@ const FROM = `delegations d JOIN conversation_commands c
  */
 export const getResultCommandId = (delegationId: string) => `delegation:${delegationId}`;
 
+/**
+ * Stores which conversations have started which subagents. The state of a subagent comes from the prompt in its own
+ * conversation.
+ */
 export function createDelegationStore(database: Database.Database) {
   const { one, all, run } = createSqlStatementFactory(database);
   const insert = run('INSERT INTO delegations VALUES (?, ?, ?, ?, ?, ?, ?, ?)');

@@ -231,7 +231,7 @@ it('if a turn is stopped, its subagents are stopped and their results are discar
   expect((await runtime.next('turn.start')).command.command_id).toBe('next');
 });
 
-it('a subagent is visible only to readers of the chat, and works in the name of the user who asked for it', async () => {
+it('a subagent works on behalf of the user who asked for it, and only readers of the chat can see it', async () => {
   const run = await delegate();
   const child = `/chat/conversations/${run.child_conversation_id}`;
   for (const path of [child, `/agents/conversations/${chat}/delegations/run`]) {
@@ -303,7 +303,7 @@ it('a subagent’s result is discarded if the user for whom it worked has left t
   expect((await runtime.next('turn.start')).command.command_id).toBe('next');
 });
 
-it('a subagent’s result is sent if the host has continued the turn of a user who had left', async () => {
+it('a subagent’s result is sent although its user has left the chat, because the host has continued the turn', async () => {
   await addTestProjectMember(host, guest, projectId);
   await prompt(guest, 'first');
   await runtime.next('turn.start');

@@ -26,8 +26,8 @@ const newDelegation = z.object({
   id: z.string().min(1).max(200),
   request_turn_id: z.string(),
   /**
-   * The ID of the prompt for which the subagent works. This can also be a message that the user sent while the turn was
-   * running.
+   * The ID of the prompt for which the agent has started the subagent. This can also be a message that has steered the
+   * turn.
    */
   asked_by_command_id: z.string(),
   /** Whether the prompt's author had already left the chat, and the host has continued the turn. */
@@ -57,6 +57,7 @@ const firstLine = (text: string | null) =>
     ?.trim()
     .slice(0, PREVIEW_LENGTH) ?? null;
 
+/** Returns the record of a subagent as clients receive it. */
 function recordOf(delegation: Delegation) {
   const model = delegation.model_selection && JSON.parse(delegation.model_selection);
   return {

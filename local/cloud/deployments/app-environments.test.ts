@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, expect, it } from 'vitest';
 import { eventually } from '../../../tests/eventually';
@@ -11,7 +11,7 @@ afterAll(close);
 
 /**
  * Returns the files of an app that shows its environment variables and how often it was started. Its build prints the
- * key.
+ * value of GREETING_KEY.
  */
 const createGreeter = (example = 'GREETING_KEY=\nWORDS=Hello\n') => ({
   '.env.example': example,
@@ -91,7 +91,8 @@ it('a live app keeps running with a placeholder value, but the next deployment a
     'live',
   );
   const placeholder = 'GREETING_KEY=your-key-here\n';
-  // Simulates an app that an older release of the service has published with the placeholder.
+  // Simulates an app that an older version of the service has published although GREETING_KEY had only a placeholder
+  // value.
   writeFileSync(join(service.dataFolder, 'deployments', id, '.env.example'), placeholder);
   await service.restart();
   expect((await requestLikeBrowser(String(cloud_run_uri))).text).toBe('your-key-here  2');
@@ -105,7 +106,7 @@ it.each([
   ['@angular/ssr', 'NG_ALLOWED_HOSTS', /^[\w-]+\.localhost$/],
   ['hugo', 'HUGO_BASEURL', /^http:.*localhost:\d+$/],
 ])(
-  'an app that uses %s gets its own address without asking the user',
+  'an app that uses %s receives its own address in a variable, without asking the user',
   async (name, variable, form) => {
     const shop = await open('Kit');
     const root = {
@@ -129,7 +130,7 @@ it.each([
   },
 );
 
-it('default values get the live address in place of the development address, and keep other addresses', async () => {
+it('in default values, the address of the development server is replaced with the live address', async () => {
   const shop = await open('Signed in');
   const defaults = {
     APP_URL: 'http://localhost:3000/auth/callback?from=mail',
@@ -156,7 +157,7 @@ it('default values get the live address in place of the development address, and
   });
 });
 
-it('changed environment variables apply after a successful deployment, and one of two simultaneous changes is rejected', async () => {
+it('changed environment variables apply only after a successful deployment, and one of two simultaneous changes is refused', async () => {
   const shop = await open('Values');
   const run = await shop.publish(shop.commit(createGreeter()));
   await waiting(shop, run);
@@ -181,11 +182,12 @@ it('changed environment variables apply after a successful deployment, and one o
 
   expect((await save(shop.id, 1, { MORE: 'x' })).status).toBe(422);
   expect((await save(shop.id, 1, { PORT: '1' }, 'PORT')).status).toBe(422);
-  const saved = await save(shop.id, 1, { WORDS: 'Bye', MORE: 'x' }, 'MORE').then(
+  const corrected = { GREETING_KEY: 'two', WORDS: 'Bye', MORE: 'x' };
+  const saved = await save(shop.id, 1, corrected, 'MORE').then(
     (answer) => answer.json() as Promise<{ deployment: Run }>,
   );
   await shop.until(saved.deployment, 'live');
-  expect(await seen()).toBe('one Bye 2');
+  expect(await seen()).toBe('two Bye 2');
   expect((await save(shop.id, 1, { WORDS: 'Late' })).status).toBe(409);
   expect(await inventory(shop.id)).toMatchObject({
     verified_version: 3,
@@ -210,7 +212,7 @@ it('changed environment variables apply after a successful deployment, and one o
   await eventually(() => expect(existsSync(appData)).toBe(false));
 });
 
-it('after a value is added, the newest version is published again if it had failed without this value, otherwise the live version', async () => {
+it('adding a value publishes the newest version if that failed without the value, and otherwise the live version', async () => {
   const shop = await open('Added values');
   const needs = (words: string, ...names: string[]) => ({
     'package.json': JSON.stringify({ scripts: { start: 'node server.js' } }),
@@ -243,7 +245,34 @@ it('after a value is added, the newest version is published again if it had fail
   expect(await seen()).toBe('Newer given');
 });
 
-it('values can be sent again if the response was lost', async () => {
+it('saved values apply to the next version if the deployment that they started fails', async () => {
+  const shop = await open('Failed build');
+  const obstacle = join(shop.folder, '.git', 'obstacle');
+  const files = {
+    'package.json': JSON.stringify({
+      scripts: { build: `test ! -e ${obstacle}`, start: 'node server.js' },
+    }),
+    'server.js': `const { ADDED, MORE, PORT, HOST } = process.env;
+      require('node:http').createServer((request, response) =>
+        response.end(ADDED + ' ' + MORE)).listen(PORT, HOST);`,
+  };
+  const live = await shop.until(await shop.publish(shop.commit(files)), 'live');
+  writeFileSync(obstacle, '');
+  for (const name of ['ADDED', 'MORE']) {
+    const answer = await save(shop.id, 1, { [name]: 'kept' }, name);
+    const { deployment } = (await answer.json()) as { deployment: Run };
+    expect((await shop.until(deployment, 'failed')).failure_stage).toBe('building');
+  }
+  await shop.until(await shop.publish(shop.commit(files)), 'failed');
+  const url = String(live.cloud_run_uri);
+  expect((await requestLikeBrowser(url)).text).toBe('undefined undefined');
+
+  rmSync(obstacle);
+  await shop.until(await shop.publish(shop.commit(files)), 'live');
+  expect((await requestLikeBrowser(url)).text).toBe('kept kept');
+});
+
+it('a client can repeat a request with the same values, but cannot send others until the deployment has ended', async () => {
   const shop = await open('Lost');
   const run = await shop.publish(shop.commit(createGreeter()));
   await waiting(shop, run);
@@ -268,14 +297,14 @@ it('values can be sent again if the response was lost', async () => {
   const letSaveGo = await held(join(other.folder, 'second'));
   const idOf = async (answer: Response) =>
     ((await answer.json()) as { deployment: Run }).deployment.id;
-  const first = await idOf(await save(shop.id, 1, { WORDS: 'Bye' }));
-  expect(await idOf(await save(shop.id, 1, { WORDS: 'Bye' }))).toBe(first);
+  const first = await idOf(await save(shop.id, 1, { MORE: 'x' }, 'MORE'));
+  expect(await idOf(await save(shop.id, 1, { MORE: 'x' }, 'MORE'))).toBe(first);
   expect((await save(shop.id, 1, { WORDS: 'Late' })).status).toBe(409);
   letSaveGo();
   await shop.until({ id: first }, 'live');
 });
 
-it('a new version drops the values of variables that it no longer declares, and fails if it would have more variables than allowed', async () => {
+it('a new version keeps only the values of variables that it declares, and fails if there are too many variables', async () => {
   const shop = await open('Keys');
   const many = (sign: string) =>
     Array.from({ length: 60 }, (_, place) => `${sign}KEY_${place}=\n`).join('');
@@ -333,7 +362,7 @@ it('project members see the address of an app, but only the owner can publish or
   expect((await requestLikeBrowser(String(live.cloud_run_uri))).text).toBe('Own');
 });
 
-it('agents can add names of environment variables, and a new deployment cancels an older one that still waits for their values', async () => {
+it('a deployment that waits for values is canceled by a newer one, and agents can add names of variables', async () => {
   const shop = await open('Agent');
   const run = await shop.publish(shop.commit(createGreeter()));
   await waiting(shop, run);

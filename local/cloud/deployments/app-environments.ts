@@ -40,8 +40,8 @@ interface EnvironmentOptions {
 }
 
 /**
- * Returns the variables that a version declared. They are stored, because its files may have been deleted. Older
- * entries consist only of names.
+ * Returns the environment variables that a version declared. Reads them from the database, because the version's files
+ * may have been deleted. Older database entries contain only the names.
  */
 const getDeclaredVariables = (run: Deployment): DeclaredVariable[] =>
   JSON.parse(run.declared_names ?? '[]').map((one: string | DeclaredVariable) =>
@@ -56,8 +56,12 @@ export function createAppEnvironmentManager(options: EnvironmentOptions) {
   const seal = (runId: string, values: AppValues) =>
     encryptText(key, runId, JSON.stringify(values));
 
-  function decryptValues(run: Deployment | null): AppValues {
-    const text = run?.environment && decryptText(key, run.id, run.environment);
+  /** Returns the values of a deployment. For a live version, they include changes that only apply to the next one. */
+  function decryptValues(
+    run: Deployment | null,
+    encryptedValues = run?.next_environment ?? run?.environment,
+  ): AppValues {
+    const text = run && encryptedValues && decryptText(key, run.id, encryptedValues);
     return text ? JSON.parse(text) : {};
   }
 
@@ -97,7 +101,7 @@ export function createAppEnvironmentManager(options: EnvironmentOptions) {
     const fallbacks = declared.flatMap(({ name, fallback }) =>
       fallback === null ? [] : [[name, atLiveAddress(fallback)]],
     );
-    const values = decryptValues(run);
+    const values = decryptValues(run, run.environment);
     const folder = dataFolderOf(run.project_id);
     await mkdir(folder, { recursive: true });
     return {
@@ -125,25 +129,31 @@ export function createAppEnvironmentManager(options: EnvironmentOptions) {
     },
 
     /**
-     * Stores new values for a deployment that hasn't been built yet. Adds them to the values of `earlier`, which is the
-     * deployment itself by default.
+     * Stores new values for a deployment that hasn't been built yet, together with the existing values of `earlier`. By
+     * default, `earlier` is the same deployment.
      */
     give(runId: string, given: AppValues, earlier = store.read(runId)): Deployment | null {
       const environment = seal(runId, { ...decryptValues(earlier), ...given });
       return store.change(runId, { environment, awaited_names: null });
     },
 
-    /** Changes the values of a version that is offline. The next deployment begins with them. */
-    keep(offline: Deployment, given: AppValues): Deployment | null {
-      const environment = seal(offline.id, { ...decryptValues(offline), ...given });
-      const environment_version = known.highestVersion(offline.project_id) + 1;
-      return store.change(offline.id, { environment, environment_version });
+    /**
+     * Stores new values for the next deployment. The version that went live last doesn't get them, even if it is started
+     * again.
+     */
+    keep(lastLive: Deployment, given: AppValues): Deployment | null {
+      const next_environment = seal(lastLive.id, { ...decryptValues(lastLive), ...given });
+      // If the app is online, a new deployment follows, and gets the next version number.
+      const environment_version = lastLive.is_deployed
+        ? lastLive.environment_version
+        : known.highestVersion(lastLive.project_id) + 1;
+      return store.change(lastLive.id, { next_environment, environment_version });
     },
 
     /**
-     * Combines the values of a deployment with those of the version that went live last. Returns null if a required
-     * value is missing. The deployment then waits for the user. Throws an error with a text for the user if there are
-     * too many values.
+     * Determines the environment of a deployment from its own values and those of the version that went live last.
+     * Returns null if a required value is missing, and the deployment then waits for the user. If there are too many
+     * values, throws an error that is shown to the user.
      */
     async settle(runId: string): Promise<AppEnvironment | null> {
       const declared = await readDeclaredVariables(join(versions, runId));
@@ -170,7 +180,8 @@ export function createAppEnvironmentManager(options: EnvironmentOptions) {
       }
 
       const highestVersion = known.highestVersion(run.project_id);
-      const hasNewValues = Object.keys(enteredValues).length > 0;
+      const hasNewValues =
+        Boolean(formerVersion?.next_environment) || Object.keys(enteredValues).length > 0;
       const canKeepVersion = formerVersion?.environment_version === highestVersion && !hasNewValues;
       const environment_version = canKeepVersion ? highestVersion : highestVersion + 1;
       const environment = seal(runId, values);

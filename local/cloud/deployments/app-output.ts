@@ -39,7 +39,7 @@ export function createAppOutputStore(getVersionFolder: (id: string) => string) {
     try {
       log.resume(readFileSync(file, 'utf8'));
     } catch {
-      // The app hasn't printed anything yet.
+      // The file doesn't exist if the app hasn't printed anything yet.
     }
     return log;
   }

@@ -66,7 +66,7 @@ it('keeps the five most recently visited apps running, and others only while the
 
   const { answered, finish } = await visit('f');
   expect(news()).toEqual(['start f']);
-  // “f” was visited last, so it is one of the five apps that keep running. The least recently visited one is ended.
+  // Only the five most recently visited apps keep running. “f” is now one of them, so “e” is ended.
   await vi.advanceTimersByTimeAsync(16 * MINUTES);
   expect(news()).toEqual(['end e']);
   finish();
@@ -77,7 +77,7 @@ it('keeps the five most recently visited apps running, and others only while the
   // An app is also in use while it sends a long response.
   await vi.advanceTimersByTimeAsync(16 * MINUTES);
   expect(news()).toEqual(['end d']);
-  // A version ends only after its last response.
+  // A replaced version ends only after it has finished its last response.
   const retired = sites.retire('e');
   await vi.advanceTimersByTimeAsync(1000);
   expect(news()).toEqual([]);

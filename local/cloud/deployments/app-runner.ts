@@ -7,7 +7,7 @@ import { createServicePageHeaders, renderServicePage } from '../service-page';
 import type { Deployment, DeploymentStore } from './deployment-store';
 import type { Site } from './site';
 
-interface LiveSiteOptions {
+interface AppRunnerOptions {
   store: Pick<DeploymentStore, 'read' | 'deployedAt' | 'deployedByVisit' | 'noteVisit'>;
   /** Starts a version that has already been built. */
   start(deployment: Deployment, signal: AbortSignal): Promise<Site>;
@@ -57,6 +57,7 @@ export const REPLACED_VERSION_TIMEOUT_MS = 5 * 60_000;
 const isEventStream = ({ method, headers }: IncomingMessage) =>
   method === 'GET' && headers.accept?.includes('text/event-stream') === true;
 
+/** Sends an error page to the visitor. If the response has already begun, closes the connection instead. */
 async function sendErrorPage(
   response: ServerResponse,
   status: number,
@@ -73,13 +74,13 @@ async function sendErrorPage(
 }
 
 /** Manages the published apps. Most of their programs run only while they are being used. */
-export function createAppRunner({ store, start, onEnded }: LiveSiteOptions) {
+export function createAppRunner({ store, start, onEnded }: AppRunnerOptions) {
   const sites = new Map<string, LiveSite>();
   /** When the latest visit was recorded, by project. */
   const visitedAt = new Map<string, number>();
   /** The latest pause before a crashed app was started again, by version. */
   const pauses = new Map<string, number>();
-  /** The new versions that are about to replace a live one, by the ID of the live one. */
+  /** The new versions that are about to replace a live one, by the ID of the version that they replace. */
   const successors = new Map<string, Successor>();
   let isClosed = false;
 
@@ -201,8 +202,8 @@ export function createAppRunner({ store, start, onEnded }: LiveSiteOptions) {
       const deployment = store.deployedAt(label);
       const successor = deployment && successors.get(deployment.id);
       if (!successor) return deployment;
-      // Doesn't use the former version if it was stopped. It may fail to start again, because the new version already
-      // uses its port or database.
+      // A former version that was stopped isn't used any more. It may fail to start again, because the new version
+      // already uses its port or database.
       const isUp = !successor.hasFormerEnded && (await succeeds(siteOf(deployment).site));
       if (store.deployedAt(label)?.id !== deployment.id) continue;
       if (isUp && !successor.hasFormerEnded) return deployment;
@@ -234,8 +235,9 @@ export function createAppRunner({ store, start, onEnded }: LiveSiteOptions) {
       (await sites.get(id)?.site.catch(() => null)) ?? null,
 
     /**
-     * Replaces a version by the one that `startSuccessor` starts. If both can't run at the same time, `startSuccessor`
-     * calls `endFormerVersion`, and requests wait. If the new version then fails, the former one starts again.
+     * Replaces a version with the one that `startSuccessor` starts. If both can't run at the same time,
+     * `startSuccessor` first calls `endFormerVersion`, and requests wait. If the new version then fails, the former one
+     * starts again.
      */
     async replaceLiveVersion(
       former: Deployment,

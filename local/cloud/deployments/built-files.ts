@@ -14,8 +14,8 @@ interface BuiltFile {
    */
   digest?: string;
   /**
-   * Set if the file came from elsewhere than the build: from a submodule, for example, or from the app itself when it
-   * started.
+   * Set for files that the build didn't create, such as those from a submodule, or those that the app has created when
+   * it started.
    */
   isBrought?: true;
 }
@@ -38,7 +38,7 @@ export const CACHE_FOLDERS: readonly string[] = [
   '.cache',
   '.parcel-cache',
 ];
-/** Takes the place of the modification time for files that the app had changed before they were recorded. */
+/** Recorded instead of the modification time if the app had already changed a file before it was recorded. */
 const CHANGED_BY_APP = 0;
 /** Matches the paths of code that builds usually create. */
 const BUILT_CODE =
@@ -110,8 +110,8 @@ async function hasSameContent(folder: string, formerFolder: string, path: string
 }
 
 /**
- * Also records files that an app has created at its first start, if they aren't visitors' data: built code, and files
- * with the same content as in the former version.
+ * Adds files that an app has created at its first start to the record of built files. Adds only built code and files
+ * that are the same in the former version, because others may be visitors' data.
  */
 export async function recordFilesCreatedAtFirstStart(
   versionFolder: string,
@@ -132,7 +132,7 @@ export async function recordFilesCreatedAtFirstStart(
       previousVersionFolder !== null &&
       (await hasSameContent(versionFolder, previousVersionFolder, path, file.size));
     if (!isBuiltCode && !isSameAsBefore) continue;
-    // A file without a record wasn't written by the build.
+    // If the file has no record yet, the build didn't create it.
     const isBrought = recordedFile ? recordedFile.isBrought : true;
     recordedFiles.set(path, { ...file, isBrought });
   }
@@ -176,12 +176,10 @@ export async function readBuildRecord(folder: string): Promise<BuiltFiles | null
 export const readOrFindBuiltFiles = async (folder: string): Promise<BuiltFiles> =>
   (await readBuildRecord(folder)) ?? findBuiltFiles(folder);
 
-/**
- * Returns the files of a version like `getProjectFiles`, except that `has` finds only those that the build has created.
- */
+/** Works like `getProjectFiles`, but `has` finds only files that the build has created. */
 export async function getFilesOfBuild(folder: string): Promise<ProjectFiles> {
   const [built, root] = await Promise.all([readOrFindBuiltFiles(folder), realpath(folder)]);
-  // Some builds create only a symbolic link to their pages.
+  // Follows symbolic links, because some builds create only a link to their pages.
   const placeOf = (path: string) => realpath(join(root, path)).catch(() => root);
   return {
     ...getProjectFiles(folder),

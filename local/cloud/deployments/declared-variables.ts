@@ -24,7 +24,7 @@ export const SERVICE_VARIABLES: readonly string[] = [
   'PORT',
 ];
 
-/** Matches placeholders that users have to replace by their own value, such as “your-api-key”. */
+/** Matches placeholders that users have to replace with their own value, such as “your-api-key”. */
 const PLACEHOLDER = new RegExp(
   [
     /^<[^<>]+>$|:\/\/\S*<[\w-]+>/,

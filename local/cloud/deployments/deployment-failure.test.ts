@@ -144,7 +144,7 @@ it('says how to start a program that the build puts into the folder "build"', as
   expect(text).toContain('change the "start" script to "cd build && node bin/server.js"');
 });
 
-it('suggests the missing variable if the first page is empty, based on the error in the browser', async () => {
+it('suggests the missing variable if an error in the browser explains why the first page is empty', async () => {
   const folder = folderWith({ 'main.js': 'createClient(import.meta.env.VITE_SUPABASE_URL)' });
   const failed = { folder, log: 'Error: API_TOKEN is missing', given: [], live: null };
   const error = new Error('The first page is empty. Error: supabaseUrl is required.');

@@ -50,13 +50,14 @@ function findErrorOfLastCommand(folder: string, log: string): string | null {
   return reason && endSentence(reason.replaceAll(`${folder}/`, ''));
 }
 
-/** If a message only refers to the log, replaces the reference by the error in the log. */
+/** If a message only refers to the log, replaces the reference with the error in the log. */
 function includeErrorFromLog(message: string, folder: string, log: string): string {
   if (!message.endsWith(REASON_IN_LOG)) return message;
   const reason = findErrorOfLastCommand(folder, log);
   return reason ? message.replace(REASON_IN_LOG, () => reason) : message;
 }
 
+/** Returns advice on how to fix a failed deployment, or null if the cause is unknown. */
 async function findAdvice(
   message: string,
   endOfLog: string,

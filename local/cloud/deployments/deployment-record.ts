@@ -13,7 +13,10 @@ interface DeploymentView {
 }
 
 const MAX_LOG_LENGTH = 64 * 1024;
-/** A live app prints more than a build, and the cause of a crash may be far from the end of the log. */
+/**
+ * The maximum length of a live app's log. It is longer than that of a build, because a live app prints more, and the
+ * cause of a crash may be far from the end.
+ */
 const MAX_LIVE_LOG_LENGTH = 256 * 1024;
 
 /** Returns a deployment in the form in which the project's members receive it. */

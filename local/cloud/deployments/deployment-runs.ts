@@ -66,8 +66,8 @@ async function endSiteOnError(site: Site, work: () => Promise<void>): Promise<Si
 }
 
 /**
- * Runs deployments: builds their commits, and publishes the new versions. Only one is built at a time, but others can
- * be starting meanwhile.
+ * Builds and publishes deployments. Only one is built at a time, but the next build can begin while an app is still
+ * starting.
  */
 export function createDeploymentRunner(options: DeploymentRunOptions) {
   const { store, sites, startCommand, environments, folders, output } = options;
@@ -102,7 +102,8 @@ export function createDeploymentRunner(options: DeploymentRunOptions) {
     await checkOutCommitWithSubmodules(repository, run.commit_sha, version, ownFolders, signal);
     const environment = await environments.settle(run.id);
     if (!environment) {
-      // Deletes the files. The deployment waits for values from the user and will then begin again, or it was deleted.
+      // Deletes the files. Either the deployment has to wait for values from the user, and will check out the commit
+      // again, or it was deleted.
       await removeVersion(run.id);
       signal.throwIfAborted();
       return;
@@ -216,7 +217,8 @@ export function createDeploymentRunner(options: DeploymentRunOptions) {
       controller: new AbortController(),
       ended: Promise.resolve(),
     };
-    // The user canceled the deployment, but the service ended before the deployment did.
+    // Cancels the deployment again if the user had already canceled it, but the service ended before the build had
+    // stopped.
     if (nextRun.is_cancelled) running.controller.abort();
     beingBuilt = running;
     underWay.set(nextRun.project_id, running);
@@ -227,7 +229,7 @@ export function createDeploymentRunner(options: DeploymentRunOptions) {
       })
       .finally(() => {
         underWay.delete(running.projectId);
-        // The project may have been deleted while the deployment was ending.
+        // Deletes the files if the project was deleted while the deployment was ending.
         if (!isClosed && !store.read(running.id)) void removeVersion(running.id);
         if (beingBuilt === running) beingBuilt = null;
         release();

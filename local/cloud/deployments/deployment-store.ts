@@ -37,6 +37,11 @@ export interface Deployment {
    * deployment if it failed.
    */
   environment: string | null;
+  /**
+   * The encrypted values with which the next deployment begins, if the user has changed them since this version went
+   * live.
+   */
+  next_environment: string | null;
   /** The variables that the version's files declare, as JSON. Null until the deployment has its values. */
   declared_names: string | null;
   /** The names of the variables for whose values the deployment waits, as JSON. */
@@ -54,7 +59,7 @@ const SHOWN_RUNS = 50;
 const RUNS_WITH_LOG = 10;
 const UNDER_WAY = `status IN (${STAGES.map((stage) => `'${stage}'`).join(', ')})`;
 const WITHOUT_LOG =
-  'id, project_id, account_id, source_provider, commit_sha, status, failure_stage, error, missing, is_deployed, is_cancelled, attempts, environment_version, environment, declared_names, awaited_names, created_at, updated_at';
+  'id, project_id, account_id, source_provider, commit_sha, status, failure_stage, error, missing, is_deployed, is_cancelled, attempts, environment_version, environment, next_environment, declared_names, awaited_names, created_at, updated_at';
 
 export const isInProgress = ({ status }: Pick<Deployment, 'status'>) =>
   (STAGES as readonly string[]).includes(status);
@@ -70,14 +75,15 @@ export function createDeploymentStore(database: Database.Database, now: () => nu
   );
   const update = run(
     `UPDATE deployments SET status = ?, failure_stage = ?, error = ?, missing = ?, log = ?, is_deployed = ?,
-       is_cancelled = ?, attempts = ?, environment_version = ?, environment = ?, declared_names = ?,
-       awaited_names = ?, updated_at = ? WHERE id = ?`,
+       is_cancelled = ?, attempts = ?, environment_version = ?, environment = ?, next_environment = ?,
+       declared_names = ?, awaited_names = ?, updated_at = ? WHERE id = ?`,
   );
   const takeOthersOffline = run(
     'UPDATE deployments SET is_deployed = 0, updated_at = ? WHERE project_id = ? AND id <> ? AND is_deployed',
   );
   const forgetFormerValues = run(
-    `UPDATE deployments SET environment = NULL WHERE project_id = ? AND id <> ? AND status = 'live'`,
+    `UPDATE deployments SET environment = NULL, next_environment = NULL
+     WHERE project_id = ? AND id <> ? AND status = 'live'`,
   );
   const forgetFailedValues = run(
     `UPDATE deployments SET environment = NULL WHERE project_id = ? AND status = 'failed'`,
@@ -126,6 +132,7 @@ export function createDeploymentStore(database: Database.Database, now: () => nu
       next.attempts,
       next.environment_version,
       next.status === 'cancelled' ? null : next.environment,
+      next.next_environment,
       next.declared_names,
       isInProgress(next) ? next.awaited_names : null,
       time(),

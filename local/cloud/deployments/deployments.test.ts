@@ -155,7 +155,7 @@ it('refuses to publish a project with a server as static pages, but keeps live p
   expect(await requestLikeBrowser(`${address}/main.py`)).toMatchObject({ status: 404 });
 });
 
-it('serves the pages that the build has created instead of running the start script or serving older pages', async () => {
+it('serves the pages of the latest build, even if there are older pages or a start script', async () => {
   const site = await open('site');
   const seen = async (files: Record<string, string>, scripts: object) => {
     const commit = site.commit({ ...files, 'package.json': JSON.stringify({ scripts }) });
@@ -280,8 +280,8 @@ it('a canceled build leaves no processes, and the next deployment begins', async
   expect(foreign.status).toBe(404);
   expect((await stranger.request('POST', `/deployments/${run.id}/cancel`)).status).toBe(404);
 
-  // After a restart, the interrupted build is repeated once, which creates this file again. After another restart, the
-  // deployment fails.
+  // After a restart, the service repeats an interrupted build once, which creates this file again. If it is interrupted
+  // a second time, the deployment fails.
   rmSync(note);
   await service.restart();
   while (!existsSync(note)) await wait(20);

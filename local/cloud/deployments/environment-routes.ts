@@ -91,8 +91,8 @@ export function addEnvironmentRoutes(
   /** Returns the newest version if it failed and its error names one of the variables, otherwise the live one. */
   function versionToPublish(live: Deployment, given: AppValues): Deployment {
     const runs = store.shown(live.project_id);
-    // Skips deployments of the live commit, which may be newer than the failed version if the live commit was published
-    // again.
+    // Ignores deployments of the live commit. If that commit was published again, one of them may be newer than the
+    // failed version.
     const isLive = ({ commit_sha }: Deployment) => commit_sha === live.commit_sha;
     const newerRuns = runs.slice(0, runs.findLastIndex(isLive));
     const newest = newerRuns.find((run) => !isLive(run)) ?? live;
@@ -108,7 +108,8 @@ export function addEnvironmentRoutes(
     const givenNames = Object.keys(given);
     const existingNames = (await environments.describe(live)).map(({ name }) => name);
     const repeatedName = added.find((name) => existingNames.includes(name));
-    if (repeatedName)
+    // If the values are already saved, the client has repeated a request whose response was lost.
+    if (repeatedName && !environments.has(live, given))
       throw new CloudError(409, 'name_declared', `The app already has a variable ${repeatedName}.`);
 
     const knownNames = [...existingNames, ...added];
@@ -162,8 +163,9 @@ export function addEnvironmentRoutes(
         'The app’s environment variables have changed in the meantime. Check them, then save your values again.';
       throw new CloudError(409, 'environment_changed', text);
     }
+    // Stores the values even if the deployment fails, so that publishing again applies them.
+    environments.keep(live, given);
     if (!live.is_deployed) {
-      environments.keep(live, given);
       return c.json({ configured_names: Object.keys(given), deployment: null });
     }
     const version = versionToPublish(live, given);

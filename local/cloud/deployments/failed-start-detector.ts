@@ -5,7 +5,7 @@ interface StartingApp {
   pid: number | undefined;
   /** The port on which the app should listen. */
   port: number;
-  /** How long to wait before an app that seems to have failed is given up, because it may still be starting. */
+  /** How long an app that seems to have failed may continue to start before it is ended. */
   patienceMs: number;
 }
 
@@ -16,7 +16,7 @@ const WAITS_FOR_FILE_CHANGES =
 const RESTARTS = /\b(?:re)?starting\b/i;
 /** Matches the port in messages such as “listen EADDRINUSE: address already in use :::3000”. */
 const PORT_TAKEN = /EADDRINUSE.*:(\d+)\s*$/m;
-/** The end of error messages. It is replaced by the reason if the log contains one. */
+/** The last sentence of some error messages. It is replaced with the reason if the log contains one. */
 export const REASON_IN_LOG = 'See the log for details.';
 const HAS_CRASHED = `The app crashed, and will restart only when its files change. ${REASON_IN_LOG}`;
 
@@ -69,7 +69,8 @@ export class FailedStartDetector {
     this.lostSince = null;
 
     if (!(await this.idleTime.isIdleFor(patienceMs))) return null;
-    // If the port was taken, the server has ended, although a program such as `tsx watch` keeps running.
+    // Reports a taken port if there was one. The server has then ended, although a program such as `tsx watch` keeps
+    // running.
     return this.takenPort ? this.endDescription : IS_IDLE;
   }
 

@@ -51,8 +51,7 @@ async function findLargeFile(stores: Iterable<string>, id: string): Promise<stri
 }
 
 /**
- * Replaces the pointers that Git LFS stores in a commit by the large files themselves, as far as the user has fetched
- * them.
+ * Replaces the pointers that Git LFS stores in a commit with the large files themselves, if the user has fetched them.
  */
 async function copyLargeFiles(version: string, checkouts: readonly string[]): Promise<void> {
   const pointers = await listPointers(version);
@@ -80,8 +79,9 @@ async function listSubmodules(checkout: string): Promise<{ path: string; commit:
 }
 
 /**
- * Checks out a commit in a new folder, with its submodules and Git LFS files. These are copied from the user's own
- * checkouts, because anyone may control the addresses in a commit. Those that the user has never fetched are left out.
+ * Checks out a commit in a new folder, with its submodules and Git LFS files. Copies these from the user's own
+ * checkouts instead of fetching them, because a commit could contain any address. Leaves out submodules and files that
+ * the user has never fetched.
  */
 export async function checkOutCommitWithSubmodules(
   repository: string,

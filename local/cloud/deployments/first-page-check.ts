@@ -11,16 +11,10 @@ import { LOOPBACK_ADDRESS } from './request-forwarding';
 import type { Site } from './site';
 
 export const EMPTY_PAGE = 'The first page is empty.';
-/**
- * The time limit for checking the first page, because a page in an endless loop never finishes. It is long, because
- * some apps are slow at first.
- */
+/** The time limit for a page, which may be in an endless loop. It is long, because some apps are slow at first. */
 const FIRST_PAGE_MS = 60_000;
 
-/**
- * Public CDNs with libraries that many pages need. The check may access them, because they don't store any data of
- * apps.
- */
+/** Public CDNs with libraries that many pages need. Requests to them are safe, because they store no data of apps. */
 const LIBRARY_SITES =
   'EXCLUDE cdn.jsdelivr.net, EXCLUDE unpkg.com, EXCLUDE esm.sh, EXCLUDE cdn.tailwindcss.com';
 const SWITCHES = [
@@ -36,13 +30,14 @@ const UNBUILT = /resolve module specifier|MIME type of "(?!text\/html)/;
 /** Starts the installed browser. It reaches only the new version and public libraries, and can't change any data. */
 export async function prepareFirstPageCheck(host: string, profileFolder: string) {
   const address = new URL(`http://${host}/`);
-  const door = createServer();
-  const stopAnsweringRequests = () => void door.removeAllListeners('request');
+  const proxy = createServer();
+  const stopAnswering = () => void proxy.removeAllListeners('request');
   // Refuses WebSockets. Some servers would open a WebSocket even if the upgrade was forwarded as an ordinary request.
-  door.on('upgrade', (_request, socket) => socket.destroy());
-  await once(door.listen(0, LOOPBACK_ADDRESS), 'listening');
-  const { port } = door.address() as { port: number };
-  const rules = `--host-resolver-rules=MAP * ${LOOPBACK_ADDRESS}:${port}, ${LIBRARY_SITES}`;
+  proxy.on('upgrade', (_request, socket) => socket.destroy());
+  await once(proxy.listen(0, LOOPBACK_ADDRESS), 'listening');
+  const { port } = proxy.address() as { port: number };
+  const proxyHost = `${LOOPBACK_ADDRESS}:${port}`;
+  const rules = `--host-resolver-rules=MAP * ${proxyHost}, ${LIBRARY_SITES}`;
   const launching = findBrowser().then((executable) =>
     BrowserProcess.launch({ executable, profileFolder, arguments: [...SWITCHES, rules] }),
   );
@@ -53,33 +48,31 @@ export async function prepareFirstPageCheck(host: string, profileFolder: string)
   return {
     /** Returns a remark for the user on what doesn't work, and throws an error if visitors would see nothing. */
     async check(version: Pick<Site, 'answer'>, files: ProjectFiles, parent: AbortSignal) {
-      door.removeAllListeners('request').on('request', (request, response) => {
+      proxy.removeAllListeners('request').on('request', (request, response) => {
         const { method = '', url, headers } = request;
-        // Corrects the host of requests from `ask`, because `fetch` always sets it to the address of this server.
-        if (headers.host === `${LOOPBACK_ADDRESS}:${port}`) headers.host = host;
+        // Corrects the host of requests from `ask`, because `fetch` always sets it to the address of this proxy.
+        if (headers.host === proxyHost) headers.host = host;
         // Refuses the icon, which browsers always request, because some apps store data for each requested address.
         const isRead = /^(?:GET|HEAD)$/.test(method) && url !== '/favicon.ico';
         if (isRead && headers.host === host)
           version.answer(request, response).catch(() => response.destroy());
         else response.writeHead(403).end();
       });
-      const inTime = <Result>(work: () => Promise<Result>) =>
-        withDeadline(work, FIRST_PAGE_MS, 'The page took too long.', parent);
+      const attempt = <Result>(work: () => Promise<Result>) =>
+        withDeadline(work, FIRST_PAGE_MS, 'The page took too long.', parent).catch(() => null);
       const options = { headers: { accept: 'text/html' }, redirect: 'manual' } as const;
-      const ask = (path: string) =>
-        inTime(() => fetch(`http://${LOOPBACK_ADDRESS}:${port}${path}`, options));
-      const response = await ask('/').catch(() => null);
+      const ask = (path: string) => attempt(() => fetch(`http://${proxyHost}${path}`, options));
+      const response = await ask('/');
       if (!response) throw new Error(`The first page of the app did not load. ${REASON_IN_LOG}`);
       const [target] = /^https?:\/\/[^/]+/.exec(response.headers.get('location') ?? '') ?? [];
       if (target && target !== address.origin) {
         // If the redirect keeps each page's path, it comes from a wrong address in the settings, not from a sign-in.
-        const otherAnswer = await ask('/about').catch(() => null);
+        const otherAnswer = await ask('/about');
         if (otherAnswer?.headers.get('location') !== `${target}/about`) return null;
         return `All pages redirect to ${target}, but the app’s address is ${address.origin}. Correct the address in the app’s configuration.`;
       }
 
-      const look = async () => visitPage(await opening, address, stopAnsweringRequests);
-      const visit = await inTime(look).catch(() => null);
+      const visit = await attempt(async () => visitPage(await opening, address, stopAnswering));
       const { status, pathname } = visit ?? { status: response.status, pathname: '/' };
       if (status >= 500) throw new Error(`The first page returns error ${status}.`);
       if (status >= 400 && status !== 401 && status !== 403) {
@@ -107,8 +100,8 @@ export async function prepareFirstPageCheck(host: string, profileFolder: string)
     },
 
     async [Symbol.asyncDispose]() {
-      door.close();
-      door.closeAllConnections();
+      proxy.close();
+      proxy.closeAllConnections();
       const browser = await launching.catch(() => null);
       // Closes the browser instead of killing it, so that it removes its temporary files.
       await browser?.close();

@@ -18,8 +18,8 @@ const findPorts = (text: string, pattern: RegExp) =>
   Array.from(text.matchAll(pattern), (match) => match[1]);
 
 /**
- * Returns a function that replaces the address of the app's development server by its live address. It keeps the
- * addresses of other programs on this computer.
+ * Returns a function that replaces addresses of the app's development server with its live address. Addresses of other
+ * programs on this computer stay unchanged.
  */
 export async function createDevelopmentAddressReplacer(folder: string, liveAddress: string) {
   const files = getProjectFiles(folder);

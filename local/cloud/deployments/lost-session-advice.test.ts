@@ -11,12 +11,15 @@ it.each([
   ['sess.cookie.secure = true', true],
   ["cookie: { secure: 'auto' }", false],
   ['cookie: { secure: false }', false],
-])('for the cookie setting “%s”, warns that sessions are lost: %s', async (code, isLost) => {
-  const folder = mkdtempSync(join(tmpdir(), 'sessions-'));
-  onTestFinished(() => rmSync(folder, { recursive: true }));
-  writeFileSync(join(folder, 'app.js'), `const session = require('express-session');\n${code}`);
-  writeFileSync(join(folder, 'mail.js'), 'const settings = { secure: true };');
-  execFileSync('git', ['init', '--quiet'], { cwd: folder });
-  execFileSync('git', ['add', '.'], { cwd: folder });
-  expect((await adviseOnLostSessions(folder))?.includes('app.js') ?? false).toBe(isLost);
-});
+])(
+  'for the cookie setting “%s”, returns a warning about lost sessions: %s',
+  async (code, isLost) => {
+    const folder = mkdtempSync(join(tmpdir(), 'sessions-'));
+    onTestFinished(() => rmSync(folder, { recursive: true }));
+    writeFileSync(join(folder, 'app.js'), `const session = require('express-session');\n${code}`);
+    writeFileSync(join(folder, 'mail.js'), 'const settings = { secure: true };');
+    execFileSync('git', ['init', '--quiet'], { cwd: folder });
+    execFileSync('git', ['add', '.'], { cwd: folder });
+    expect((await adviseOnLostSessions(folder))?.includes('app.js') ?? false).toBe(isLost);
+  },
+);

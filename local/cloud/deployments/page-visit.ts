@@ -26,20 +26,15 @@ export async function openTab({ connection }: BrowserProcess): Promise<ProtocolS
   const { targetId } = await connection.send('Target.createTarget', { url: '' });
   const { sessionId } = await connection.send('Target.attachToTarget', { targetId, flatten: true });
   const tab = new ProtocolSession(connection, sessionId, targetId);
-  tab.on('Page.javascriptDialogOpening', () => {
-    tab.send('Page.handleJavaScriptDialog', { accept: false }).catch(() => {});
-  });
+  const dismiss = () => tab.send('Page.handleJavaScriptDialog', { accept: false }).catch(() => {});
+  tab.on('Page.javascriptDialogOpening', dismiss);
   const domains = ['Log', 'Network', 'Page', 'Runtime'] as const;
   await Promise.all(domains.map((domain) => tab.send(`${domain}.enable`)));
   return tab;
 }
 
 /** Loads a page, clicks its buttons, and reports what a visitor would notice. */
-export async function visitPage(
-  tab: ProtocolSession,
-  address: URL,
-  stopAnsweringRequests: () => void,
-) {
+export async function visitPage(tab: ProtocolSession, address: URL, stopAnswering: () => void) {
   const visit = {
     /** The path and status after all redirects. */
     pathname: '/',
@@ -83,10 +78,7 @@ export async function visitPage(
     tab.send('Runtime.evaluate', { expression, awaitPromise: true, returnByValue: true });
   let state = { isLoaded: false, isEmpty: false };
   const isQuiet = () => state.isLoaded && performance.now() > lastRequest + QUIET_MS;
-  /**
-   * Returns whether the page is empty. Returns false after a blocked request, because the page may be empty only for
-   * that reason.
-   */
+  /** Returns false after a blocked request, because the page may be empty only for that reason. */
   const isEmpty = () => state.isEmpty && visit.status < 400 && !isBlocked;
   const { errorText } = await tab.send('Page.navigate', { url: address.href });
   const deadline = performance.now() + (errorText ? 0 : LOAD_MS);
@@ -94,7 +86,7 @@ export async function visitPage(
     await wait(50);
     state = (await evaluate(PAGE_STATE).catch(() => null))?.result.value ?? state;
   }
-  stopAnsweringRequests();
+  stopAnswering();
   const result = { ...visit, isEmpty: isQuiet() && isEmpty(), errorText };
   await evaluate(CLICK_BUTTONS);
   await wait(CLICK_MS);

@@ -30,10 +30,7 @@ const IMPORTED = /\b(?:from|import)\s*\(?\s*["']([^\s"']+)/g;
 const SOURCE_ALIAS = /^[@~]\//;
 /** A file name in a server's source, except in HTML that it writes (`src="…"`). */
 const LOADED = /(?<!=)["'`]([^\s"'`<>]+)["'`]/g;
-/**
- * The maximum size in bytes of the files that are searched. Excludes videos, which can have the same extension as
- * TypeScript files (`.ts`).
- */
+/** In bytes. Larger files aren't searched, because they may be videos, which can also have the extension `.ts`. */
 const LONGEST_SOURCE = 256 * 1024;
 const READ_AT_ONCE = 16;
 const MODULE_ENDINGS = ['', '.js', '.mjs', '.cjs', '.ts', '.tsx', '.jsx', '/index.js', '/index.ts'];
@@ -42,7 +39,7 @@ const MODULE_ENDINGS = ['', '.js', '.mjs', '.cjs', '.ts', '.tsx', '.jsx', '/inde
 export const normalizeFileName = (path: string) => basename(path).normalize('NFKC').toLowerCase();
 
 /** Returns whether a name suggests a secret, or a file that belongs to a server. */
-export function isPrivateFileName(name: string): boolean {
+export function isPrivateName(name: string): boolean {
   const path = name.replace(APPENDED, '');
   return HIDDEN_PATH.test(path) || SERVER_FILE.test(path) || isSensitiveEvenIfCommitted(path);
 }
@@ -65,11 +62,9 @@ const findModule = (files: ReadonlySet<string>, path: string) =>
 const namesIn = (text: string, form: RegExp) =>
   Array.from(text.matchAll(form), ([, name = '']) => name.replace(/[?#].*/, ''));
 
-type BuiltFiles = Pick<ProjectFiles, 'has'>;
-
 /** Decides which files of a folder visitors may not read: secrets, and the code and data of servers. */
-export function createPrivateFileCheck(root: string, builtFiles: BuiltFiles, startScript = '') {
-  const started = startScript.split(/[\s;&|'"]+/).map(normalize);
+export function createPrivateFileCheck(root: string, isBuilt: ProjectFiles['has'], script = '') {
+  const started = script.split(/[\s;&|'"]+/).map(normalize);
 
   async function read(path: string): Promise<string> {
     const file = join(root, path);
@@ -108,9 +103,9 @@ export function createPrivateFileCheck(root: string, builtFiles: BuiltFiles, sta
     return { files, servers, loaded, dataNames, names };
   })();
 
-  async function findNamesInPages(): Promise<ReadonlySet<string>> {
+  async function findMentionedFiles(): Promise<ReadonlySet<string>> {
     const { files, servers } = await serverParts;
-    const mentionedFiles = new Set<string>();
+    const mentioned = new Set<string>();
     const follow = async (path: string, page: string): Promise<void> => {
       const text = await read(path);
       const imported = namesIn(text, IMPORTED);
@@ -118,20 +113,20 @@ export function createPrivateFileCheck(root: string, builtFiles: BuiltFiles, sta
         const name = written.replace(SOURCE_ALIAS, '/src/');
         // Imports are relative to the script, and other addresses to the page or to the top folder of the site.
         for (const folder of new Set([name.startsWith('/') ? '' : dirname(path), page])) {
-          const path = join(folder, name).replace(/^\//, '');
-          const file = (imported.includes(written) && findModule(files, path)) || path;
-          if (mentionedFiles.has(file)) continue;
-          mentionedFiles.add(file);
-          const isOthers = PAGE.test(file) || (servers.has(file) && !(await builtFiles.has(file)));
-          if (!isOthers && (SOURCE.test(file) || DATA.test(file))) await follow(file, page);
+          const target = join(folder, name).replace(/^\//, '');
+          const file = (imported.includes(written) && findModule(files, target)) || target;
+          if (mentioned.has(file)) continue;
+          mentioned.add(file);
+          const isServerCode = servers.has(file) && !(await isBuilt(file));
+          if (!isServerCode && (SOURCE.test(file) || DATA.test(file))) await follow(file, page);
         }
       }
     };
     const pages = [...files].filter((path) => PAGE.test(path));
     await mapWithConcurrency(READ_AT_ONCE, pages, (path) => follow(path, dirname(path)));
-    return mentionedFiles;
+    return mentioned;
   }
-  let namesInPages: ReturnType<typeof findNamesInPages> | undefined;
+  let mentionedFiles: ReturnType<typeof findMentionedFiles> | undefined;
 
   /** Returns whether visitors may not read a file. A symbolic link is judged by its own path, not by its target. */
   async function isPrivate(fullPath: string): Promise<boolean> {
@@ -141,16 +136,16 @@ export function createPrivateFileCheck(root: string, builtFiles: BuiltFiles, sta
     // A file with such a name can also be an ordinary page without server code.
     if (TEMPLATE.test(path)) return /<[?%]|^$/.test(await read(path));
     const { servers, loaded, dataNames } = await serverParts;
-    const isForBrowsers = PUBLIC_FOLDER.test(path) || (await builtFiles.has(path));
+    const isForBrowsers = PUBLIC_FOLDER.test(path) || (await isBuilt(path));
     if (servers.has(path) && !isForBrowsers) return true;
     const isUsed = servers.has(path) || loaded.has(path) || SERVER_FILE.test(path);
     if (!isUsed && (isForBrowsers || !dataNames.has(normalizeFileName(path)))) return false;
-    namesInPages ??= findNamesInPages();
-    const mentionedNames = await namesInPages;
-    return !mentionedNames.has(path) && !mentionedNames.has(fullPath);
+    mentionedFiles ??= findMentionedFiles();
+    const mentioned = await mentionedFiles;
+    return !mentioned.has(path) && !mentioned.has(fullPath);
   }
 
-  return { isPrivate, serverParts };
+  return { root, isPrivate, serverParts };
 }
 
 export type PrivateFileCheck = ReturnType<typeof createPrivateFileCheck>;

@@ -53,7 +53,8 @@ it('loses no requests while a new version replaces one that responds slowly', as
 it('ends the live version first if the new one needs its port or database, and restarts it if the new one fails', async () => {
   const port = await findFreePort();
   /**
-   * An app whose page needs a second server. This always uses the same port, and fails silently if the port is taken.
+   * An app whose page needs a second server. The second server always uses the same port, and fails silently if the
+   * port is taken.
    */
   const withApi = (words: string) =>
     app('node api.js & node server.js', {

@@ -48,8 +48,8 @@ async function waitForPorts(site: Site, count: number, isOver: () => boolean): P
 }
 
 /**
- * Replaces the live version by a new one without an interruption. If both can't run at the same time, the live version
- * ends first, and starts again if the new one fails.
+ * Replaces the live version with a new one without an interruption. If both can't run at the same time, the live
+ * version ends first, and starts again if the new one fails.
  */
 export async function replaceVersion(
   appRunner: AppRunner,

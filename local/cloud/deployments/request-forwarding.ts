@@ -27,7 +27,10 @@ class OwnAgent extends Agent {
   }
 }
 
-/** Closes idle connections before the apps do. Some apps do so after a few seconds. */
+/**
+ * Closes idle connections after two seconds. Some apps close them a few seconds later, and could do so just when a
+ * request is sent.
+ */
 const agent = new OwnAgent({ keepAlive: true, timeout: 2000 });
 
 /** Removes the hop-by-hop headers, which apply only to a single connection. */
@@ -63,6 +66,7 @@ function sendResponse(
   else answer.pipe(response);
 }
 
+/** Sends an app's response to the visitor, or error 404 if the check finds a private file in it. */
 async function sendUnlessPrivate(
   answer: IncomingMessage,
   response: ServerResponse,

@@ -21,7 +21,7 @@ export class ResourceConflict {
     if (this.isDatabaseLocked) return true;
     if (this.portMessage === null) return false;
     const matches = [...this.portMessage.matchAll(PORT_NUMBER)];
-    // The message doesn't contain the port, so it can be any of them.
+    // The message names no port, so it can be any of them.
     if (matches.length === 0) return ports.length > 0;
     return matches.some((match) => ports.includes(Number(match[1])));
   }

@@ -133,7 +133,7 @@ describe('an app whose server sends any file in its folder', () => {
     expect(await ask('/data/guests.json?while-changing')).toEqual([404, 'Not found.\n']);
   });
 
-  it('still responds at an address that contains the name of a private file but leads to something else', async () => {
+  it('sends a response whose address only looks like that of a private file', async () => {
     expect(await ask('/api/guests.db')).toEqual([200, 'an export']);
   });
 

@@ -5,12 +5,9 @@ import { join } from 'node:path';
 import { unescape as decodePercents } from 'node:querystring';
 import { buffer } from 'node:stream/consumers';
 import type { PrivateFileCheck } from './private-files';
-import { HIDDEN_PATH, isPrivateFileName, listFiles, normalizeFileName } from './private-files';
+import { HIDDEN_PATH, isPrivateName, listFiles, normalizeFileName } from './private-files';
 
-/**
- * Checks an app's response. Returns the part that was read for the check, or null if the response reveals a private
- * file.
- */
+/** Checks a response. Returns the part that was read for this, or null if the response reveals a private file. */
 export type ResponseCheck = (answer: IncomingMessage) => Promise<Buffer | null>;
 
 /** In bytes. A response that begins with this much of a private file is withheld. */
@@ -28,69 +25,58 @@ function decode(url: string): string {
   return address.normalize('NFKC').toLowerCase().replaceAll('\\', '/');
 }
 
-/** Finds responses in which an app sends its private files, because many servers send any file in their folder. */
-export function createPrivateFileLeakDetector(
-  root: string,
-  { isPrivate, serverParts }: PrivateFileCheck,
-) {
-  /**
-   * Returns the beginnings of the private files to which an address may lead. Contains an empty string if every
-   * response must be withheld.
-   */
-  async function findPrivateStarts(address: string, requestedAt: number) {
-    if (NEVER_PUBLIC.test(address)) return [''];
-    const privateStarts = new Set<string>();
-    const publicStarts = new Set<string>();
-    const { servers, loaded } = await serverParts;
-    // Lists the files for each request, because apps can create secrets and data at any time.
-    for (const path of await listFiles(root)) {
-      const name = normalizeFileName(path);
-      if (!address.includes(name)) continue;
-      if (HIDDEN_PATH.test(name) && address.includes(`/${name}`)) return [''];
-      const starts = (await isPrivate(path)) ? privateStarts : publicStarts;
-      // Some servers compile source code for browsers, so the response can't be compared with the file. In this case,
-      // an empty string is added, which matches every response.
-      const isCode = starts === publicStarts || servers.has(path) || loaded.has(path);
-      if (isCode && /\.[cm]?[jt]sx?$/.test(name) && address.includes(`/${name}`)) starts.add('');
-      const file = join(root, path);
-      const bytes = await buffer(createReadStream(file, { end: COMPARED })).catch(() => null);
-      const status = await stat(file).catch(() => null);
-      if (!bytes || !status) continue;
-      const start = textOf(bytes);
-      // If the file has just changed, the app may have sent its former content, which usually begins the same way.
-      starts.add(status.ctimeMs > requestedAt ? start.slice(0, 2) : start);
-    }
-    return [...privateStarts].filter((start) => !publicStarts.has(start));
+/** Returns how the private files at an address begin. An empty string means that every response must be withheld. */
+async function findPrivateStarts(files: PrivateFileCheck, address: string, requestedAt: number) {
+  if (NEVER_PUBLIC.test(address)) return [''];
+  const privateStarts = new Set<string>();
+  const publicStarts = new Set<string>();
+  const { servers, loaded } = await files.serverParts;
+  // Lists the files for each request, because apps can create secrets and data at any time.
+  for (const path of await listFiles(files.root)) {
+    const name = normalizeFileName(path);
+    if (!address.includes(name)) continue;
+    if (HIDDEN_PATH.test(name) && address.includes(`/${name}`)) return [''];
+    const starts = (await files.isPrivate(path)) ? privateStarts : publicStarts;
+    // Code that a server compiles for browsers can't be compared. The empty string stands for any such response.
+    const isCode = starts === publicStarts || servers.has(path) || loaded.has(path);
+    if (isCode && /\.[cm]?[jt]sx?$/.test(name) && address.includes(`/${name}`)) starts.add('');
+    const file = join(files.root, path);
+    const bytes = await buffer(createReadStream(file, { end: COMPARED })).catch(() => null);
+    const status = await stat(file).catch(() => null);
+    if (!bytes || !status) continue;
+    const start = textOf(bytes);
+    // If the file has just changed, the app may have sent its former content, which usually begins the same way.
+    starts.add(status.ctimeMs > requestedAt ? start.slice(0, 2) : start);
   }
+  return [...privateStarts].filter((start) => !publicStarts.has(start));
+}
 
-  /** Returns the check for the response at an address, or null if no private file can be there. */
-  return async (url: string): Promise<ResponseCheck | null> => {
-    // Uses a slightly earlier time, because file systems may record changes up to 10 ms too early.
-    const requestedAt = Date.now() - 20;
-    const address = decode(url);
-    const { files, names } = await serverParts;
-    const parts = [address, ...address.split(/[^\p{L}\p{N}_.-]+/u)];
-    if (!parts.some(isPrivateFileName) && !names.some((name) => address.includes(name)))
-      return null;
-    const [, path = ''] = /^\/([^?\\%]+)(?:\?[^/\\%]*)?$/.exec(url) ?? [];
-    const matchingFiles = [...files].filter((file) => `/${file}`.endsWith(`/${path}`));
-    const arePrivate = await Promise.all(matchingFiles.map(isPrivate));
-    if (arePrivate.length > 0 && !arePrivate.includes(true)) return null;
+/** Returns a check for the response at an address, or null if none is needed. Many servers send any file they have. */
+export async function findResponseCheck(url: string, privateFiles: PrivateFileCheck) {
+  // Uses a slightly earlier time, because file systems may record changes up to 10 ms too early.
+  const requestedAt = Date.now() - 20;
+  const address = decode(url);
+  const { files, names } = await privateFiles.serverParts;
+  const parts = [address, ...address.split(/[^\p{L}\p{N}_.-]+/u)];
+  if (!parts.some(isPrivateName) && !names.some((name) => address.includes(name))) return null;
+  const [, path = ''] = /^\/([^?\\%]+)(?:\?[^/\\%]*)?$/.exec(url) ?? [];
+  const matchingFiles = [...files].filter((file) => `/${file}`.endsWith(`/${path}`));
+  const arePrivate = await Promise.all(matchingFiles.map(privateFiles.isPrivate));
+  if (arePrivate.length > 0 && !arePrivate.includes(true)) return null;
 
-    return async (answer) => {
-      const privateStarts = await findPrivateStarts(address, requestedAt);
-      let read = Buffer.alloc(0);
-      if (privateStarts.length === 0) return read;
-      // Some servers compress all responses, although the request doesn't allow it. These can't be compared.
-      if (answer.headers['content-encoding']) return null;
-      for await (const piece of answer.iterator({ destroyOnReturn: false })) {
-        read = Buffer.concat([read, piece]);
-        const text = textOf(read);
-        if (privateStarts.some((start) => text.startsWith(start))) return null;
-        const mayStillBePrivate = privateStarts.some((start) => start.startsWith(text));
-        if (!mayStillBePrivate || read.length > 4 * COMPARED) break;
-      }
-      return read;
-    };
+  return async (answer: IncomingMessage) => {
+    const privateStarts = await findPrivateStarts(privateFiles, address, requestedAt);
+    let read = Buffer.alloc(0);
+    if (privateStarts.length === 0) return read;
+    // Some servers compress all responses, although the request doesn't allow it. These can't be compared.
+    if (answer.headers['content-encoding']) return null;
+    for await (const piece of answer.iterator({ destroyOnReturn: false })) {
+      read = Buffer.concat([read, piece]);
+      const text = textOf(read);
+      if (privateStarts.some((start) => text.startsWith(start))) return null;
+      const mayStillBePrivate = privateStarts.some((start) => start.startsWith(text));
+      if (!mayStillBePrivate || read.length > 4 * COMPARED) break;
+    }
+    return read;
   };
 }

@@ -15,7 +15,7 @@ import { createPrivateFileCheck } from './private-files';
 import { getPortsOfProcessTree } from './process-tree-ports';
 import { assertNotNextDevServer } from './refuse-next-dev';
 import { forwardRequest, forwardUpgrade, LOOPBACK_ADDRESS } from './request-forwarding';
-import { createPrivateFileLeakDetector } from './response-checks';
+import { findResponseCheck } from './response-checks';
 import { respondWithFile } from './static-pages';
 import type { OnOutput, StartCommand } from './version-commands';
 
@@ -32,7 +32,7 @@ export interface Site {
   end(): Promise<void>;
 }
 
-interface SiteStart {
+interface VersionStartOptions {
   folder: string;
   variables: Record<string, string>;
   startCommand: StartCommand;
@@ -51,7 +51,11 @@ const START_MS = 10 * 60_000;
 const PATIENCE_MS = 60_000;
 const CHECK_INTERVAL_MS = 50;
 
-async function startApp(script: string, built: ProjectFiles, options: SiteStart): Promise<Site> {
+async function startApp(
+  script: string,
+  built: ProjectFiles,
+  options: VersionStartOptions,
+): Promise<Site> {
   const { folder, startCommand, signal, onOutput, lostAfterMs = PATIENCE_MS } = options;
   const port = await findFreePort();
   let start: FailedStartDetector | null = null;
@@ -102,17 +106,14 @@ async function startApp(script: string, built: ProjectFiles, options: SiteStart)
     await app.end();
     throw error;
   }
-  const checkFor = createPrivateFileLeakDetector(
-    folder,
-    createPrivateFileCheck(folder, built, script),
-  );
+  const privateFiles = createPrivateFileCheck(folder, built.has, script);
   return {
     otherPorts: async () =>
       (await getPortsOfProcessTree(app.pid)).filter((other) => other !== port),
     ended: app.ended,
     end: app.end,
     async answer(request, response) {
-      const check = await checkFor(request.url ?? '/');
+      const check = await findResponseCheck(request.url ?? '/', privateFiles);
       await forwardRequest({ port, pid: app.pid }, request, response, check);
     },
     upgrade: (request, socket, head) =>
@@ -130,9 +131,10 @@ async function hasNextBuild(folder: string): Promise<boolean> {
 }
 
 /** Starts the server of a built version, or serves its static pages. */
-export async function startVersion(options: SiteStart): Promise<Site> {
+export async function startVersion(options: VersionStartOptions): Promise<Site> {
   const files = getProjectFiles(options.folder);
   const built = await getFilesOfBuild(options.folder);
+  // Pages that were already live stay online, even if a new version with the same files would be refused.
   const livePages = options.wasLive && (await files.has('index.html')) ? { pages: '' } : null;
   // Some live versions were started with `next dev` and have no build. They are started in the same way again.
   const keepNextDev = options.wasLive && !(await hasNextBuild(options.folder));
@@ -140,9 +142,8 @@ export async function startVersion(options: SiteStart): Promise<Site> {
   if (!app) throw new Error(await explainHowToPublish(files));
   if ('script' in app) return startApp(app.script, built, options);
   const pages = join(options.folder, app.pages);
-  const privateFiles = createPrivateFileCheck(pages, {
-    has: (path) => built.has(join(app.pages, path)),
-  });
+  const isBuilt = (path: string) => built.has(join(app.pages, path));
+  const privateFiles = createPrivateFileCheck(pages, isBuilt);
   return {
     isStatic: true,
     answer: (request, response) => respondWithFile(pages, privateFiles, request, response),

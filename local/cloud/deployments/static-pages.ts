@@ -28,7 +28,7 @@ async function findFileAt(pagesFolder: string, path: string): Promise<PageFile |
   try {
     const root = await realpath(pagesFolder);
     const file = await realpath(join(root, path));
-    // A symbolic link in the project could lead to any file on this computer.
+    // Refuses files outside of the folder. A symbolic link in the project could lead to any file on this computer.
     if (file !== root && !file.startsWith(root + sep)) return null;
     const status = await stat(file);
     return status.isFile() ? { path: file, size: status.size, modified: status.mtime } : null;
@@ -90,8 +90,8 @@ export async function respondWithFile(
     ? null
     : await findFileAt(pagesFolder, `${path}/index.html`);
   if (folderPage) {
-    // Adds a slash at the end, because relative links in the page would lead to the parent folder otherwise. More than
-    // one slash at the beginning would lead to another host.
+    // Adds a slash at the end, so that relative links in the page work. Removes extra slashes at the beginning, because
+    // browsers would take the next part of the path for a host name.
     const redirectPath = encodeURI(path.replace(/^\/+/, '/'));
     response.writeHead(301, { Location: `${redirectPath}/` }).end();
     return;

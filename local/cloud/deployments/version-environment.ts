@@ -1,24 +1,24 @@
 import { getNodeOptionsThatRefuseOtherUsers } from '../../../base/node/visitor-guard';
 
 /**
- * Variables that apps inherit from Vostrel: the language, and what is needed to install packages and run programs. The
- * user's other variables may contain secrets.
+ * Variables that apps inherit from Vostrel, because they need them to install packages and run programs. All others are
+ * left out, because they may contain secrets.
  */
 const INHERITED =
   /^(PATH|HOME|USER|LOGNAME|SHELL|TMPDIR|TZ|LANG|LANGUAGE|LC_\w+|(HTTPS?|NO|ALL)_PROXY|NPM_CONFIG_(REGISTRY|USERCONFIG|GLOBALCONFIG|CACHE|CA|CAFILE|STRICT_SSL|\w*PROXY|[@/].+)|COREPACK_.+|PNPM_HOME|PIP_.+|UV_(INDEX|DEFAULT_INDEX|CACHE).*|NODE_EXTRA_CA_CERTS|SSL_CERT_(FILE|DIR)|REQUESTS_CA_BUNDLE)$/i;
 
 /** Creates the environment in which the programs of a published version run. */
 export const createVersionEnvironment = (
-  ownVariables: NodeJS.ProcessEnv,
-  inherited: NodeJS.ProcessEnv = process.env,
+  versionVariables: NodeJS.ProcessEnv,
+  parentVariables: NodeJS.ProcessEnv = process.env,
 ): NodeJS.ProcessEnv => ({
-  ...Object.fromEntries(Object.entries(inherited).filter(([name]) => INHERITED.test(name))),
+  ...Object.fromEntries(Object.entries(parentVariables).filter(([name]) => INHERITED.test(name))),
   // Logs are shown as plain text.
   NO_COLOR: '1',
-  ...ownVariables,
+  ...versionVariables,
   // If “localhost” has an IPv4 and an IPv6 address, the app listens on the IPv4 address, where Vostrel expects it.
   NODE_OPTIONS: getNodeOptionsThatRefuseOtherUsers(
     '--dns-result-order=ipv4first',
-    ownVariables.NODE_OPTIONS,
+    versionVariables.NODE_OPTIONS,
   ),
 });

@@ -78,7 +78,7 @@ it('keeps the files that an app has stored in its code folder when its version i
   expect(await savedNames()).toEqual(['count.json', 'guests.db', 'pages', 'store', 'uploads']);
   const second = await publish('second');
   expect((await requestLikeBrowser(address)).text).toBe('second: ');
-  // Each version creates the same pages, so they aren't listed as stored files.
+  // The second version creates the same pages as the first, so they don't count as files that the app has stored.
   expect(await savedNames()).toEqual(['guests.db']);
   await eventually(() => expect(readdirSync(versions)).toEqual([second.id]));
   const ofFirst = { ...saved('ann'), 'pages/x': 'x\n' };

@@ -42,7 +42,8 @@ export function createVersionFolderManager({ store, versions, savedFiles }: Vers
     // A version that never went live has no data of visitors.
     if (run?.status !== 'live') return tryRemoveFolder(folder);
     await moveSavedFiles(run);
-    // Renames the folder first. If its deletion is interrupted, the rest isn't searched for stored files again.
+    // Renames the folder before deleting it. If the deletion is interrupted, the remaining files aren't mistaken for
+    // files that the app has stored.
     const remainingFolder = `${folder}.rest`;
     await rename(folder, remainingFolder);
     await tryRemoveFolder(remainingFolder);
@@ -65,8 +66,8 @@ export function createVersionFolderManager({ store, versions, savedFiles }: Vers
     },
 
     /**
-     * Records the files that a version's build has created, if an older Vostrel hasn't done so. Without this record,
-     * they couldn't be distinguished from files that the app stores.
+     * Records which files a version's build has created, if the version was published by an older Vostrel that didn't
+     * record them. Otherwise, they would be mistaken for files that the app has stored.
      */
     async completeNote({ id, updated_at }: Deployment): Promise<void> {
       const folder = folderOf(id);

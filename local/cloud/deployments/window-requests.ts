@@ -3,8 +3,8 @@ import { setTimeout as wait } from 'node:timers/promises';
 
 const QUIET_MS = 3000;
 /**
- * The time limit for detecting that the window has been loaded. Some windows never stop sending requests, and others
- * send none, such as before the user signs in.
+ * The window counts as loaded after this time at the latest. Some windows never stop sending requests, and others send
+ * none, for example before the user signs in.
  */
 const LONGEST_MS = 60_000;
 

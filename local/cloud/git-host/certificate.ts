@@ -15,6 +15,7 @@ export interface HostCertificate {
   key: string;
 }
 
+/** Creates a self-signed certificate for the address 127.0.0.1. */
 async function createCertificate(): Promise<HostCertificate> {
   // Loads the package only when a certificate has to be created, because loading takes long.
   const { generate } = await import('selfsigned');
@@ -47,10 +48,7 @@ function parse(text: string | null, now: number): HostCertificate | null {
   }
 }
 
-/**
- * Returns the stored certificate. If it is missing, damaged or invalid, creates a new one, which applications then
- * fetch from the service.
- */
+/** Returns the stored certificate. If it is missing, damaged or invalid, creates a new one. */
 export async function loadOrCreateCertificate(
   folder: string,
   now: number,

@@ -16,6 +16,7 @@ interface Place {
   certificate: string;
 }
 
+/** Invites the collaborator to a project, and accepts the invitation. */
 export async function addTestProjectMember(
   owner: TestCaller,
   member: TestCaller,
@@ -32,7 +33,11 @@ export async function addTestProjectMember(
 }
 
 /** Creates a project in Vostrel Git, and a local repository that can push to it. */
-export async function createHostedTestProject(caller: TestCaller, name: string, more = {}) {
+export async function createHostedTestProject(
+  caller: TestCaller,
+  name: string,
+  projectFields = {},
+) {
   const folder = await mkdtemp(join(tmpdir(), 'hosted-'));
   const { push_base_url, certificate } = await caller.json<Place>('GET', '/forge/custody');
   const trusted = join(folder, 'certificate.pem');
@@ -41,7 +46,7 @@ export async function createHostedTestProject(caller: TestCaller, name: string, 
     name,
     project_origin: 'new',
     checkout: createTestCheckout('laptop', name),
-    ...more,
+    ...projectFields,
   });
   const work = join(folder, 'work');
 

@@ -206,7 +206,7 @@ describe('Vostrel Git', () => {
     await expect(linked.mint()).rejects.toThrow('forge_token_project_is_linked');
   });
 
-  it('gives access to programs on a computer after its agent runtime has connected', async () => {
+  it('lets programs on a computer access a repository once its agent runtime has connected', async () => {
     const project = await open('session');
     await project.mint();
     const digest = createHash('sha256').update('proof').digest('hex');

@@ -71,7 +71,8 @@ export function createGitHttpHandler(repositories: RepositoryStore) {
 
   return {
     /**
-     * Runs git, and passes it the request. Sends its output as the response, which also explains why a push has failed.
+     * Runs git with the request as its input, and sends its output as the response. If a push fails, the output
+     * explains why.
      */
     async serve(
       wanted: GitRequest,

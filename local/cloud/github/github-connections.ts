@@ -18,16 +18,16 @@ interface ConnectionRow {
 }
 
 /**
- * Clients are told that a token expires this much earlier than it really does. During the remaining time, the service
- * renews the token, which immediately invalidates the old one.
+ * Clients are told that a token expires 10 minutes before it really does. The service can then renew the token in the
+ * last minutes without invalidating one that is still in use.
  */
 const EXPIRY_MARGIN_MS = 10 * 60_000;
 /**
- * How long a client is assumed to use a token after receiving it. During this time, the token is renewed only if it is
- * about to expire.
+ * How long a client may still use a token after receiving it. The service tries not to renew the token during this
+ * time, because that would invalidate the client's copy.
  */
 const IN_USE_MS = 2 * 60_000;
-/** The shortest validity that clients are told, because they refuse a token that expires within a minute. */
+/** The minimum validity to report to clients, because they refuse a token that expires within a minute. */
 const SHORTEST_REPORTED_VALIDITY_MS = 75_000;
 const VALIDITY_WITHOUT_EXPIRY_MS = 60 * 60_000;
 

@@ -112,7 +112,7 @@ it.each([
   },
 );
 
-it('the code for connecting a GitHub account still works after GitHub was unavailable, even if the user had already entered the code', async () => {
+it('an account is connected once GitHub is available again, without entering the code a second time', async () => {
   const flow = await start();
   github.devices.set(flow.user_code, ada);
   for (const away of ['POST /login/oauth/access_token', 'GET /user']) {
@@ -179,7 +179,7 @@ it('a project’s repository is opened by its current name after it was renamed'
   if (repository) repository.full_name = 'ada/shop';
 });
 
-it('a GitHub token is renewed only after its reported validity has ended, and the service notices if GitHub refuses it', async () => {
+it('a GitHub token is renewed only after its reported validity has ended, and is discarded if GitHub refuses it', async () => {
   const setup = { kind: 'setup', github_user_id: 7 };
   github.secondsToLive = 15 * 60;
   const begin = Date.now();
@@ -191,8 +191,8 @@ it('a GitHub token is renewed only after its reported validity has ended, and th
   expect(minutes).toBeLessThanOrEqual(5);
   expect(await credential(setup)).toMatchObject({ password: first.password });
 
-  // The first token was reported as valid for 5 minutes. It is renewed a little later, because a client may have
-  // started to use it just before the end.
+  // The first token was reported as valid for 5 minutes. At 5.1 minutes, it isn't renewed yet, because a client has
+  // received it just before, and may still be using it.
   for (const [minute, isSame] of [
     [4.9, true],
     [5.1, true],

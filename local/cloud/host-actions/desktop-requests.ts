@@ -20,8 +20,8 @@ export type RequestDesktop = (
 ) => Promise<Uint8Array>;
 
 /**
- * Returns a function that sends requests to desktops. It waits for the response as long as the desktop's connection
- * stays open. After a lost connection, no response can arrive.
+ * Returns a function that sends a request to a desktop. The request fails as soon as the desktop's connection is lost,
+ * because no response can arrive any more.
  */
 export async function createDesktopRequestSender(
   connection: NatsConnection,

@@ -183,7 +183,7 @@ it('a desktop can receive only its own requests', async () => {
   expect((await issueCredentials('eve', 'desk')).status).toBe(409);
 });
 
-it('a host action fails if the host is disconnected, but waits for one that has just started', async () => {
+it('a host action fails if the host is disconnected, but waits while the host is still connecting', async () => {
   await start();
   const offline = { $case: 'error', error: { code: 17, retryable: true } };
   expect(await execute('ann', 'git.status')).toMatchObject({ outcome: offline });

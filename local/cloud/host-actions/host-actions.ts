@@ -73,6 +73,7 @@ const subjectOf = ({ userId, runtimeId, generation }: RuntimeSession) =>
 const hasNoReceiver = (error: unknown) =>
   error instanceof NatsError && error.code === ErrorCode.NoResponders;
 
+/** Creates the response for an operation that has failed. It tells the client that trying again may help. */
 function failure(
   actionId: string,
   runtime: RuntimeSession | null,

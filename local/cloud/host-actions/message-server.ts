@@ -30,8 +30,8 @@ const USUAL_FOLDERS = ['/usr/local/bin', '/usr/local/sbin', '/usr/sbin', '/opt/h
 const RESPONSE_WITHIN_NANOSECONDS = 10 * 60 * 1e9;
 
 /**
- * If the server misses two pings, closes the connection and starts a new server. Desktops send pings more often, so
- * they have noticed the failure by then, and don't send responses to the old server.
+ * If the server doesn't answer two pings, the service closes the connection and starts a new server. Desktops send
+ * pings more often, so they have already noticed the failure by then, and don't respond to the old server.
  */
 const PINGS = { pingInterval: 10_000, maxPingOut: 2 };
 

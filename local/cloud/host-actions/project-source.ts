@@ -2,7 +2,10 @@ import { forgeRemoteUrl } from '../../../base/common/vostrel-git-addresses';
 import { repositoryName } from '../projects/project-record';
 import type { ProjectStore } from '../projects/project-store';
 
-/** Tells a desktop which git host has the project's pull requests. The service adds this to its requests about them. */
+/**
+ * The git host of a project. The service adds these fields to requests about pull requests, so that the desktop knows
+ * which host to ask.
+ */
 export type ProjectSource =
   | { sourceStorageProvider: 'vostrel'; managedRemoteUrl: string }
   | { sourceStorageProvider: 'github'; authorizedRepository: string };

@@ -30,8 +30,8 @@ const machineSchema = z.looseObject({
 export type MachineState = z.output<typeof machineSchema>;
 
 /**
- * Which model providers the user has credentials for on this computer. The desktop application sends this with each
- * request, in headers that web pages can't set. The credentials themselves are never sent.
+ * Says for which model providers the user has credentials on this computer. The desktop application sends this with
+ * each request, in headers that web pages can't set. It never sends the credentials themselves.
  */
 export interface DesktopCredentials {
   providers: z.output<typeof providerStates>;
@@ -58,6 +58,7 @@ const EMPTY_MACHINE: MachineState = {
   checked_at: null,
 };
 
+/** Decodes a request header that contains JSON in base64. Returns null if it is missing or invalid. */
 function readHeader<Schema extends z.ZodType>(
   c: Context,
   name: string,

@@ -68,6 +68,7 @@ export function chooseModel(
   const fastestModel = models.at(-1);
 
   const isQuestion = classifyPrompt(text, attachments) === 'question';
+  // Only small questions run on the fastest model with low effort.
   const beganWithQuestion = lastModel === fastestModel && last?.effort === 'low';
   if (lastModel && (isQuestion || !beganWithQuestion)) {
     return { model: lastModel, category: 'continued', effort: last?.effort ?? null };

@@ -47,6 +47,7 @@ export function isModelAccessible(model: CatalogModel, credentials: DesktopCrede
   );
 }
 
+/** Returns a model as clients receive it, and whether the user's credentials give access to it. */
 function catalogEntry(model: CatalogModel, credentials: DesktopCredentials) {
   const ids = credentials.providers[model.provider]?.available_model_ids;
   // If the API key is missing, the model still counts as available, and the application explains that the key is
@@ -71,6 +72,7 @@ function catalogEntry(model: CatalogModel, credentials: DesktopCredentials) {
   };
 }
 
+/** Returns all model providers with the state of the user's credentials, and the catalog of their models. */
 export function getProviderConfiguration(credentials: DesktopCredentials) {
   const { providers, machine } = credentials;
   return {
@@ -104,19 +106,20 @@ function codingSource(credentials: DesktopCredentials): string {
 }
 
 /**
- * Returns whether the user can start chatting. This requires an API key or a connected ChatGPT subscription. The
- * sign-in of another coding agent on this computer can't be used.
+ * Returns the state of the user's credentials, and whether the user can start chatting. This requires an API key or a
+ * connected ChatGPT subscription. Being signed in to another coding agent on this computer isn't enough.
  */
 export function getCredentialReadiness(credentials: DesktopCredentials) {
-  const subscription = credentials.machine.codex.subscription_connected === true;
-  const ready = subscription || PROVIDERS.some(([provider]) => hasValidKey(credentials, provider));
-  const source = ready ? codingSource(credentials) : 'none';
+  const hasSubscription = credentials.machine.codex.subscription_connected === true;
+  const canChat =
+    hasSubscription || PROVIDERS.some(([provider]) => hasValidKey(credentials, provider));
+  const source = canChat ? codingSource(credentials) : 'none';
   return {
     ...getProviderConfiguration(credentials),
     has_saved_credentials:
-      subscription || PROVIDERS.some(([provider]) => credentials.providers[provider]),
-    onboarding_complete: ready,
-    conversation_ready: ready,
+      hasSubscription || PROVIDERS.some(([provider]) => credentials.providers[provider]),
+    onboarding_complete: canChat,
+    conversation_ready: canChat,
     coding_ready: source !== 'none',
     active_coding_source: source,
     available_connection_methods: credentials.machine.available_connection_methods ?? [],

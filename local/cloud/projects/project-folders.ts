@@ -44,7 +44,8 @@ const deviceBody = z.object({
 });
 
 /**
- * Updates the repository of a project from the checkout of its owner. A folder without a repository changes nothing.
+ * Updates a project's repository to that of the owner's folder. Does nothing if the folder has no repository, or if
+ * another member has sent the request.
  */
 export function updateProjectRepository(
   projects: ProjectStore,
@@ -62,6 +63,7 @@ export function updateProjectRepository(
   });
 }
 
+/** Links a folder on the user's computer to a project. Throws an error if the folder belongs to another project. */
 function linkFolder(
   projects: ProjectStore,
   userId: string,

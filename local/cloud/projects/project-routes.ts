@@ -67,8 +67,8 @@ export function registerProjectRoutes(
   const isConnected = createCheckoutPresenceCheck(projects, services.actors);
 
   /**
-   * Returns the caller's checkout of a project on the computer that sends the request. If the computer is unknown,
-   * returns the last used checkout, or null for a request with `local_view`.
+   * Returns the caller's checkout of a project on the computer that sends the request. If the request doesn't name the
+   * computer, returns the last used checkout, or null if the request has the parameter `local_view`.
    */
   function checkoutFor(c: Context<CloudEnvironment>, projectId: string): Checkout | null {
     const deviceId = c.req.header('X-Vostrel-Device-Id');

@@ -65,7 +65,7 @@ async function join(project: Project) {
 }
 
 describe('a project', () => {
-  it('is opened, instead of a new one being created, if the user opens its folder again', async () => {
+  it('is not created a second time if the user opens the same folder again', async () => {
     const first = await open(host, 'laptop', 'shop', { project_origin: 'new' });
     expect(first.id).toMatch(/^proj_[0-9a-f]{12}$/);
     expect(first).toMatchObject({

@@ -12,6 +12,7 @@ export function createRequestedProjectFinder(
   context: Pick<CloudContext, 'projectRole'>,
   projects: Pick<ProjectStore, 'project'>,
 ) {
+  /** Returns the project with the ID in the request's path. Throws an error if the caller isn't a member. */
   function projectOf(c: Context<CloudEnvironment>): ProjectRow & { role: ProjectRole } {
     const id = c.req.param('id') ?? '';
     const project = projects.project(id);
@@ -20,6 +21,7 @@ export function createRequestedProjectFinder(
     return { ...project, role };
   }
 
+  /** Works like `projectOf`, but also throws an error if the caller isn't the owner. */
   function ownedProject(c: Context<CloudEnvironment>) {
     const project = projectOf(c);
     if (project.role !== 'owner') {

@@ -34,6 +34,7 @@ export interface ConnectionServices {
   mayRead(userId: string, channel: string): boolean;
 }
 
+/** Wraps a client's websocket. Closes it if the client receives messages too slowly. */
 function createConnection(socket: WebSocket): Connection {
   const connection: Connection = {
     caller: null,

@@ -99,7 +99,7 @@ describe('realtime channels', () => {
     expect(history.publications.map((publication) => publication.data.n)).toEqual([3, 2]);
   });
 
-  it('require a valid token, and a new one of the same user before it expires', async () => {
+  it('require a valid token, which the same user must renew before it expires', async () => {
     const socket = new WebSocket(`${service.address.replace('http', 'ws')}/connection/websocket`);
     cleanUps.push(() => socket.close());
     await new Promise((resolve) => socket.on('open', resolve));

@@ -30,7 +30,10 @@ export interface Message {
 
 const quoted = (trigram: string) => `"${trigram.replaceAll('"', '""')}"`;
 
-/** Returns the lowercase forms under which the search index may contain a letter, such as “σ” for “ς”. */
+/**
+ * Returns the lowercase forms in which the search index may contain a letter. For example, it may contain “σ” instead
+ * of “ς”.
+ */
 const casesOf = (letter: string) =>
   new Set(
     [letter.toLowerCase(), letter.toUpperCase().toLowerCase()].map((text) => [...text][0] ?? ''),

@@ -28,8 +28,8 @@ export function createMessagePattern(words: string): RegExp {
 const countCodePoints = (text: string) => [...text].length;
 
 /**
- * How many characters before and after the match are converted to plain text. The part must include both marks of a
- * pair, such as those around bold text.
+ * How many characters before and after the match are converted to plain text. To remove Markdown characters that occur
+ * in pairs, such as those around bold text, the part must include both.
  */
 const EXAMINED_LENGTH = 1000;
 

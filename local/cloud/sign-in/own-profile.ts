@@ -35,6 +35,7 @@ export function getOwnProfile(accounts: AccountStore, accountId: string) {
   return { id, primary_email, display_name, avatar_url, profession };
 }
 
+/** Registers the endpoints with which users read and change their own profile. */
 export function registerOwnProfileRoutes(
   app: Hono<CloudEnvironment>,
   accounts: AccountStore,

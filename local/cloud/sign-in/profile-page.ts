@@ -18,7 +18,10 @@ const ARROW = html`<svg width="16" height="16" viewBox="0 0 24 24" fill="none" s
   <path d="M5 12h14m-7-7 7 7-7 7" />
 </svg>`;
 
-/** The page on which the user chooses a profile, or confirms another login method. Nothing happens without a click. */
+/**
+ * The page on which the user chooses a profile, or confirms another login method. The sign-in continues only after a
+ * click.
+ */
 export const renderProfileChoicePage = (
   formUrl: string,
   choices: ProfileChoice[],

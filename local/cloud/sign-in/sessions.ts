@@ -108,7 +108,7 @@ export function createSessionManager({ database, key, now, tokensExpiredBefore }
   });
 
   /**
-   * Replaces a refresh token by a new one. On a full disk, the old token remains valid, so that users can still read
+   * Replaces a refresh token with a new one. On a full disk, the old token remains valid, so that users can still read
    * their data.
    */
   function rotateUnlessDiskFull(token: string): (RefreshRow & { next: string }) | null {

@@ -96,7 +96,7 @@ const refresh = async (token: string) => {
 };
 
 describe('signing in through the system browser', () => {
-  it('creates a session for the chosen profile, only once and only for the application that started it', async () => {
+  it('creates one session for the chosen profile, and only for the application that started the sign-in', async () => {
     const login = await beginLogin();
     const page = await (await fetch(login.url)).text();
     expect(page).toContain('host@vostrel.localhost');
@@ -193,7 +193,7 @@ describe('signing in through the system browser', () => {
     expect((await post('/auth/oauth/link/start', {})).status).toBe(401);
   });
 
-  it('cannot be skipped with the development sign-in in production', async () => {
+  it('is required in production, where the development sign-in is refused', async () => {
     expect((await post('/auth/dev-login', { profile: 'host' })).status).toBe(401);
   });
 });
@@ -213,7 +213,7 @@ describe('a session', () => {
         detail: 'Your session has ended. Sign in again.',
       });
     }
-    // The response with the third token may be lost several times. The second token still works afterwards.
+    // Even if the response with the third token is lost several times, the second token still works.
     expect((await refresh(second.refresh_token)).status).toBe(200);
     expect((await refresh(second.refresh_token)).status).toBe(200);
     expect((await refresh(third.refresh_token)).status).toBe(200);

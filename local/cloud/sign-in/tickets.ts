@@ -6,8 +6,8 @@ import { createExpiringStore } from './expiring-store';
 const TICKET_MS = 2 * 60 * 1000;
 
 /**
- * The values that the desktop application sends when it starts a sign-in. Only this application can then redeem the
- * ticket with which the browser returns the finished sign-in.
+ * Identifies the desktop application that has started a sign-in. The browser returns a ticket for the finished sign-in,
+ * which only this application can redeem.
  */
 export interface DesktopKeys {
   clientSessionId: string;

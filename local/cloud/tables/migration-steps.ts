@@ -11,8 +11,8 @@ import { TASKS } from './tasks';
  */
 export const MIGRATION_STEPS: string[] = [
   FIRST_TABLES,
-  // After answering an invitation, a person may not be a member, and must then see only the name that the project had
-  // at that time.
+  // A person who has answered an invitation isn't always a member. Others may see only the name that the project had
+  // when they answered.
   `ALTER TABLE project_invitations ADD COLUMN name_when_answered TEXT;
    UPDATE project_invitations SET name_when_answered = (SELECT name FROM projects WHERE id = project_id)
      WHERE status <> 'pending';`,
@@ -69,4 +69,5 @@ export const MIGRATION_STEPS: string[] = [
    DROP TABLE deployment_addresses;
    ALTER TABLE given_addresses RENAME TO deployment_addresses;`,
   'ALTER TABLE deployment_addresses ADD COLUMN visited_at TEXT',
+  'ALTER TABLE deployments ADD COLUMN next_environment TEXT',
 ];

@@ -22,7 +22,7 @@ export function refuseEmptyDatabase(path: string): void {
 }
 
 /** Opens the service's database, and runs new migration steps. */
-export function openDatabase(path: string, steps = MIGRATION_STEPS): Database.Database {
+export function openDatabase(path: string, migrationSteps = MIGRATION_STEPS): Database.Database {
   const database = new Database(path);
   try {
     // Waits long for a locked database, because no request is waiting for the service yet.
@@ -30,7 +30,7 @@ export function openDatabase(path: string, steps = MIGRATION_STEPS): Database.Da
     // This number in the database file is the count of migration steps that have run.
     const [row] = database.pragma('user_version') as [{ user_version: number }];
     const finishedSteps = row.user_version;
-    if (finishedSteps > steps.length) {
+    if (finishedSteps > migrationSteps.length) {
       throw new Error(
         `A newer version of Vostrel has changed the data in ${path}. This version cannot read it. Start the newer version.`,
       );
@@ -39,7 +39,7 @@ export function openDatabase(path: string, steps = MIGRATION_STEPS): Database.Da
     database.pragma('synchronous = FULL');
     // Without this, a step that rebuilds a table would delete all rows that refer to the old table.
     database.pragma('foreign_keys = OFF');
-    for (const [index, step] of steps.entries()) {
+    for (const [index, step] of migrationSteps.entries()) {
       if (index >= finishedSteps) runStep(database, step, index + 1);
     }
     database.pragma('foreign_keys = ON');

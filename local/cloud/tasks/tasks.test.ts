@@ -72,7 +72,7 @@ describe('the tasks of a project', () => {
     expect(new Set(tasks.map(({ position }) => position.length)).size).toBe(1);
   });
 
-  it('cannot be changed by a client that has an outdated version of the task, and every member is notified of changes', async () => {
+  it('cannot be changed by a client that has missed an earlier change, and every member is notified of changes', async () => {
     await newProject('together');
     await addTestProjectMember(host, guest, projectId);
     const { heard, close } = await collectMessages(service, guest, `chat:user:${guest.id}`);

@@ -3,7 +3,10 @@ import type { BridgeEndpoint } from '../../../bridge/endpoint';
 import { BROWSER_ANNOTATION_IPC } from '../contract/annotations';
 import { BROWSER_WORKSPACE_IPC } from '../contract/browser-workspace';
 
-/** Builds the API with which the window controls the built-in browser. The API calls a guest page a "web view". */
+/**
+ * Builds the API with which the window controls the built-in browser. In its names, "web view" stands for a guest page:
+ * a page that is open in this browser.
+ */
 export function buildBrowserWorkspaceApi(endpoint: BridgeEndpoint) {
   const {
     registerGuest,

@@ -139,7 +139,7 @@ function validateComments(
   const entries = Object.entries(comments);
   const isValid = ([id, comment]: [string, unknown]) =>
     isValidComment(comment) && targets.some((target) => target.id === id);
-  // `Object.fromEntries` creates an ordinary property even for an ID such as "__proto__".
+  // Unlike an assignment, `Object.fromEntries` doesn't change the prototype if an ID is "__proto__".
   return entries.every(isValid) ? (Object.fromEntries(entries) as Record<string, string>) : null;
 }
 

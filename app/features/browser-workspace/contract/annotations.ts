@@ -52,7 +52,10 @@ export interface BrowserAnnotationElement {
   role: string;
   name: string;
   textPreview: string;
-  /** The text that identifies the element's row in a table or list, if other rows contain the same element. */
+  /**
+   * The text that identifies the element's table row or list item. Only set if other rows contain an element with the
+   * same text.
+   */
   row?: string;
 }
 
@@ -93,7 +96,7 @@ export interface BrowserAnnotationCancelScope {
 }
 
 export interface BrowserAnnotationPickRequest extends BrowserAnnotationCancelScope {
-  /** Increases with each request that has the same `modeId`. */
+  /** Numbers the requests with the same `modeId` in ascending order, so that outdated ones can be ignored. */
   revision: number;
   theme: 'light' | 'dark';
   /** The number of annotations that the user can still add. */
@@ -126,7 +129,7 @@ export interface BrowserAnnotationGuestState {
   theme: 'light' | 'dark';
   maxTargets: number;
   targets: BrowserAnnotationTarget[];
-  /** The comment of each annotation, by the ID of its target. */
+  /** The comments of the annotations. The keys are the IDs of the `targets`. */
   comments: Record<string, string>;
 }
 

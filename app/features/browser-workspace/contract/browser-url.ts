@@ -1,7 +1,7 @@
 import { messageOf } from '../../../../base/common/message-of';
 import { isLoopbackPreviewHost } from '../../../shared/loopback-url';
 
-/** `message` is a complete sentence. Both properties are empty strings if there is no error. */
+/** An error code, and a message for the user as a complete sentence. Both are empty strings if there is no error. */
 export interface BrowserError {
   code: string;
   message: string;

@@ -37,8 +37,8 @@ export interface BrowserTab {
   canGoForward: boolean;
   lastActiveAt: string;
   /**
-   * Both properties are empty strings unless the last load failed. The code is the number of a network error, as a
-   * string.
+   * The code of the error if the last load failed, such as "-105" or "page_crashed". Empty if there is no error, or if
+   * it has no code.
    */
   loadErrorCode: string;
   loadErrorMessage: string;
@@ -81,8 +81,8 @@ export interface BrowserWorkspaceStateSnapshot {
    */
   hasMovedPreview?: boolean;
   /**
-   * Whether pages were moved here from the chat's previous folder and have to be loaded again. The user's sign-ins
-   * stayed in the browser of that folder.
+   * Whether pages were moved here from the chat's previous folder and have to be loaded again. The user may have to
+   * sign in to them again, because cookies aren't moved.
    */
   hasMovedPages?: boolean;
   /** Increases each time the window should show the page of the running preview. */
@@ -117,7 +117,7 @@ export interface RebindRequest {
 export interface BrowserGuestRegistration {
   workspaceId: string;
   tabId: string;
-  /** Identifies the guest page: the `contentsId` of the element that shows it. */
+  /** The ID of the guest page. The element that shows the page has it as its `contentsId`. */
   webContentsId: number;
   /** The width and the height are either both set or both missing. */
   viewportWidth?: number;
@@ -234,7 +234,10 @@ export const BROWSER_WORKSPACE_IPC = {
   listWritten: request<[], string[]>('browserWorkspace:listWritten', 0),
   goBack: request<[tab: BrowserTabRequest], BrowserAnswer>('browserWorkspace:goBack', 1),
   goForward: request<[tab: BrowserTabRequest], BrowserAnswer>('browserWorkspace:goForward', 1),
-  /** Reloads a page. If `isUnasked` is true, a page in which the user has entered text isn't reloaded. */
+  /**
+   * Reloads a page. `isUnasked` means that the user didn't request this: a page in which the user has entered text is
+   * then not reloaded.
+   */
   refreshTab: request<[tab: BrowserTabRequest & { isUnasked?: boolean }], BrowserAnswer>(
     'browserWorkspace:refreshTab',
     1,
@@ -265,8 +268,8 @@ export const BROWSER_WORKSPACE_IPC = {
     0,
   ),
   /**
-   * Returns the oldest of the user's answers about environment values that the chat's agent hasn't received yet. Call
-   * `ackPendingEnvResumption` to get the next one.
+   * Of the user's answers to requests for environment values, returns the oldest one that the chat's agent hasn't
+   * received yet. Call `ackPendingEnvResumption` to get the next one.
    */
   getPendingEnvResumption: request<
     [conversationId: string],

@@ -8,7 +8,7 @@ export interface EnvVarSpec {
 
 /** A requested variable as the window sees it, which never includes the value. */
 interface DisplayedEnvVar extends EnvVarSpec {
-  /** Whether this environment file, or the same file in the project folder, already has a value for the variable. */
+  /** Whether the variable already has a value in this file or in the corresponding file of the project folder. */
   isKnown: boolean;
 }
 

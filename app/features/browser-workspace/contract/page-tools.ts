@@ -1,13 +1,13 @@
 /** The messages between the main process and the script in guest pages that runs the agents' browser tools. */
 
 export interface ElementQuery {
-  /** A selector in the syntax of the automation engine. */
+  /** A selector in the syntax of Playwright's selector engine. */
   selector: string;
   /** The position among the matching elements. If it is missing, exactly one element must match. */
   index?: number;
   /**
-   * Whether the tool waits for an element that doesn't exist yet. Elements from the agent's earlier snapshots are then
-   * ignored.
+   * Whether the tool waits for an element to appear. The selector may then match any element, not only the one for
+   * which an earlier snapshot listed it.
    */
   isToCome?: boolean;
   /**
@@ -44,7 +44,10 @@ export interface ProbedElement {
   nativeSelect: boolean;
   /** Whether the element is a field such as a date, whose value has to be set as a whole instead of being typed. */
   takesWholeValue: boolean;
-  /** Whether the element belongs to a code editor. The editor's input field contains only a part of the text. */
+  /**
+   * Whether the element belongs to a code editor. Its value can't be checked then, because the editor's input field
+   * contains only a part of the text.
+   */
   codeEditor: boolean;
   /** The reason why a click wouldn't reach the element, or an empty string if it would. */
   obstacle: string;
@@ -65,7 +68,7 @@ export interface LocatorProbe {
 }
 
 export interface SelectionRequest extends ElementQuery {
-  /** Either the values or the labels of the options to select. */
+  /** The values of the options to select. If the list is empty, `labels` determines the options. */
   values: string[];
   labels: string[];
   /**
@@ -107,7 +110,7 @@ type DocumentReadyState = 'loading' | 'interactive' | 'complete';
 export interface PageReading {
   /** The content of the page as JSON. */
   page: string;
-  /** Data as JSON with which the elements can be identified after the page has been reloaded. */
+  /** JSON data that identifies the page's elements after the page has been reloaded. */
   names: string;
 }
 

@@ -49,8 +49,8 @@ export const PREVIEW_ENDED_EARLY = 'Preview exited before becoming ready';
 /** The error if another program uses the server's port. */
 export const PREVIEW_PORT_CONFLICT = 'Preview port conflict.';
 /**
- * The error if another chat's preview uses a port that this server needs. The preview may be running nevertheless: its
- * page works, but a second server, such as its API, found its port in use.
+ * The error if another chat's preview uses a port that this preview needs. This preview may still be running, if only a
+ * second server, such as its API, found its port in use.
  */
 export const PREVIEW_CHAT_CONFLICT = 'Preview port conflict with another chat.';
 

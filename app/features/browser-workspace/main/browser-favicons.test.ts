@@ -9,7 +9,7 @@ import {
 const ICON = 'data:image/png;base64,';
 const { signal } = new AbortController();
 
-/** Creates a source that returns the given number of bytes for each URL. */
+/** Creates a fake source of icons. Its `fetch` returns the given number of bytes for each URL. */
 function createSource(sizes: Record<string, number>) {
   const fetch = vi.fn(async (url: string, _options: RequestInit) => {
     const size = sizes[url];

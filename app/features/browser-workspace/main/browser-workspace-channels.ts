@@ -38,7 +38,7 @@ const isViewport = ({ viewportWidth, viewportHeight }: BrowserGuestRegistration)
 const hasNoViewport = ({ viewportWidth, viewportHeight }: BrowserGuestRegistration) =>
   viewportWidth === undefined && viewportHeight === undefined;
 
-/** Returns the page that has sent the request. Only the window's own page can use these channels. */
+/** Returns the page that has sent the request. The cast is safe: only the window's own page can use these channels. */
 const pageOf = ({ contents }: Sender) => contents as PageContents;
 
 type State = BrowserWorkspaceStateSnapshot | null;

@@ -52,14 +52,14 @@ export class ConversationWorkspaces {
   ): Promise<ConversationWorkspace> => {
     await this.state.ready;
     const { conversationId, draftId } = request;
-    const wasResting = this.state.conversations.isArchived(conversationId);
+    const wasArchived = this.state.conversations.isArchived(conversationId);
     const workspace = this.resolve(request, true);
-    // Shows a pending request for environment values again, which was hidden while the chat was archived.
-    if (wasResting) void this.previews.environment.sendRequestToWindow(conversationId);
+    // Shows the chat's pending request for environment values, which was hidden while the chat was archived.
+    if (wasArchived) void this.previews.environment.sendRequestToWindow(conversationId);
     for (const other of this.state.workspaces.values()) {
       if (draftId) assignDraftTabs(other, draftId, conversationId);
-      // Also moves tabs that the user has opened in the previous workspace before the window learned that the chat has
-      // moved.
+      // The window may have shown the chat in its previous workspace even after the chat had moved. Tabs that the user
+      // opened there in the meantime are moved too.
       const wasShown = this.state.chatOf(other.workspaceId) === conversationId;
       if (other !== workspace && (draftId || wasShown))
         this.moveTabs(conversationId, other, workspace, true);
@@ -282,8 +282,8 @@ export class ConversationWorkspaces {
     if (boundFolder) {
       throw new BrowserWorkspaceBindingConflictError(boundFolder, folder ?? 'the current project');
     }
-    // The chat had no folder when its workspace was created. Now that it has one, its tabs are moved to the workspace
-    // of this folder.
+    // The chat's workspace has no folder yet. It is kept for the chat's new folder, unless that folder already has a
+    // workspace. In that case, the chat's tabs are moved there.
     if (!folderWorkspace) return current;
     const isSeen = isOpened || this.canChangeActiveTab(folderWorkspace, conversationId);
     if (this.moveTabs(conversationId, current, folderWorkspace, isSeen)) {

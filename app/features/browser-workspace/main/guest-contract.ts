@@ -48,7 +48,10 @@ export interface EmulatedViewport {
 
 /** Manages the guest pages behind the tabs of all workspaces. */
 export interface GuestPageRegistry {
-  /** Called when the window has requested a guest page for this workspace. Starting it may take a long time. */
+  /**
+   * Called when the window has requested a guest page for this workspace. `ensure` then waits longer than usual,
+   * because starting the page may take a long time.
+   */
   onGuestRequested(workspaceId: string): void;
   /** Called when a guest page was attached to the window. Only such guest pages can be registered. */
   onGuestAttached(guest: GuestContents): void;

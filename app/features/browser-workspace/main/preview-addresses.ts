@@ -16,8 +16,8 @@ function originsOf(address: string | null | undefined): string[] {
 }
 
 /**
- * Returns a function that tells whether a URL belongs to the workspace's development server. If the server isn't
- * running, another program may use its address.
+ * Returns a function that tells whether a URL has an address of the workspace's development server. While the server
+ * isn't running, such a URL may belong to another program that uses the same address.
  */
 export function createPreviewUrlMatcher({
   previewConfig,

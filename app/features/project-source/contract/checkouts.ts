@@ -36,8 +36,8 @@ export interface CheckoutRecord {
   git_remote_fingerprint: string;
   git_root_fingerprint: string;
   /**
-   * “primary” for the repository's main checkout, which is registered even if the folder is one of its worktrees.
-   * “worktree” if the main checkout can't be found, and “unknown” if the origin isn't on GitHub.
+   * “primary” for the repository's main checkout, which is also registered in place of a worktree. “worktree” if the
+   * main checkout can't be found, and “unknown” if the origin isn't on GitHub.
    */
   checkout_kind: 'primary' | 'worktree' | 'unknown';
   origin_runtime_id: string | null;
@@ -106,8 +106,8 @@ export type CheckoutAnswer<Data extends object = object> =
 /** Channels for the folders on this computer that belong to the account's projects. */
 export const checkoutChannels = {
   /**
-   * Links a folder to a project. Asks the user for the folder, unless `folder` is the one that the user has just
-   * picked.
+   * Links a folder to a project. `folder` is the folder that the user has just picked. Without it, the user is asked
+   * for one.
    */
   linkCheckout: request<
     [projectId: string, folder?: string],

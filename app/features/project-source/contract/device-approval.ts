@@ -9,6 +9,7 @@ export const getGitHubDeviceActivationUrl = (githubHost: string) =>
 const USER_CODE = /^[A-Za-z0-9-]{4,32}$/;
 const LONGEST_WAIT_SECONDS = 600;
 
+/** Returns the value if it is a valid device approval that leads to GitHub's own page, and null otherwise. */
 export function parseGitHubDeviceApproval(
   value: unknown,
   githubHost: string,

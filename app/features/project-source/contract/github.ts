@@ -87,7 +87,10 @@ interface GitHubRepositoryRequest {
   repositoryName: string;
   /** The GitHub login that the user has confirmed. The request fails if another account is signed in by now. */
   expectedAccount: string;
-  /** The ID of an existing project that is assigned to GitHub. If absent, the default provider must be GitHub. */
+  /**
+   * The ID of an existing project whose code is stored on GitHub. If absent, GitHub must be the account's default for
+   * new projects.
+   */
   projectId?: string;
   /** Whether to push the current branch to the new repository. */
   allowPush: boolean;
@@ -187,11 +190,17 @@ export const githubChannels = {
     'github-integration:select-source-provider',
     1,
   ),
-  /** Sends the new default provider, a `SourceStorageProvider`. `buildGitHubIntegrationApi` checks the value. */
+  /**
+   * Sends the account's new default provider. `buildGitHubIntegrationApi` checks that the value is a
+   * `SourceStorageProvider`.
+   */
   githubSourceProviderChanged: event<unknown>('github-integration:source-provider-changed'),
   /** Sent once a disconnection can no longer be canceled. */
   githubDisconnectCommitted: signal('github-integration:disconnect-committed'),
-  /** Sends the code to enter on GitHub, a `GitHubDeviceApproval`. `buildGitHubIntegrationApi` checks the value. */
+  /**
+   * Sends the code that the user has to enter on GitHub. `buildGitHubIntegrationApi` checks that the value is a
+   * `GitHubDeviceApproval`.
+   */
   githubDeviceApproval: event<unknown>('github-integration:device-approval'),
   githubDisconnect: request<[method?: 'app' | 'pat'], StatusAnswer>(
     'github-integration:disconnect',

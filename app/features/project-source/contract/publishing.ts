@@ -17,7 +17,7 @@ export type PublishWorkspaceResult = IpcResult<{
 
 /** A preview of what publishing the folder would do. */
 export interface PublishPlan {
-  /** Whether the folder certainly contains an app. If false, only a build can show whether there is one. */
+  /** Whether the folder is known to contain an app. If false, only a build can show whether it contains one. */
   isApp: boolean;
   /**
    * The changes that will be committed: some of the file names, starting with the user's own files, and the total

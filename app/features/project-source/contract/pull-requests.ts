@@ -14,7 +14,7 @@ export interface PullRequestInfo {
   repository?: string;
   /** The owner of the head branch, or "local" if unknown. */
   headOwner?: string;
-  /** Whether the pull request contains the latest pushed commit: for example, “in_sync” or “unknown”. */
+  /** “in_sync” or “confirmed” if the pull request contains the latest pushed commit, and “unknown” otherwise. */
   headSync?: string;
 }
 

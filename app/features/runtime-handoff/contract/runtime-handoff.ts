@@ -42,7 +42,7 @@ type CloudPreviewConnectAnswer =
       success: true;
       previewUrl: string;
       expiresAt: string;
-      /** Whether the address had already been granted before. */
+      /** Whether an earlier request has already returned this address. */
       reused: boolean;
     }
   | HandoffFailure;
@@ -53,7 +53,7 @@ export interface CloudPreviewStartRequest {
   workspaceId?: string | null;
   /** The configuration of the preview on this computer. */
   previewConfig?: PreviewConfig | null;
-  /** Replaces the configuration that the cloud has with that of this computer. */
+  /** Whether to replace the configuration in the cloud with the one of this computer. */
   useLocalConfig?: boolean;
 }
 

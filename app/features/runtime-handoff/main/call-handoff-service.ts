@@ -71,7 +71,7 @@ export const readHandoffStatus = async (
 
 interface ReadinessAnswer {
   status: number;
-  /** Null unless the cloud service has answered whether it is ready. */
+  /** Whether the cloud service is ready for handoffs. Null if the response doesn't say that. */
   readiness: RuntimeHandoffReadiness | null;
 }
 

@@ -12,10 +12,10 @@ export interface HandoffAccount {
   /** Throws if another account has signed in since the handoff began. */
   assertSame: () => void;
   /**
-   * Returns the token for the next request. If nobody is signed in, throws an error with this message, or with that of
-   * `getHandoffAccount` by default.
+   * Returns the token for the next request. If nobody is signed in, throws an error with the message `signInMessage`,
+   * which defaults to that of `getHandoffAccount`.
    */
-  token: (signInFirst?: string) => Promise<string>;
+  token: (signInMessage?: string) => Promise<string>;
   /**
    * Returns the last known token if there is no new one. A handoff can then be ended even after its account has signed
    * out.

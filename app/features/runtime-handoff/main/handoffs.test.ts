@@ -112,7 +112,8 @@ describe('handing a chat over to the cloud', () => {
   ])('fails if %s in the meantime, and keeps all local files', async (_name, act, reason) => {
     const { id, folder, git } = await newChat();
     await write(folder, { 'a.txt': 'two', '.env': 'KEY=1' });
-    // The files are checked before GitHub is contacted, and once more afterwards.
+    // Makes the change at the first request to GitHub after `prepare`: the private files and the branch have already
+    // been read, and are checked again after the push.
     const { onRequest } = desk.github;
     desk.github.onRequest = () => {
       if (desk.sandbox.requests.includes('POST prepare')) {

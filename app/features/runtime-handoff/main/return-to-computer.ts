@@ -235,7 +235,7 @@ class LocalReturn {
   private async openGitHub(): Promise<HandoffWorkspace> {
     const { repository } = this.state.revision;
     if (this.created && !(await readOrigin(this.checkout))) {
-      // Adds the repository that the cloud has used as the origin, because the project may not be linked to it yet.
+      // Uses the cloud's repository as the remote `origin`, because the project's checkout may not have a remote yet.
       const { url } = createGitHubSourceHost(
         { repository, token: '' },
         { anonymousReadOnly: true },

@@ -57,8 +57,8 @@ export async function cancelHandoff(
 }
 
 /**
- * The handoffs to the cloud of which the cloud service doesn't know yet how they ended. Until then, their chats can't
- * work anywhere. If the application ends during a handoff, it is canceled after the next start.
+ * The handoffs to the cloud whose end hasn't been reported to the cloud service yet. Until then, their chats can't work
+ * anywhere. A handoff that is interrupted by the end of the application is canceled after the next start.
  */
 export class UnfinishedHandoffs {
   private readonly underWay = new Set<string>();

@@ -118,7 +118,7 @@ describe('submitting a prompt', () => {
     },
   );
 
-  it('sends a changed text after settlePrompt was called for the failed attempt', async () => {
+  it('again with a changed text sends that text if settlePrompt has discarded the failed prompt', async () => {
     failure = new Error('cut');
     await service.submitPrompt(payload());
     expect(service.settlePrompt('c', 'm')).toBe(true);

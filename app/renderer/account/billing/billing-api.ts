@@ -37,7 +37,8 @@ export interface BillingSummary {
   reserved_usd?: number;
   available_usd?: number;
   /**
-   * Whether the plan includes some usage without credits. It is only available while `included_usage_active` is true.
+   * Whether the plan includes usage that isn't charged to the credits. This usage is only available while
+   * `included_usage_active` is true.
    */
   included_usage_configured?: boolean;
   included_usage_active?: boolean;
@@ -49,7 +50,7 @@ export interface BillingSummary {
   top_up_pricing_version?: string | null;
   paid_until?: string | null;
   wallet_spend_mode?: 'automatic' | 'user_choice';
-  /** How often the window should request the remaining usage. */
+  /** How often the window should check how much usage is left. */
   usage_refresh?: {
     after_usage_debounce_ms: number;
     pending_interval_ms: number;
@@ -94,7 +95,7 @@ export const billingApi = {
       jsonRequest('POST', { lookup_key: lookupKey }),
     ),
   portal: () => read<HostedPage>('/billing/portal', toBillingError, { method: 'POST' }),
-  /** Can be repeated safely: requests with the same ID redeem the coupon only once. */
+  /** Redeems a coupon. Can be called again safely, because requests with the same ID redeem the coupon only once. */
   redeemCoupon: (code: string, requestId: string) =>
     read<CouponResult>(
       '/billing/coupons/redeem',

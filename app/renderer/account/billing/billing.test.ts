@@ -44,7 +44,7 @@ it.each([
   else expect(notice).toBeNull();
 });
 
-it('keeps the last known credits after an error, and detects a cloud service that does not support credits', () => {
+it('returns the last known credits if reading them fails, or the type of the failure if none are known', () => {
   const failure = (status: number) => new ApiResponseError('Away.', status);
   const data = wallet(null);
   expect(getCreditsStatus({ data, error: failure(500) }, true)).toMatchObject({

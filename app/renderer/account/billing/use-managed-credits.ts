@@ -64,6 +64,7 @@ interface WalletRead {
   error: Error | null;
 }
 
+/** Returns the last known credits and their status. If reading them has failed, they are marked as stale. */
 export function getCreditsStatus(
   { data, error }: WalletRead,
   isEnabled: boolean,

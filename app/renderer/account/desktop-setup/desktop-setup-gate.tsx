@@ -10,6 +10,7 @@ const DesktopSetupStatusContext = createContext<DesktopSetupStatus | null>(null)
 /** Returns the progress of preparing this computer for agents, or null in an ordinary browser. */
 export const useDesktopSetupStatus = () => useContext(DesktopSetupStatusContext);
 
+/** Returns the progress of preparing this computer, or null while it is unknown. */
 function useStatus(): DesktopSetupStatus | null {
   const [status, setStatus] = useState<DesktopSetupStatus | null>(null);
   useEffect(() => {
@@ -35,6 +36,7 @@ function useStatus(): DesktopSetupStatus | null {
 
 /** Returns false only if the account certainly has no projects or chats. */
 async function mayHaveContent(): Promise<boolean> {
+  // The checks run at the same time, and reject if they find something, so that neither has to wait for the other.
   const rejectIfAny = (count: number) => {
     if (count > 0) throw new Error('The account has projects or chats.');
   };
@@ -50,11 +52,12 @@ async function mayHaveContent(): Promise<boolean> {
     await Promise.all([checkProjects(), checkConversations()]);
     return false;
   } catch {
-    // The account has content, or the service can't be reached.
+    // The account has content, or the service can't be reached. In the second case, there may be content too.
     return true;
   }
 }
 
+/** Shows the application, or the progress of preparing this computer for agents. */
 function Gate({ children }: { children: ReactNode }) {
   const status = useStatus();
   const isReady = status?.phase === 'ready';

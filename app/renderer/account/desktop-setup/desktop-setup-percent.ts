@@ -1,6 +1,6 @@
 import type { DesktopSetupStatus } from '../../../shared/channels/desktop-setup';
 
-/** Returns how much of the agents' programs has been downloaded, or null while that is unknown. */
+/** Returns the download progress of the agents' programs in percent, or null while it is unknown. */
 export function desktopSetupPercent({ phase, providers }: DesktopSetupStatus): number | null {
   if (phase === 'ready') return 100;
   if (phase === 'retrying' || phase === 'error') return null;

@@ -16,6 +16,7 @@ const setupPhaseMessages: Record<DesktopSetupPhase, string[]> = {
 };
 const MESSAGE_MS = 4000;
 
+/** Shows the messages for a phase of the setup one after the other. */
 function PhaseMessage({ phase }: { phase: DesktopSetupPhase }) {
   const [index, setIndex] = useState(0);
   const messages = setupPhaseMessages[phase];

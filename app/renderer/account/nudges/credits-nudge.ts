@@ -17,7 +17,10 @@ export interface CreditsNudgeState {
 const getStorageKey = (userId: string) => `vostrel.ai-credits-nudge.${userId}`;
 const getSessionKey = (userId: string) => `vostrel.ai-credits-nudge-snoozed.${userId}`;
 
-/** Returns the text that is stored for the current session only. It shows later that the session hasn't ended yet. */
+/**
+ * Returns a mark for `sessionStorage`, which is cleared when the application restarts. If it is missing later, the
+ * application has restarted.
+ */
 function getSessionMark({ status, dismissals }: CreditsNudgeState): string | null {
   if (status === 'eligible') return 'eligible';
   return status === 'snoozed' ? String(dismissals) : null;

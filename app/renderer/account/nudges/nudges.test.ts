@@ -29,14 +29,14 @@ it.each([
   },
 );
 
-it('warns again after the usage was reset, but not if the known usage is outdated', () => {
+it('creates a new warning after each reset of the usage, but none from outdated data', () => {
   const notice = usageLimitNudge(usage(95, 0, { weekly_resets_at: 'soon' }));
   expect(notice).toMatchObject({ resetsAt: null, dismissalKey: 'weekly:soon' });
   expect(usageLimitNudge({ ...usage(95, 0), stale: true })).toBeNull();
   expect(includedUsageRemainingPercent(null)).toBeNull();
 });
 
-it('shows the suggestion again after each start until the user has closed it four times', () => {
+it('suggests connecting an AI provider after each start of the application until the user has closed the suggestion four times', () => {
   const restart = () => sessionStorage.clear();
   writeCreditsNudgeState('u', { status: 'eligible', dismissals: 0 });
   expect(readCreditsNudgeState('u')?.status).toBe('eligible');

@@ -2,7 +2,7 @@ import type { CreditWallet } from '../../services/cloud/credentials/credits';
 
 const WARNING_PERCENT = 90;
 
-/** A warning that little is left of the usage that the plan includes. */
+/** A warning that the usage included in the plan is almost used up. */
 export interface UsageLimitNotice {
   window: 'daily' | 'weekly';
   usedPercent: number;
@@ -17,6 +17,7 @@ export interface UsageLimitNotice {
 
 type Usage = Pick<CreditWallet, 'stale' | 'included_usage'> | null;
 
+/** Lists the weekly and the daily usage limit, without those whose usage is unknown. */
 function listUsageWindows(summary: Usage) {
   const usage = summary && !summary.stale ? summary.included_usage : null;
   if (!usage) return [];
@@ -36,6 +37,7 @@ function listUsageWindows(summary: Usage) {
 
 const getRemainingPercent = (used: number) => Math.max(0, Math.round(100 - used));
 
+/** Returns a warning about the usage limit that is closest to being reached, or null if none is close. */
 export function usageLimitNudge(summary: Usage): UsageLimitNotice | null {
   const [fullest] = listUsageWindows(summary)
     .filter(({ used }) => used >= WARNING_PERCENT)

@@ -123,7 +123,8 @@ export function useAccountNudges(inputs: AccountNudgesInputs): AccountNudges {
     },
     remainingUsagePercent: includedUsageRemainingPercent(credits.summary),
     isFreePlan,
-    // Whether the sidebar shows the suggestion. If the user has a project, the new chat shows it instead.
+    // Whether the sidebar suggests connecting an AI provider. If the user has a project but no conversation yet, the
+    // chat page does this instead.
     showAiCreditsNudge:
       isWorkspaceEmpty !== null &&
       !isOnHostDesktop &&

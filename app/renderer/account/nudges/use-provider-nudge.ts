@@ -11,16 +11,16 @@ import {
 
 const CONNECTION_METHODS = ['chatgpt', 'openrouter', 'api_key'];
 
-/** The state of the suggestion for each user, shared by all screens that show it. */
+/** For each user, the state of the suggestion to connect an AI provider. Shared by all screens that show it. */
 const states = createSnapshotStore<ReadonlyMap<string, CreditsNudgeState>>(new Map());
 
 /**
- * The number of open chats for which the sidebar must hide the suggestion. Such a chat either shows the suggestion
- * itself or uses the AI of its host.
+ * The number of open chats that hide the suggestion in the sidebar, because they show it themselves or use the AI of
+ * their host.
  */
 const hidingChatCount = createSnapshotStore(0);
 
-/** Hides the suggestion in the sidebar while `isHidden` is true. */
+/** While `isHidden` is true, the sidebar doesn't suggest connecting an AI provider. */
 export function useHideProviderNudge(isHidden: boolean): void {
   useLayoutEffect(() => {
     if (!isHidden) return;
@@ -56,15 +56,13 @@ export function useProviderNudge(userId: string) {
       CONNECTION_METHODS.includes(method),
     ) ?? false;
   const canAddAi = isAiMissing && isConnectionOffered;
+  // Until the plan is known, assumes that it includes usage, so that the suggestion doesn't appear by mistake.
   const isUsageIncluded = isPending || billing?.included_usage_configured === true;
-  const hasRun = state !== null && state.status !== 'eligible';
+  const hasStartedChat = state !== null && state.status !== 'eligible';
   return {
     canAddAi,
-    /**
-     * Whether to show the suggestion before the user's first conversation, because no AI is available for that
-     * conversation.
-     */
-    isNeededFirst: canAddAi && !isUsageIncluded && !hasRun,
+    /** Whether to show the suggestion before the user's first conversation, because there is no AI for it. */
+    isNeededFirst: canAddAi && !isUsageIncluded && !hasStartedChat,
     isShown: canAddAi && state?.status === 'shown',
     isHiddenInSidebar,
     state,

@@ -92,7 +92,7 @@ export function createPreferencesStore() {
         () => adoptions,
       );
       const response = await load();
-      // Ignores the preferences that are cached on this device if the cloud service has already responded.
+      // Once the cloud service has responded, ignores the preferences that are cached on this device.
       const isNews = !response.isSavedCopy || getSnapshot().isUsingFallback;
       if (isNews && isNewest()) adopt(response);
       return response;

@@ -76,7 +76,7 @@ it('uses the default preferences until a slow cloud service has answered', async
   });
 });
 
-it('explains why the default preferences are used, and replaces them as soon as possible', async () => {
+it("explains why the default preferences are used, and replaces them once the account's preferences can be loaded", async () => {
   answers = [() => reply({ detail: 'Out of order' }, 500)];
   const held = await open();
   await pass(3000);
@@ -127,7 +127,7 @@ it('keeps the current preferences if saving or refreshing them fails', async () 
 });
 
 it.each([true, false])(
-  'ignores the outdated answer of a refresh that began before a save (in the background: %s)',
+  'ignores the response to a refresh if the preferences were saved in the meantime (background refresh: %s)',
   async (background) => {
     const old = later(answerOf('old'));
     answers = [() => answerOf('ship'), old.request, () => answerOf('new')];
@@ -168,7 +168,7 @@ it.each([
   },
 );
 
-it("does not save an earlier window's defaults for preferences that the user has changed since", async () => {
+it("does not overwrite the user's newer preferences with unsaved defaults from an earlier window", async () => {
   storeUnsavedPreferences(CHOSEN);
   answers = [() => reply({}, 503)];
   const held = await open();

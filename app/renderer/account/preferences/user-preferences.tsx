@@ -28,9 +28,9 @@ export function useUserPreferences(): UserPreferencesState {
 
 function UserPreferencesProvider({ children }: { children: ReactNode }) {
   const isSignedIn = useAuth().status === 'authenticated';
-  const [owner] = useState(createPreferencesStore);
-  const held = useSyncExternalStore(owner.subscribe, owner.getSnapshot);
-  const { refreshPreferences, savePreferences, begin } = owner;
+  const [store] = useState(createPreferencesStore);
+  const stored = useSyncExternalStore(store.subscribe, store.getSnapshot);
+  const { refreshPreferences, savePreferences, begin } = store;
 
   useEffect(() => {
     if (isSignedIn) return begin();
@@ -40,10 +40,10 @@ function UserPreferencesProvider({ children }: { children: ReactNode }) {
   });
 
   const state = useMemo(
-    () => ({ ...held, refreshPreferences, savePreferences }),
-    [held, refreshPreferences, savePreferences],
+    () => ({ ...stored, refreshPreferences, savePreferences }),
+    [stored, refreshPreferences, savePreferences],
   );
-  const isWaiting = isSignedIn && !held.hasResolved && !isDesktopApplication();
+  const isWaiting = isSignedIn && !stored.hasResolved && !isDesktopApplication();
   return (
     <UserPreferencesContext value={state}>
       {isWaiting ? <AppLoader /> : children}
@@ -51,7 +51,7 @@ function UserPreferencesProvider({ children }: { children: ReactNode }) {
   );
 }
 
-/** Provides the preferences to its children. The key resets everything when another account signs in. */
+/** Provides the preferences to its children. The React key resets all state when another account signs in. */
 export function UserPreferencesScope({ children }: { children: ReactNode }) {
   const { user, status } = useAuth();
   return <UserPreferencesProvider key={user?.id ?? status}>{children}</UserPreferencesProvider>;

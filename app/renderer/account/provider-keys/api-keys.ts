@@ -6,7 +6,8 @@ import { createSnapshotStore } from '../../services/snapshot-store';
 import { type ApiKeysState, type KeyProvider, keyFields } from './key-rows';
 
 /**
- * The timeout for reloading the credentials after a key was saved. After a timeout, the form shows the change later.
+ * After a key was saved or removed, the form waits at most this long until the credentials are reloaded. If the reload
+ * takes longer, it continues in the background.
  */
 const READ_TIMEOUT_MS = 3000;
 

@@ -22,8 +22,8 @@ export const keyFields = {
 export type KeyProvider = keyof typeof keyFields;
 
 /**
- * Determines from a key's prefix which provider it belongs to. Returns null for OpenRouter keys, which must not be sent
- * to the providers here.
+ * Guesses from a key's prefix which provider it belongs to. Returns null for OpenRouter keys, so that they are never
+ * sent to another provider.
  */
 export const guessKeyProvider = (key: string): KeyProvider | null => {
   const text = key.trim();
@@ -52,6 +52,7 @@ export interface ApiKeyRowView {
 const withoutLabel = (message: string, label: string) =>
   message.startsWith(`${label}: `) ? message.slice(label.length + 2) : message;
 
+/** Returns what the field for a provider's API key shows, and what its button does. */
 export function createApiKeyRowView(
   provider: KeyProvider,
   { drafts, busy, error }: ApiKeysState,

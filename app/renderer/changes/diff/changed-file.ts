@@ -9,7 +9,6 @@ import {
   splitDiffSections,
 } from './parse-unified-diff';
 
-/** A changed file in a list of changes. */
 export interface ChangedFile {
   path: string;
   oldPath?: string;

@@ -107,7 +107,7 @@ describe('parsing the output of git', () => {
     );
   });
 
-  it('returns the conflicting lines of a file with merge conflicts, or the line that calls it unmerged', async () => {
+  it('returns the conflicting lines of a file with merge conflicts, or the line “Unmerged path” for a staged diff', async () => {
     const { folder, git, write } = await makeProject();
     await commitFile(folder, 'é.txt', 'base\n');
     await git('checkout', '-qb', 'theirs');

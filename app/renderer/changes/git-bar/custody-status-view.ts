@@ -4,7 +4,7 @@ import type {
 } from '../../../features/project-source/contract/custody';
 import { formatBackupAge, formatRetryCountdown } from './backup-age';
 
-/** The label and tooltip with which the bar under the prompt shows a project's backup. */
+/** The label and tooltip for a project's backup status in the bar under the prompt. */
 export interface CustodyChipView {
   /** Null if there is nothing to show. */
   label: string | null;
@@ -24,7 +24,7 @@ const REASONS: Record<CustodyFailureReason, string> = {
   offline: 'no internet connection',
 };
 
-/** Explains to the user why the project's files can't be recorded for a backup. */
+/** Tells the user how to continue if an unfinished merge prevents a snapshot of the project. */
 const BLOCKED_SNAPSHOT = 'Finish the merge in the project folder or in one of its chats first.';
 
 function describeFailure(failure: Failure, now: number, nextRetryAt: number | null): string {

@@ -35,7 +35,7 @@ function RetryButton({ onClick, disabled }: { onClick(): void; disabled: boolean
   );
 }
 
-/** Shows under the prompt where the chat works. */
+/** The bar under the prompt. It shows where the chat runs, for example on this computer or in the cloud. */
 export const GitContextBar = memo(function GitContextBar(props: GitContextBarProps) {
   const { conversation, hasPlace, isRemoteProject, locationPending, isCloudActive } = props;
   const { onProjectRetry, onGitRetry, onOpenPreview } = props;

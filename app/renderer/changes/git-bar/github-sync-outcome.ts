@@ -18,8 +18,8 @@ export const SYNC_FAILED = 'Could not sync this project to GitHub.';
 export interface SyncRemedies {
   retry(wish?: SyncRequestOptions): void;
   /**
-   * Syncs again without commits that the user has removed from their own branch, but that the chat's branch still
-   * contains.
+   * Syncs again, but leaves out commits that the user has removed from their own branch and that only the chat's branch
+   * still contains.
    */
   leaveTakenBack?(): void;
   askAgent?(prompt: string): void;

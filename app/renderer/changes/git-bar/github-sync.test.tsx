@@ -120,7 +120,7 @@ it.each([
   expect(createGitHubSyncNotice(answer, remedies).action?.label).toBe(label);
 });
 
-it('asks the agent only once to resolve the conflicts after removed commits were left out', async () => {
+it('asks the agent only once to resolve conflicts, even if “Continue without these commits” is clicked twice', async () => {
   const answer = { success: false as const, error: 'Taken back.', code: 'TAKEN_BACK' };
   const { onAskAgent, onNotice, click, goTo } = open(async () => answer);
   const conflict = { success: false as const, error: 'Go on.', code: 'TAKEN_BACK_CONFLICTS' };
@@ -153,7 +153,7 @@ it('offers to create a repository with another name if the first name is taken',
   );
 });
 
-it("sends the user's own files only after the user has agreed", async () => {
+it("pushes the user's own files and commits to GitHub only after the user has agreed", async () => {
   const ownFiles = ['todo.txt'];
   const answers = [
     {

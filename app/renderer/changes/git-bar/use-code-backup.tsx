@@ -26,10 +26,7 @@ export interface CodeBackupInputs {
   onAskAgent(prompt: string): void;
 }
 
-/**
- * Backs up the chat's project, and returns the controls for that, which are shown at the end of the bar under the
- * prompt.
- */
+/** Keeps the chat's project backed up. Returns the backup controls for the bar under the prompt. */
 export function useCodeBackupControls(inputs: CodeBackupInputs): ReactNode {
   const { project, conversationId, runsOnThisDevice, isAgentBusy } = inputs;
   const latest = useLatest(inputs);

@@ -21,9 +21,9 @@ interface RouteResult {
   route: CustodyRoute | null;
   /** The GitHub repository that the folder belongs to. Absent if that wasn't checked. */
   existingGitHubRepo?: string | null;
-  /** Whether the user must sign in to GitHub, because the project should be stored there. */
+  /** Whether the project should be stored on GitHub, but the user isn't signed in there yet. */
   needsGitHub?: boolean;
-  /** Whether it could not be determined where the code is stored. This is tried again later. */
+  /** Whether the code's storage location is unknown because the check has failed. The check is repeated later. */
   isUnknown?: boolean;
 }
 

@@ -29,7 +29,7 @@ export interface GitContextBarInputs {
   runtimeHandoff: RuntimeHandoffView;
   isProjectResolving: boolean;
   onProjectRetry?(): void;
-  /** Whether no git actions can be run in the project at the moment. */
+  /** Whether git actions are currently disabled for the project. */
   areGitActionsDisabled: boolean;
   isAgentBusy: boolean;
   onConversationUpdated(conversation: Conversation): void;

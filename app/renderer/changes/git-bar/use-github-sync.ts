@@ -84,7 +84,7 @@ export function useGitHubSync(inputs: GitHubSyncInputs) {
       });
       if (!isCurrent()) return;
       if (!response.success && response.ownFiles) {
-        // Lets agents work in the project again while the user answers the question.
+        // Unlocks the project while the user is asked about their own files, so that agents can work in it.
         release();
         const { ownCommits } = response;
         const ownFiles = await askAboutOwnFiles({ ...response, ownFiles: response.ownFiles });
@@ -96,7 +96,7 @@ export function useGitHubSync(inputs: GitHubSyncInputs) {
       onNotice(notice);
       if (!response.success) return;
       setSyncedAt(response.at ?? Date.now());
-      // Hides information after a while. Warnings stay, because they say what could not be pushed.
+      // Hides informational notices after a while. Warnings stay, because they say what could not be pushed.
       if (notice.tone === 'info') {
         dismissal.current = setTimeout(() => isCurrent() && onNotice(null), SUCCESS_SHOWN_MS);
       }

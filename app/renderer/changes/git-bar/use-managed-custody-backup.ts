@@ -129,7 +129,10 @@ export function useManagedCustodyBackup(
     [projectId, projectPath, getConversationId],
   );
 
-  /** The folders for which a backup was already requested, with the number of changes of the git host at that time. */
+  /**
+   * The folders for which a backup was already requested. Each key also contains `providerChanges`, so that another
+   * backup is requested after the git host has changed.
+   */
   const requestedBackups = useRef(new Set<string>());
   useEffect(() => {
     const backupKey = `${folderKey} ${providerChanges}`;

@@ -12,8 +12,8 @@ interface GitActionResultProps {
 }
 
 /**
- * Shows how a git action has ended. A question about the branch's commits is dismissed when these were changed or
- * pushed in the meantime.
+ * Shows the result of a git action. If the result asks how to handle certain commits, it is dismissed once the branch's
+ * commits have changed or were pushed.
  */
 export function GitActionResult({ outcome, onGoOn, onDismiss }: GitActionResultProps) {
   const { ok, wayOn, hasMoreToDo, message } = outcome;

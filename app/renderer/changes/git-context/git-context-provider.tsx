@@ -36,7 +36,7 @@ export function useGitContext(): GitContextValue {
 }
 
 interface OpenCheckout {
-  /** Whether the project is available. */
+  /** Whether the project's files can be used. If not, no git state is read. */
   enabled?: boolean;
   conversation: Conversation | null;
   projectPath: string | null;

@@ -53,7 +53,7 @@ it('shows the state of a folder only if the chat works on this computer', () => 
 describe('the git state of a checkout', () => {
   const sourceOf = (source: Partial<ChangeSource>) => source as ChangeSource;
 
-  it('is requested again while the other computer is offline, until the chat is closed', async () => {
+  it('is requested repeatedly while the computer with the checkout is offline, until the chat is closed', async () => {
     vi.useFakeTimers();
     onTestFinished(() => void vi.useRealTimers());
     const answers = [
@@ -315,7 +315,7 @@ describe('a git action', () => {
     expect(runGitAction.mock.lastCall?.[0]).toMatchObject({ sendsOwnCommits: true });
   });
 
-  it('removes commits from the chat that the user has removed elsewhere, but only with consent and while no agent is working', async () => {
+  it("with the user's consent, drops commits that the user has removed elsewhere, unless an agent is working", async () => {
     const result = await renderActions(chat());
     const run = (wish = {}) => act(() => result.current.actions.runGitAction('push', wish));
     runGitAction.mockResolvedValueOnce({ success: false, error: 'Still.', code: 'TAKEN_BACK' });
@@ -359,7 +359,7 @@ it.each([
   ['a collaborator', 'collaborator', 2],
   ['the host on another computer', 'host', 0],
 ] as const)(
-  'notifies %s (role: %s) %i times that the host may have to allow a change',
+  'during two slow changes, shows %s (role: %s) %i messages that the host may have to allow the change',
   async (_, access_role, notices) => {
     const told = vi.spyOn(toast, 'loading').mockClear();
     let end = (_answer: { success: true }) => {};

@@ -36,7 +36,7 @@ export interface GitActionOutcome {
 /** What the user has agreed to, after an action was stopped because of their own commits. */
 export interface GitActionConsent {
   sendsOwnCommits?: boolean;
-  /** Whether to remove commits from the chat's branch that the user has already removed from their own branch. */
+  /** Whether to remove commits from the chat's branch if the user has already removed them from their own branch. */
   leavesTakenBack?: boolean;
 }
 
@@ -140,7 +140,7 @@ export function useGitActions(inputs: GitActionInputs) {
         const wayOn = NEXT_STEPS.get(response.code);
         return { ok: false, message, ...(wayOn && { wayOn: { ...wayOn, operation } }) };
       }
-      // Also reloads the chat, because its pull request may have changed.
+      // Updates the git state. The response also contains the chat, whose pull request may have changed.
       void context.refreshGitContext();
       await relist?.();
       const message = response.message || 'Git action completed.';

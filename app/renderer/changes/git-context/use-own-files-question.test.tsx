@@ -32,12 +32,15 @@ it.each([
   ['Include', { names, takesAlong: true }],
   ['Leave out', { names, takesAlong: false }],
   ['Cancel', null],
-])("lists the user's own files, and returns the answer for “%s”", async (label, said) => {
-  const { heard } = ask();
-  screen.getByText(/hasn't changed them: logo\.png, notes-mine\.md\. Files that you leave out/);
-  fireEvent.click(screen.getByRole('button', { name: label }));
-  await vi.waitFor(() => expect(heard).toHaveBeenCalledExactlyOnceWith(said));
-});
+])(
+  "lists the user's own files, and returns the choice when the user clicks “%s”",
+  async (label, said) => {
+    const { heard } = ask();
+    screen.getByText(/hasn't changed them: logo\.png, notes-mine\.md\. Files that you leave out/);
+    fireEvent.click(screen.getByRole('button', { name: label }));
+    await vi.waitFor(() => expect(heard).toHaveBeenCalledExactlyOnceWith(said));
+  },
+);
 
 it("lists all of the user's own files, even if there are hundreds", () => {
   const ownFiles = Array.from({ length: 300 }, (_, place) => `${place}.md`);
@@ -45,7 +48,7 @@ it("lists all of the user's own files, even if there are hundreds", () => {
   screen.getByText((text) => text.includes(`: ${ownFiles.join(', ')}.`));
 });
 
-it("doesn't offer to leave out files of the project folder, and returns null if the component is removed", async () => {
+it('offers no “Leave out” button for files in the project folder, and returns null if the dialog is removed without an answer', async () => {
   const { heard, unmount } = ask({ isProjectFolder: true });
   screen.getByText(/in your project folder: logo\.png, notes-mine\.md\.$/);
   expect(screen.queryByRole('button', { name: 'Leave out' })).toBeNull();

@@ -26,7 +26,7 @@ export interface CheckoutChanges {
   committed: ListedChanges<CommittedChangeSet>;
 }
 
-/** A checkout and its current branch. Another branch has other committed changes. */
+/** A checkout and its current branch. The branch is included because the committed changes depend on it. */
 export interface ListedCheckout {
   source: ChangeSource;
   branch: string | null;
@@ -123,7 +123,7 @@ export function createChangeListStore() {
       }),
     );
     if (knownChanges) await otherPart;
-    // Ignores this result if a reading that began later has already ended.
+    // Ignores this result if a read that was started later has already finished.
     const readingKey = `${part} ${key}`;
     if ((shownReadings.get(readingKey) ?? 0) > readingNumber) return;
     shownReadings.set(readingKey, readingNumber);

@@ -9,7 +9,9 @@ export interface ChangesPerformanceEvent {
 export const emitChangesPerformance = (detail: ChangesPerformanceEvent): void =>
   void window.dispatchEvent(new CustomEvent('vostrel:changes-performance', { detail }));
 
-/** Emits how long `load` takes, even if it fails. */
+/**
+ * Measures how long `load` takes, even if it fails, and reports the duration in a `vostrel:changes-performance` event.
+ */
 export async function timeChangesLoad<Result>(
   facts: Omit<ChangesPerformanceEvent, 'durationMs'>,
   load: () => Promise<Result>,

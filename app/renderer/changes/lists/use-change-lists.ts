@@ -16,8 +16,8 @@ interface ListingOptions {
 }
 
 /**
- * Returns the changes in the given checkouts, beginning with the last known ones. The files of the first checkout are
- * also watched, because `publishState` doesn't change if a file is changed twice.
+ * Returns the changes in the given checkouts. Until they have been read, returns the last known ones. Also watches the
+ * files of the first checkout, because `publishState` stays the same if a changed file changes again.
  */
 export function useChangeLists(
   checkouts: readonly ListedCheckout[],

@@ -9,7 +9,7 @@ import { emitChangesPerformance } from './changes-performance';
 import { fileDiffKey, fileDiffs, withFileDiffTimeout } from './file-diffs';
 
 const NOT_LOADED = 'Could not load this file diff.';
-/** How many of the following files are loaded in advance. */
+/** The number of files after the selected one whose diffs are loaded in advance. */
 const READ_AHEAD = 2;
 
 export const fileSelectionKey = ({ mode, oldPath = '', path }: FileChangeEntry): string =>

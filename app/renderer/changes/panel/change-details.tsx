@@ -84,7 +84,7 @@ interface CommittedChangesDetailProps {
   source: ChangeSource;
 }
 
-/** Shows by file what the commits on the branch have changed. */
+/** Shows the changes in the branch's commits, grouped by file. */
 export function CommittedChangesDetail({ changes, branch, source }: CommittedChangesDetailProps) {
   const files = useMemo(() => listCommittedFiles(changes), [changes]);
   return (

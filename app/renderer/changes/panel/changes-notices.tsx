@@ -9,7 +9,7 @@ export function EmptyChangesList({ state, isOpen }: { state?: CheckoutState; isO
   if (uncommitted?.status === 'loading' || committed?.status === 'loading') {
     return <PanelSkeleton label="Loading changes" variant="list" count={5} />;
   }
-  // The list may only be empty because the changes could not be read again, so the error is shown instead.
+  // An empty list may be outdated if the changes could not be read again. In this case, shows the error instead.
   const failed = uncommitted?.error === undefined ? committed : uncommitted;
   if (failed?.error !== undefined) {
     return (

@@ -289,7 +289,7 @@ it('shows that a pull request is being created until the action has ended', asyn
   await vi.waitFor(() => expect(screen.queryByRole('button', { name: /^Creat/ })).toBeNull());
 });
 
-it('dismisses a question about the commits of a branch when they change, and still offers to push it', async () => {
+it("dismisses a question about a branch's commits when the commits change, and still offers to push the branch", async () => {
   const { change, runGitAction, show } = await open();
   show();
   const atCommit = (localHeadSha: string) =>
@@ -298,7 +298,7 @@ it('dismisses a question about the commits of a branch when they change, and sti
   const refusal = { success: false, error: 'Files of yours were committed.', code: 'OWN_COMMITS' };
   runGitAction.mockResolvedValueOnce(refusal);
   fireEvent.click(await screen.findByRole('button', { name: 'Commit and push' }));
-  await screen.findByRole('button', { name: 'Include them' });
+  await screen.findByRole('button', { name: 'Include these commits' });
   screen.getByRole('button', { name: 'Commit and push' });
   atCommit('first');
   screen.getByText(refusal.error);

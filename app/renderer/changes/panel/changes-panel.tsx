@@ -128,13 +128,13 @@ function OpenChangesPanel({ place, ...props }: ChangesPanelProps & { place: stri
     if (!createdPullRequest || result?.hasMoreToDo) setOutcome(result);
   }
 
-  // Doesn't change when the user types a commit message, so that the header button isn't rendered again.
+  // A stable callback, so that typing a commit message doesn't render the header button again.
   const createPullRequest = useLatestCallback(() => void run('create-pr'));
   const isOffered = canCreatePullRequest(actionView, ofBranch?.commitCount ?? 0);
   const [wasOffered, setWasOffered] = useState(isOffered);
   if (activeAction === null && wasOffered !== isOffered) setWasOffered(isOffered);
-  // The action `create-pr` also pushes commits to an existing pull request. `wasOffered` distinguishes the two,
-  // because `isOffered` already changes while the action runs.
+  // The action `create-pr` creates a pull request if that was offered when it started. Otherwise, it pushes to the
+  // existing one. `isOffered` may have changed since the start.
   const isCreating = activeAction === 'create-pr' && wasOffered;
   const offersCreation = isCreating || isOffered;
   // biome-ignore lint/correctness/useExhaustiveDependencies: the button only changes with these values
@@ -255,7 +255,7 @@ function OpenChangesPanel({ place, ...props }: ChangesPanelProps & { place: stri
   );
 }
 
-/** Shows the changes in a chat's checkouts. The key creates a new panel for each chat. */
+/** Shows the changes in a chat's checkouts. The React key resets the panel when another chat is opened. */
 export function ChangesPanel(props: ChangesPanelProps) {
   const { conversationId, projectPath, remoteConversationId } = props;
   const place = conversationId ?? remoteConversationId ?? projectPath ?? '';

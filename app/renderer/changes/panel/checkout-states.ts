@@ -62,7 +62,7 @@ export function listChatCheckouts({
     return checkouts.sort((a, b) => Number(b.isActive) - Number(a.isActive));
   }
 
-  // The chat works in the project folder itself.
+  // Adds the project folder, because the chat works there instead of in a worktree.
   const projectFolder = {
     id: 'local',
     label: newestWorktrees.length > 0 ? (currentBranch ?? 'Project folder') : null,
@@ -74,8 +74,8 @@ export function listChatCheckouts({
 }
 
 /**
- * Returns the last commit of each merged pull request of the chat. These commits may be missing in the main branch,
- * because a merge can combine them into new ones.
+ * Returns the head commit of each merged pull request of the chat. After a squash merge, the main branch doesn't
+ * contain these commits.
  */
 export function getMergedHeadCommits(conversation: Conversation | null): string[] {
   const { worktrees, pull_request } = (conversation?.metadata ?? {}) as {

@@ -10,8 +10,8 @@ export interface CheckoutFacts {
 }
 
 /**
- * Returns whether the pull request belongs to the checkout, and whether the checkout has changes or commits that the
- * pull request doesn't contain.
+ * Returns whether the pull request belongs to the checkout. If so, `missing` says whether the checkout has uncommitted
+ * changes or commits that the pull request lacks.
  */
 export function findChangesMissingFromPullRequest(
   { number, linkedUrl, url, worktreeId }: LinkedPullRequest,

@@ -143,8 +143,8 @@ export function PullRequestDetail(props: PullRequestDetailProps) {
       });
       if (!result) break;
       if (isCommit && result.ok) setMessage('');
-      // Shows the result of the first action, which is the one that the user has clicked, unless a later action
-      // fails.
+      // Shows the result of the action that the user has clicked. If a follow-up action fails, shows that failure
+      // instead.
       shownResult = result.ok && shownResult ? shownResult : result;
       if (operation === 'merge-pr' && result.pullRequest?.state === 'MERGED') loaded.markMerged();
       if (!result.ok) break;
@@ -217,7 +217,7 @@ export function PullRequestDetail(props: PullRequestDetailProps) {
       // Offers to add the missing changes even if there are merge conflicts, because these changes may resolve them.
       actions={isOpen && missing ? actions[missing]() : undefined}
       merge={{
-        // Keeps the merge available while it is running, because the other conditions change before it has ended.
+        // Keeps the merge button visible during the merge, when the conditions below may no longer be met.
         available:
           isOpen &&
           (isMerging ||

@@ -28,7 +28,8 @@ function findMissingPushes(view: GitActionView): MissingPush[] {
       button: `Push ${branch} first`,
     });
   }
-  // Vostrel can't create pull requests for this repository, so the user has to create them on the git host's website.
+  // Vostrel can't create pull requests on this git host. Before the user can create one on its website, the branch must
+  // be pushed.
   if (view.needsPushForPr) {
     missing.push({
       operation: 'push',

@@ -36,7 +36,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-it('reports that it is loading while the details of another pull request of the chat are requested', async () => {
+it('returns the state “loading” while the details of a newly created pull request are requested', async () => {
   let answer = () => {};
   vi.spyOn(hostPullRequests, 'listRepositoryPullRequests').mockImplementation((_chat, numbers) => {
     const pullRequests = numbers.map(summaryOf);
@@ -63,7 +63,7 @@ it('reports that it is loading while the details of another pull request of the 
   expect(result.current.entries).toHaveLength(2);
 });
 
-it("uses the chat's title for a pull request only if its host doesn't answer", async () => {
+it("uses the chat's title as the title of a pull request only if the real title can't be loaded", async () => {
   let fail = () => {};
   vi.spyOn(hostPullRequests, 'listRepositoryPullRequests').mockImplementation(
     () => new Promise((_, reject) => (fail = () => reject(new Error('Away')))),

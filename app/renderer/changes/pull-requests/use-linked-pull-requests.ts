@@ -52,7 +52,7 @@ export function useLinkedPullRequests(
       ({ linkedUrl }) => linkedUrl === unstoredPullRequest.linkedUrl,
     );
     if (!storedEntry) return [...linkedEntries, unstoredPullRequest];
-    // Uses the title with which the pull request was just created, because it isn't stored with the chat.
+    // Uses the title with which the pull request was created, because the chat doesn't store titles of pull requests.
     const { title, isTitleAwaited } = unstoredPullRequest.isTitleAwaited
       ? storedEntry
       : unstoredPullRequest;
@@ -75,7 +75,7 @@ export function useLinkedPullRequests(
     placeholderData: keepPreviousData,
   });
 
-  // Loads the details again after the connection was lost, because a merge may have succeeded in the meantime.
+  // Reloads the details after a reconnect, because a merge may have succeeded in the meantime.
   useEffect(
     () => (isRead ? onRuntimeConnected(() => void refetch()) : undefined),
     [isRead, refetch],

@@ -16,7 +16,7 @@ export interface PullRequestDetails extends Omit<RepositoryPullRequestDetails, '
 const NO_DETAILS = 'PR details are unavailable. Open the pull request in your code host.';
 const NO_FILES = 'Code changes could not be loaded.';
 
-/** Identifies a pull request, and the chat through whose host it is read. */
+/** Identifies a pull request. Its details are read through the computer that runs the conversation. */
 export interface PullRequestPlace {
   conversationId: string;
   url: string;
@@ -45,7 +45,8 @@ async function readDetails(
 
 const RETRY_INTERVAL_MS = 30_000;
 /**
- * The retry interval after the cloud service was unreachable. It is shorter, because such outages are usually short.
+ * The retry interval while the cloud service is unreachable. It is shorter than for other errors, because such outages
+ * are usually brief.
  */
 const SERVICE_RETRY_INTERVAL_MS = 4000;
 

@@ -9,7 +9,7 @@ const LONGEST_WAIT_MS = 1000;
 
 export interface FileChangeBatch {
   paths: string[];
-  /** Whether other files may have changed as well, including those of git. */
+  /** Whether unknown files, or files in the `.git` folder, may have changed as well. */
   includesUnknown: boolean;
 }
 

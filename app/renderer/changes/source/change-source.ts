@@ -22,7 +22,7 @@ import type { PlatformService } from '../../services/platform/platform-service';
 
 export interface ChangeList extends CommittedDiffFacts {
   files: GitDiffFileEntry[];
-  /** A text that changes whenever something in the list changes. */
+  /** An opaque string that differs after every change in the list. */
   version?: string;
   /**
    * The staged changes, which are included when unstaged changes are requested. Computers with an older version of

@@ -2,8 +2,8 @@ import { showMessageIfSlow } from '../../kit';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 
 /**
- * The delay for commits. It is longer, because a model writes the commit message first, and the host is rarely asked
- * to allow a commit.
+ * How long a commit may take before the message about the host appears. This is longer than for other actions, because
+ * a model first writes the commit message.
  */
 export const COMMIT_NOTICE_DELAY_MS = 10_000;
 

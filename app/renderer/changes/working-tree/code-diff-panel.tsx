@@ -90,7 +90,7 @@ function OpenDiffPanel({ ref, ...place }: CodeDiffPanelProps) {
   const { result: matches } = usePausableWork(search);
   const matchCount = matches?.count ?? 0;
 
-  /** The file for which the user is asked whether to revert it. */
+  /** The file that the confirmation dialog offers to revert. */
   const [reverted, setReverted] = useState<WorkingTreeDiffFile | null>(null);
   const shownFile = useLastNonNullValue(reverted);
   const question = shownFile && createRevertConfirmation(shownFile, tree.mode);
@@ -148,7 +148,7 @@ function OpenDiffPanel({ ref, ...place }: CodeDiffPanelProps) {
   );
 }
 
-/** Shows all uncommitted changes in a chat's checkout. The key creates a new panel for each checkout. */
+/** Shows all uncommitted changes in a chat's checkout. The React key resets the panel when the checkout changes. */
 export function CodeDiffPanel(props: CodeDiffPanelProps) {
   const { projectPath, remoteConversationId } = props;
   if (!projectPath && !remoteConversationId) {

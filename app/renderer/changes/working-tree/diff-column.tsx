@@ -81,7 +81,7 @@ interface GutterProps extends RowRange {
   digits: number;
 }
 
-/** Shows the line numbers and marks, which stay in place while long lines are scrolled. */
+/** Shows the line numbers and the + and − signs, which stay in place while long lines are scrolled. */
 const Gutter = memo(function Gutter({ side, digits, ...range }: GutterProps) {
   const textOf = (row: DiffRow) => {
     if (!row || isHunk(row)) return '';

@@ -31,7 +31,7 @@ function pairSplitLines(before: DiffRow[], after: DiffRow[]) {
         after[firstUnpairedRow] = line;
         firstUnpairedRow++;
       } else {
-        // Another change begins with the first line that follows the added ones.
+        // A removed line after added ones begins a new change, so earlier removed lines are no longer paired.
         if (previousKind === 'add') firstUnpairedRow = before.length;
         before.push(kind === 'add' ? null : line);
         after.push(kind === 'remove' ? null : line);

@@ -19,8 +19,8 @@ import type { WorkingTreeDiffFile } from './working-tree-diff';
 import './diff-file-list.css';
 
 /**
- * Returns the scroll position before the list has changed. `lastKnownScrollTop` is the position at the last scroll
- * event. It is only used if the browser has moved `scrollTop` because the list got shorter.
+ * Returns the scroll position from before the list changed. If the list got shorter, the browser may have reduced
+ * `scrollTop`. In this case, returns `lastKnownScrollTop`, the position at the last scroll event.
  */
 function getPreviousScrollTop(surface: HTMLElement, lastKnownScrollTop: number): number {
   const { scrollTop, clientHeight, scrollHeight } = surface;

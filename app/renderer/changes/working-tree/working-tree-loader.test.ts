@@ -35,7 +35,7 @@ async function openCheckout(mode: DiffSourceMode = 'unstaged') {
 }
 
 describe('the diff of a checkout', () => {
-  it('reads only the files that have changed, and keeps the objects of all others', async () => {
+  it('reads only the files that have changed, and reuses the previous result for all others', async () => {
     const { write, append, begin, readDiff, folder } = await openCheckout();
     const odd = 'docs/a b/[é] "x".md';
     await write('readme.md', 'Changed\n');

@@ -53,7 +53,7 @@ it.each([
     true,
     'other',
   ],
-])('shows %s', (_, conversationId, fallBack, expected) => {
+])('selectPermissionPrompt selects %s', (_, conversationId, fallBack, expected) => {
   const prompts = [
     question('other', { conversationId: 'c2' }),
     question('loose'),
@@ -78,7 +78,7 @@ describe('the permission card', () => {
     ]);
   });
 
-  it('shows a command only once, even if another tool than the shell runs it', () => {
+  it('shows a command only once, even if it is run by a tool other than the shell', () => {
     const command = "pr comment 1 --body-file - <<'END'\nFine.\nEND";
     const lasting = choice({ grantScope: 'thread', pattern: `repository ${command}` });
     const said = { description: 'Run', target: 'pr comment 1 --body-file -' };
@@ -121,7 +121,7 @@ describe('the permission card', () => {
     expect(container.textContent).not.toContain('session');
   });
 
-  it('stacks the buttons if one of them has a long label, and shows a description if there is no command', () => {
+  it('shows a description if there is no command, and stacks the buttons if a label is long', () => {
     const label = 'Allow all commands in this project';
     const reason = 'This change cannot be shown as text.';
     const said = { command: '', description: 'Edit', target: 'logo.png', reason };
@@ -172,7 +172,7 @@ it.each([
   { by: 'pointer', detail: 1 },
   { by: 'key', detail: 0 },
 ])(
-  'ignores a second press of the $by on the element that replaces the permission card',
+  'keeps the second press of a double click or double key press from reaching the element that replaces the card ($by)',
   ({ detail }) => {
     vi.useFakeTimers();
     const reached = vi.fn();

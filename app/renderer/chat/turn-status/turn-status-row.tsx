@@ -60,7 +60,7 @@ export function TurnStatusRow({ thread, onStop, ...facts }: TurnStatusRowProps) 
   const { state, activity, failure, answer } = status;
   const throttled = useThrottledValue(activity, ACTIVITY_PACE);
   const isRunning = state === 'running';
-  // Shows a new prompt at once. Other changes are delayed, so that the user can read them.
+  // Shows a new prompt at once. Other changes wait until the user has had time to read the current text.
   const line = facts.pendingTurn ? activity : throttled.shown;
   const { isStopping } = facts;
   return (

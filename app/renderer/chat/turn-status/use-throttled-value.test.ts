@@ -7,7 +7,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-it('updates the value even if the system clock is set back', () => {
+it('updates the throttled value even if the system clock was set back', () => {
   vi.useFakeTimers();
   const { result, rerender } = renderHook((value) => useThrottledValue(value, { everyMs: 1000 }), {
     initialProps: 'Reading',

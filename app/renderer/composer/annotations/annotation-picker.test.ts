@@ -89,8 +89,7 @@ it('adds each annotation with its screenshot, and deletes the screenshot once th
   picker.follow();
   expect(only().screenshotAttachmentId).toBe(id);
 
-  // The screenshot must stay while the prompt with its annotation is being sent, and is removed together with the
-  // annotation.
+  // Moves the annotation to a prompt that is being sent. The screenshot must stay until the prompt has been sent.
   [pills, reserved] = [[], pills];
   picker.follow();
   await Promise.resolve();
@@ -101,7 +100,7 @@ it('adds each annotation with its screenshot, and deletes the screenshot once th
   expect(removeAttachment).toHaveBeenCalledWith('browser-a.jpg');
 });
 
-it('tracks the screenshot of an annotation that was restored together with a queued message', async () => {
+it('removes the screenshot of a restored annotation when the annotation is removed', async () => {
   const id = `att_${'0'.repeat(32)}`;
   const back = {
     kind: 'browser_annotation',
@@ -141,7 +140,7 @@ it('adds the annotation that the user was still writing when they stopped annota
   expect(picker.phase.getSnapshot()).toBe('idle');
 });
 
-it('requests no annotations if the prompt is full, and ignores those that arrive after the user has canceled', async () => {
+it('allows no annotations if the prompt is full, and ignores an annotation that arrives after canceling', async () => {
   const annotation = { kind: 'browser_annotation' } as ContextPill;
   pills = Array.from({ length: 4 }, () => annotation);
   reserved = [annotation];

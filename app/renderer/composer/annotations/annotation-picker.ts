@@ -31,7 +31,7 @@ interface AnnotationPickerInputs {
   keepUnfinished(pill: BrowserAnnotationPill | null): void;
   updateComment(annotationId: string, comment: string): void;
   remove(pillId: string): void;
-  /** Returns false if there is no room for the changed context item. */
+  /** Changes a context item. Returns false if the changed item would exceed the limit for context. */
   patch(pillId: string, changes: Partial<BrowserAnnotationPill>): boolean;
   upload(conversationId: string, file: File): string;
   removeAttachment(localId: string): void;
@@ -56,8 +56,7 @@ interface PickRun {
 type AnnotationPhase = 'idle' | 'picking' | 'preparing';
 
 /**
- * Whether the user stopped annotating before finishing the comment. Such an annotation is added to the prompt
- * nevertheless.
+ * Whether the user stopped annotating while still writing the comment. The annotation is added to the prompt anyway.
  */
 const isUnfinished = ({ comment, screenshot }: BrowserAnnotationResult): boolean =>
   comment !== '' && screenshot === undefined;
@@ -78,7 +77,7 @@ const createPill = (mark: BrowserAnnotationResult): BrowserAnnotationPill => ({
 export class AnnotationPicker {
   readonly phase = createSnapshotStore<AnnotationPhase>('idle');
   private run: PickRun | null = null;
-  /** The ID of the annotation to which each screenshot belongs, by the local ID of the screenshot's attachment. */
+  /** Maps the local ID of each screenshot's attachment to the ID of its annotation. */
   private readonly screenshots = new Map<string, string>();
 
   constructor(

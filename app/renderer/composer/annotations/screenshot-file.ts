@@ -1,6 +1,9 @@
 const DATA_ADDRESS = /^data:(image\/(?:png|jpeg));base64,/;
 
-/** Converts an annotation's screenshot from a data URL to a file. The page isn't allowed to `fetch` data URLs. */
+/**
+ * Converts an annotation's screenshot from a data URL to a file. Decodes it manually, because the Content Security
+ * Policy forbids `fetch` for data URLs.
+ */
 export function createScreenshotFile(targetId: string, dataUrl: string): File {
   const [header, type] = DATA_ADDRESS.exec(dataUrl) ?? [];
   if (!header || !type) throw new Error('The screenshot is not a PNG or JPEG image.');

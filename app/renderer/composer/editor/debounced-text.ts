@@ -1,6 +1,6 @@
 /**
- * The pause in typing after which the text is converted to markdown. For a long prompt, this takes too long to do it on
- * every key press.
+ * How long the user must pause typing before the text is converted to markdown. Converting a long prompt on every key
+ * press would be too slow.
  */
 const IDLE_MS = 300;
 /**
@@ -10,8 +10,8 @@ const IDLE_MS = 300;
 const LONGEST_WAIT_MS = 1000;
 
 /**
- * An editor's text that is converted and reported after a pause in typing, when it is read, and at regular intervals
- * while the user keeps typing.
+ * Debounces the conversion of an editor's text to markdown. The text is converted after a pause in typing, when it is
+ * read, or after `LONGEST_WAIT_MS` at the latest.
  */
 export interface DebouncedText {
   read(): string;

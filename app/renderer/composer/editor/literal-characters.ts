@@ -17,13 +17,14 @@ const CHARACTERS = '\\`*~[_]&<>! :';
 const FIRST_STAND_IN = 0xfdd0;
 const STAND_INS = /[\ufdd0-\ufddc]/g;
 
-const standInFor = (character: string) =>
+const replaceCharacter = (character: string) =>
   String.fromCharCode(FIRST_STAND_IN + CHARACTERS.indexOf(character));
-const characterOf = (standIn: string) => CHARACTERS.charAt(standIn.charCodeAt(0) - FIRST_STAND_IN);
+const restoreCharacter = (standIn: string) =>
+  CHARACTERS.charAt(standIn.charCodeAt(0) - FIRST_STAND_IN);
 
 const isCode = ({ marks }: JSONContent) => marks?.some(({ type }) => type === 'code') ?? false;
 
-function protectLineStarts(pieces: JSONContent[]): JSONContent[] {
+function escapeLineStarts(pieces: JSONContent[]): JSONContent[] {
   return pieces.map((piece, index) => {
     const before = pieces[index - 1];
     const beginsLine = !before || before.type === 'hardBreak';
@@ -43,7 +44,8 @@ function separateAddress(piece: JSONContent, next: JSONContent | undefined): JSO
   return { ...piece, attrs: { href, label: label ?? href } };
 }
 
-const protect = (text: string) => text.replace(/[\\`*~[_\]&<>!]/g, standInFor);
+const replaceMarkupCharacters = (text: string) =>
+  text.replace(/[\\`*~[_\]&<>!]/g, replaceCharacter);
 
 /**
  * Converts a link or image to markdown text. Otherwise, the library would end bold text and other formatting before
@@ -51,7 +53,7 @@ const protect = (text: string) => text.replace(/[\\`*~[_\]&<>!]/g, standInFor);
  */
 const referenceToText = (reference: JSONContent): JSONContent => ({
   type: 'text',
-  text: protect(writeLinkOrImage(reference)),
+  text: replaceMarkupCharacters(writeLinkOrImage(reference)),
   marks: reference.marks?.filter(({ type }) => type !== 'code'),
 });
 
@@ -60,11 +62,11 @@ export function escapeLiteralCharacters(node: JSONContent): JSONContent {
   if (node.attrs?.href !== undefined) return referenceToText(node);
   if (node.type === 'codeBlock') return node;
   // Replaces a space at the beginning or end of the code, because the library would add another one there.
-  if (isCode(node)) return { ...node, text: node.text?.replace(/^ | $/g, standInFor) };
+  if (isCode(node)) return { ...node, text: node.text?.replace(/^ | $/g, replaceCharacter) };
 
   const escaped = { ...node };
-  if (node.text) escaped.text = protect(escapeInlineMarkdown(node.text));
-  const pieces = node.type === 'paragraph' ? protectLineStarts(node.content ?? []) : node.content;
+  if (node.text) escaped.text = replaceMarkupCharacters(escapeInlineMarkdown(node.text));
+  const pieces = node.type === 'paragraph' ? escapeLineStarts(node.content ?? []) : node.content;
   if (pieces) {
     escaped.content = pieces.map((piece, index) =>
       escapeLiteralCharacters(separateAddress(piece, pieces[index + 1])),
@@ -73,15 +75,15 @@ export function escapeLiteralCharacters(node: JSONContent): JSONContent {
   return escaped;
 }
 
-/** Restores the characters that `escapeLiteralCharacters` or `escapeMarkedLiteralCharacters` has replaced. */
+/** Restores the characters that the functions in this file have replaced. */
 export const unescapeLiteralCharacters = (markdown: string): string =>
-  markdown.replace(STAND_INS, characterOf);
+  markdown.replace(STAND_INS, restoreCharacter);
 
 const HIDDEN = new RegExp(`${LITERAL_MARK}[\\\\\`*~[:]`, 'g');
 
-/** Replaces characters that are marked as plain text, so that the markdown parser doesn't interpret them. */
+/** Replaces characters that follow a `LITERAL_MARK`, so that the markdown parser treats them as plain text. */
 export const escapeMarkedLiteralCharacters = (markdown: string): string =>
-  markdown.replace(HIDDEN, (mark) => standInFor(mark.slice(LITERAL_MARK.length)));
+  markdown.replace(HIDDEN, (mark) => replaceCharacter(mark.slice(LITERAL_MARK.length)));
 
 /** Restores the literal characters in a document after it was parsed. */
 export function unescapeDocument(node: JSONContent): JSONContent {

@@ -3,8 +3,8 @@ import type { Mark } from '@tiptap/pm/model';
 import { Plugin, type Selection } from '@tiptap/pm/state';
 
 /**
- * Returns the formatting, such as bold, for text that is typed at the edge of formatted text: only marks that both
- * neighbors have. Returns null if no formatting begins or ends at the cursor.
+ * Returns the marks, such as bold, for text that is typed where formatting begins or ends: those that the text on both
+ * sides has. Returns null anywhere else.
  */
 export function getMarksAtEdge({ $from }: Selection): Mark[] | null {
   const inherited = $from.marks();

@@ -23,7 +23,7 @@ const LONGEST_MARKED_LINE = 3000;
 type Token = { type: string; raw: string; text?: string; tokens?: Token[] };
 type Block = Token & Record<string, unknown>;
 
-interface Reader {
+interface Lexer {
   inline(text: string): Token[];
   blockTokens(text: string): Token[];
 }
@@ -40,9 +40,9 @@ function findLineEnd(source: string, from: number): number {
 }
 
 /** Parses the content of a block whose lines all begin with `width` characters of markup. */
-function readInnerBlocks(raw: string, width: number, reader: Reader): Token[] {
+function readInnerBlocks(raw: string, width: number, lexer: Lexer): Token[] {
   const lines = raw.replace(/\n$/, '').split('\n');
-  return reader.blockTokens(lines.map((line) => `${line.slice(width)}\n`).join(''));
+  return lexer.blockTokens(lines.map((line) => `${line.slice(width)}\n`).join(''));
 }
 
 /** Returns where a list item ends. It includes all following lines that are indented by the width of its marker. */
@@ -65,23 +65,23 @@ function parseCodeBlock(source: string): Block | null {
   return { type: 'code', raw: match[0], lang: match.groups?.language, text: match.groups?.code };
 }
 
-function parseHeading(source: string, blocksAbove: Token[], reader: Reader): Block | null {
+function parseHeading(source: string, blocksAbove: Token[], lexer: Lexer): Block | null {
   const isFollowingEmptyLine = blocksAbove.length === 0 || isEmptyLine(blocksAbove.at(-1));
   const match = isFollowingEmptyLine ? HEADING.exec(source) : null;
   if (!match) return null;
   const { signs = '', title = '' } = match.groups ?? {};
-  const tokens = reader.inline(removeMarkdownEscapes(title));
+  const tokens = lexer.inline(removeMarkdownEscapes(title));
   return { type: 'heading', raw: match[0], depth: signs.length, tokens };
 }
 
-function parseQuotation(source: string, reader: Reader): Block | null {
+function parseQuotation(source: string, lexer: Lexer): Block | null {
   const raw = QUOTED.exec(source)?.[0];
   if (!raw) return null;
-  return { type: 'blockquote', raw, tokens: readInnerBlocks(raw, '> '.length, reader) };
+  return { type: 'blockquote', raw, tokens: readInnerBlocks(raw, '> '.length, lexer) };
 }
 
 /** Parses a list. The numbers of a numbered list must be consecutive. */
-function parseList(source: string, reader: Reader): Block | null {
+function parseList(source: string, lexer: Lexer): Block | null {
   const match = LIST_MARKER.exec(source);
   if (!match) return null;
   const start = match.groups?.number === undefined ? undefined : Number(match.groups.number);
@@ -91,7 +91,7 @@ function parseList(source: string, reader: Reader): Block | null {
   while (source.startsWith(marker, end)) {
     const itemStart = end;
     end = findItemEnd(source, itemStart, ' '.repeat(marker.length));
-    const tokens = readInnerBlocks(source.slice(itemStart, end), marker.length, reader);
+    const tokens = readInnerBlocks(source.slice(itemStart, end), marker.length, lexer);
     const beginsWithText = tokens[0]?.type === 'paragraph';
     items.push({
       type: 'list_item',
@@ -107,7 +107,7 @@ function parseList(source: string, reader: Reader): Block | null {
  * Parses a line of text. Removes the empty line above it from `blocksAbove` if that line only separates a list or
  * quotation from the text.
  */
-function parseLine(source: string, blocksAbove: Token[], reader: Reader): Block {
+function parseLine(source: string, blocksAbove: Token[], lexer: Lexer): Block {
   const raw = source.slice(0, findLineEnd(source, 0));
   const text = removeMarkdownEscapes(raw.replace(/\n$/, ''));
   if (text.trim() && isEmptyLine(blocksAbove.at(-1))) {
@@ -115,9 +115,7 @@ function parseLine(source: string, blocksAbove: Token[], reader: Reader): Block 
     if (TAKES_TEXT_BELOW.includes(blockAbove?.type ?? '')) blocksAbove.pop();
   }
   const tokens =
-    text.length <= LONGEST_MARKED_LINE
-      ? reader.inline(text)
-      : [{ type: 'escape', raw: text, text }];
+    text.length <= LONGEST_MARKED_LINE ? lexer.inline(text) : [{ type: 'escape', raw: text, text }];
   return { type: 'paragraph', raw, text, tokens };
 }
 
@@ -125,13 +123,13 @@ function parseLine(source: string, blocksAbove: Token[], reader: Reader): Block 
  * Parses the block at the beginning of `source`. If the block is a line of text, `parseLine` may remove an empty line
  * from the end of `blocksAbove`.
  */
-export function parseBlock(source: string, blocksAbove: Token[], reader: Reader): Block {
+export function parseBlock(source: string, blocksAbove: Token[], lexer: Lexer): Block {
   return (
     parseCodeBlock(source) ??
-    parseHeading(source, blocksAbove, reader) ??
-    parseQuotation(source, reader) ??
-    parseList(source, reader) ??
-    parseLine(source, blocksAbove, reader)
+    parseHeading(source, blocksAbove, lexer) ??
+    parseQuotation(source, lexer) ??
+    parseList(source, lexer) ??
+    parseLine(source, blocksAbove, lexer)
   );
 }
 

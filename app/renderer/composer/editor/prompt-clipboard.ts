@@ -38,6 +38,8 @@ function insertItems({ selection, tr }: EditorState, { content }: Slice): Transa
   const isInSameList = $from.node(-2)?.type === list?.type && $from.index(-1) === 0;
   if (!list || !isOnlyList || !isAtEdge || !isInSameList) return null;
 
+  // Inserts the items before the current one if the cursor is at its beginning, and after it otherwise. An empty item is
+  // replaced.
   const itemEnd = $from.after(-1);
   const isItemEmpty = $from.node(-1).childCount === 1 && parent.childCount === 0;
   const insertAt = parentOffset > 0 ? itemEnd : $from.before(-1);
@@ -55,8 +57,8 @@ function getInlineContent({ content }: Slice): Slice {
 }
 
 /**
- * Whether a slice comes from the same types of nested blocks as those at the cursor, such as a part of a list that is
- * pasted into another list.
+ * Whether the slice was copied from the same kind of nested blocks as those at the cursor, for example from another
+ * list.
  */
 function hasSameParents({ content, openStart }: Slice, { $from }: Selection): boolean {
   let node = content.firstChild;
@@ -110,6 +112,7 @@ const isInListItem = ({ $from }: Selection) => $from.node(-1)?.type.name === 'li
 const parseMarkdown = (schema: Schema, markdown: string) =>
   createMergingSlice(markdownToDocument(schema, markdown).content);
 
+/** Prepares pasted text, and determines whether it becomes a part of the line at the cursor. */
 function describePastedText(
   { $from, $to }: Selection,
   pastedText: string,
@@ -120,19 +123,20 @@ function describePastedText(
   const isBeforeText = $to.parentOffset < $to.parent.content.size;
   const isSingleLine = /^[^\n]*\n*$/.test(text);
   const joinsTextBefore = isAfterText && isSingleLine;
-  const joinsTextBehind = isBeforeText && !copiedContent && !text.includes('\n');
-  const joinsLine = joinsTextBefore || joinsTextBehind;
-  // Removes the line break at the end, which spreadsheets add to a copied cell.
-  const isCell = joinsLine && !copiedContent && !$from.parent.type.spec.code;
-  return { text: isCell ? text.replace(/\n+$/, '') : text, copiedContent, joinsLine };
+  const joinsTextAfter = isBeforeText && !copiedContent && !text.includes('\n');
+  const joinsLine = joinsTextBefore || joinsTextAfter;
+  // Spreadsheets add a line break to a copied cell. It is removed if the text becomes a part of the line.
+  const mayBeCell = joinsLine && !copiedContent && !$from.parent.type.spec.code;
+  return { text: mayBeCell ? text.replace(/\n+$/, '') : text, copiedContent, joinsLine };
 }
 
-/** Converts pasted text to blocks or, if it contains none, to text with formatting. */
+/** Converts pasted text to the content to insert: blocks, or formatted text if the pasted text contains no blocks. */
 function createPastedSlice(
   { schema, selection }: EditorState,
   { text, copiedContent, joinsLine }: PastedContent,
 ): Slice {
   if (copiedContent) {
+    // Part of a single line is inserted without the list or quotation that it was copied from.
     if (!hasWholeBlocks(copiedContent) && !text.includes('\n')) {
       return getInlineContent(copiedContent);
     }
@@ -140,9 +144,9 @@ function createPastedSlice(
     const mustLoseBlocks = joinsLine && hasWholeBlocks(copiedContent);
     if (hasOnlyOuterBlocks && !mustLoseBlocks) return createMergingSlice(copiedContent.content);
   }
-  // Parses the markdown text, because the copied content may lack the markers of the list that it came from.
   const isAtBlockStart = selection.$from.parentOffset === 0 || isInListItem(selection);
   const mayBeginBlock = !joinsLine && (copiedContent !== null || isAtBlockStart);
+  // Parses the text instead of using `copiedContent`, which may lack the markers of a copied list.
   return parseMarkdown(schema, mayBeginBlock ? text : escapeMarkdownLineStart(text));
 }
 
@@ -155,6 +159,10 @@ function getInsertedEnd({ mapping }: Transaction): number | null {
   return end;
 }
 
+/**
+ * Replaces the selection with pasted content. If the content is a list, and the cursor is in a list of the same type,
+ * adds its items to that list.
+ */
 function insertPastedContent(state: EditorState, pasted: PastedContent): Transaction {
   const { selection, schema } = state;
   const { text, copiedContent } = pasted;
@@ -164,6 +172,7 @@ function insertPastedContent(state: EditorState, pasted: PastedContent): Transac
     if (transaction) return transaction;
   }
   if (copiedContent && hasSameParents(copiedContent, selection)) {
+    // Preserves the nesting, because the content fits the blocks at the cursor.
     slice = copiedContent;
   } else if (!copiedContent && isInListItem(selection) && !text.trimEnd().includes('\n')) {
     // Inserts a single line into a list item as text. A block would replace the item.
@@ -176,17 +185,19 @@ function insertPastedContent(state: EditorState, pasted: PastedContent): Transac
   return transaction.setSelection(Selection.near(end, -1));
 }
 
+/** Replaces the selection with pasted content, which is inserted as plain text within code. */
 function createPasteTransaction(editor: Editor, pasted: PastedContent): Transaction {
   const { state } = editor;
   const { $from, from } = state.selection;
-  // If everything is selected, code blocks in the selection are replaced too.
+  // If the whole document is selected, `$from.parent` isn't a text block. The paste then replaces code blocks instead
+  // of inserting text into them.
   const isInCode =
     $from.parent.isTextblock && (editor.isActive('codeBlock') || editor.isActive('code'));
   const transaction = isInCode
     ? state.tr.insertText(pasted.text)
     : insertPastedContent(state, pasted);
   if (!isInCode) moveBelowCodeBlock(transaction);
-  // Text that joins a line gets the formatting at the cursor.
+  // Text that becomes a part of a line gets the formatting at the cursor.
   const marks = pasted.joinsLine ? (state.storedMarks ?? $from.marks()) : [];
   for (const mark of marks) transaction.addMark(from, transaction.selection.from, mark);
   return transaction;

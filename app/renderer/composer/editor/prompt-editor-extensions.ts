@@ -23,14 +23,14 @@ const promptInlineCodeShortcut = Extension.create({
   }),
 });
 
+/** Writes a list item as markdown. All lines after the first are indented by the width of the marker. */
 function writeListItem(
   { content = [] }: JSONContent,
   { renderChildren }: MarkdownRendererHelpers,
   { parentType, index, meta }: RenderContext,
 ): string {
   const [first, second] = content;
-  // Whether a list item begins with another block, such as a nested list. That block then follows the marker on the
-  // same line.
+  // An item can begin with another block, such as a nested list. That block then follows the marker on the same line.
   const beginsWithOtherBlock = !first?.content?.length && second && second.type !== 'paragraph';
   const lines = convertBlocksToMarkdown(
     beginsWithOtherBlock ? content.slice(1) : content,
@@ -80,8 +80,8 @@ function withPromptMarkdown(extension: AnyExtension): AnyExtension {
         },
       });
     case 'code':
-      // With an empty `excludes`, code can also be bold, for example. With `exitable`, the library would insert a space
-      // when the cursor leaves the code.
+      // An empty `excludes` allows other formatting in code, such as bold. `exitable` is disabled, because the library
+      // would otherwise insert a space when the cursor leaves the code.
       return extension.extend({ excludes: '', exitable: false });
     case 'codeBlock':
       return extension.extend({

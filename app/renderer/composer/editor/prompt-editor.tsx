@@ -6,7 +6,7 @@ import './prompt-editor.css';
 
 type Field = ComponentType<PromptFieldProps & { autoFocus: boolean }>;
 
-/** The rich editor, or null until it has loaded. Chats that are opened before that begin with a plain text field. */
+/** The rich editor, or null until it has loaded. Until then, chats open with a plain text field. */
 let editor: Field | null = null;
 
 async function loadEditor(): Promise<Field> {

@@ -63,7 +63,7 @@ it.each([
 });
 
 it.each(['- old\n+ new', '> quoted\nand not', '> \n> blanks behind a sign', '```js\nno end'])(
-  'parses %j as plain lines, because writing it as markup would change it',
+  'parses %j as plain lines, because parsing it as markup and writing it again would change it',
   (text) => {
     expect(read(text)).toEqual({ type: 'doc', content: text.split('\n').map(paragraph) });
   },

@@ -81,7 +81,8 @@ export function createPromptMarkdownConverter(extensions: AnyExtension[]): Promp
         const [address = ''] = insertAfterUrls(word, ' ').split(' ');
         return manager.instance.Tokenizer.prototype.url.call(this, address);
       },
-      // Recognizes only `*` for bold and italic text, `~~` for strikethrough, and single backticks for code.
+      // These tokenizers only recognize `*` for bold and italic text, `~~` for strikethrough, and single backticks for
+      // code. They return `undefined` to ignore a notation, and `false` to use the library's tokenizer.
       emStrong: (source) => (source.startsWith('_') ? undefined : false),
       del: (source) => (source.startsWith('~~') ? false : undefined),
       codespan(source) {
@@ -102,8 +103,8 @@ export function createPromptMarkdownConverter(extensions: AnyExtension[]): Promp
       const hidden = escapeMarkedLiteralCharacters(markdown);
       const parsed = manager.parse(hidden);
       const document = hidden === markdown ? parsed : unescapeDocument(parsed);
-      // The parser makes the final line break a part of the last block. The user sees an empty line after it, so this
-      // line is added here.
+      // The parser counts a final line feed as part of the last block. The user expects an empty line there, so it is
+      // added here.
       const endsWithLineBreak = markdown.endsWith('\n');
       if (endsWithLineBreak) document.content?.push(LINE);
       if (normalize(write(document)) !== normalize(markdown))

@@ -5,13 +5,13 @@ import { expect, it, onTestFinished, vi } from 'vitest';
 import type { PromptField } from './prompt-field';
 import { RichPromptEditor } from './rich-prompt-editor';
 
-/** A component that takes a second to render, during which timers become due. */
+/** Simulates a component that takes a second to render, and runs the timers that become due in this time. */
 function SlowComponent() {
   vi.advanceTimersByTime(1000);
   return null;
 }
 
-it('shows its text even if the window is busy while the editor is being mounted', () => {
+it('shows the draft even if the window is busy while the editor is being mounted', () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   const failed = vi.fn();
   const page = document.body.appendChild(document.createElement('div'));

@@ -116,6 +116,7 @@ interface Owner {
   text: DebouncedText;
 }
 
+/** Creates an editor that isn't shown yet. `assignTo` connects it to the component that shows it. */
 function createEditor() {
   let owner: Owner | null = null;
   const editor = new Editor({

@@ -1,4 +1,4 @@
-/** Texts that developers paste or type into prompts. */
+/** Sample prompts for tests: texts that developers typically paste or type. */
 
 const lines = (...all: string[]) => all.join('\n');
 

@@ -94,7 +94,10 @@ const withoutRepeatedMarkers =
       },
     });
 
-/** Replaces the rules of one of the library's extensions. Leaves other extensions unchanged. */
+/**
+ * Replaces the typing rules of an extension that formats text, lists, quotations or code. Returns other extensions
+ * unchanged.
+ */
 export function addMarkdownTypingRules(extension: AnyExtension): AnyExtension {
   const { name } = extension;
   const marker = MARKERS[name];

@@ -4,13 +4,13 @@ import { canConnectChatGpt } from '../../services/cloud/credentials/provider-con
 
 interface NoProviderNoticeProps {
   onNavigateToSettings(section: 'api-keys'): void;
-  /** The text to show if the usage included in the plan is the reason why no model is available. */
+  /** Explains why the models that the plan includes can't be used. Replaces the default text. */
   usageNotice?: { title: string; message: string } | null;
   onRefreshUsage?(): void;
   refreshing?: boolean;
 }
 
-/** A notice in an empty chat that no model is available. */
+/** Tells the user in an empty chat that no model is available. */
 export function NoProviderNotice({
   onNavigateToSettings,
   usageNotice,

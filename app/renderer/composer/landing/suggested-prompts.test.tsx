@@ -4,7 +4,7 @@ import { promptEditorExtensions } from '../editor/prompt-editor-extensions';
 import { createPromptMarkdownConverter } from '../editor/prompt-markdown';
 import { SuggestedPrompts } from './suggested-prompts';
 
-it('asks for details about a website before suggesting the prompt', () => {
+it('asks for details about the planned website before it suggests a prompt with these details', () => {
   const onSelect = vi.fn();
   const open = () =>
     render(<SuggestedPrompts mode="new" scopeKey="shop:new-conversation" onSelect={onSelect} />);
@@ -21,7 +21,7 @@ it('asks for details about a website before suggesting the prompt', () => {
   ] as const) {
     expect(screen.getByRole<HTMLButtonElement>('button', { name: next }).disabled).toBe(true);
     fireEvent.change(screen.getByRole('textbox'), { target: { value: answer } });
-    // The answers are stored while the user looks at another chat.
+    // Simulates that the user opens another chat and returns. The answers must still be there.
     unmount();
     ({ unmount } = open());
     expect(screen.getByRole<HTMLInputElement>('textbox').value).toBe(answer);

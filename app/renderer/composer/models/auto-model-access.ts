@@ -4,8 +4,8 @@ import type { AutoAvailability } from './auto-requests';
 export const CLASSIFIER = 'jev';
 
 /**
- * The result of checking whether the service can choose models automatically for this account, or the error of the
- * check. "off" means that the account doesn't have this feature. Null until the first check is finished.
+ * The result of checking whether the service can choose models for this account: its response, "off" if the account
+ * doesn't have this feature, or an error. Null until the first check is finished.
  */
 export type AutoAvailabilityCheck = { answer: AutoAvailability | 'off' } | { error: Error } | null;
 
@@ -22,6 +22,7 @@ const CHECK_FAILED = 'Could not check Auto model access. Try again when the back
 const NOT_CHECKED =
   'Auto could not check model access. Try again shortly or choose a model manually.';
 
+/** Returns whether the model picker offers “Auto”, and why it can't be used at the moment. */
 export function getAutoModelStatus(check: AutoAvailabilityCheck): AutoModelStatus {
   if (!check) return { isOffered: true, disabledReason: 'Checking available Auto models.' };
   if ('error' in check) {
@@ -34,8 +35,8 @@ export function getAutoModelStatus(check: AutoAvailabilityCheck): AutoModelStatu
   const { answer } = check;
   if (answer === 'off') return { isOffered: false };
   const classifier = answer.classifier_options?.find(({ id }) => id === CLASSIFIER);
-  const isMissing = answer.classifier_options && !classifier?.available;
-  if (answer.available && !isMissing) return { isOffered: true };
+  const isClassifierUnavailable = answer.classifier_options && !classifier?.available;
+  if (answer.available && !isClassifierUnavailable) return { isOffered: true };
   const refusal = classifier?.detail || answer.detail || NO_MODEL;
   return { isOffered: true, disabledReason: refusal, refusal };
 }

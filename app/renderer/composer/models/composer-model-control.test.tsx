@@ -48,7 +48,7 @@ it('lets the keyboard reach the last of 500 models, while only few of them are r
   expect(onChange).toHaveBeenCalledWith(MODELS.at(-1)?.model_selection);
 });
 
-it('shows Auto with the reason why it is unavailable', async () => {
+it('shows why the model choice “Auto” is unavailable, and prevents its selection', async () => {
   const onSelect = vi.fn();
   const { openPicker } = open({
     active: true,

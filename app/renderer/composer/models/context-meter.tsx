@@ -9,7 +9,7 @@ const Bar = ({ percent }: { percent: number }) => (
   </span>
 );
 
-/** Shows how much of the model's context window the chat and the draft fill. */
+/** Shows how full the model's context window is, including the draft. */
 export function ContextMeter({
   contextUsage,
   draft,

@@ -15,7 +15,10 @@ it.each([
   ],
   ['the only effort without calling it the maximum', ['medium'], undefined, 0, 'Medium'],
   ['an effort that the model no longer offers', EFFORTS, 'tiny', 0, 'tiny'],
-])('describes %s', (_case, reasoning_efforts, chosen, index, spoken) => {
-  const model = { reasoning_efforts, default_effort: 'medium' };
-  expect(getEffortPosition(model, chosen)).toMatchObject({ index, spoken });
-});
+])(
+  'the setting for the reasoning effort shows %s',
+  (_case, reasoning_efforts, chosen, index, spoken) => {
+    const model = { reasoning_efforts, default_effort: 'medium' };
+    expect(getEffortPosition(model, chosen)).toMatchObject({ index, spoken });
+  },
+);

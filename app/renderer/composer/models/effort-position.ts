@@ -2,8 +2,8 @@ import { effortLabel } from '../../services/cloud/credentials/effort-label';
 import type { CatalogModel } from '../../services/cloud/credentials/model-selection';
 
 /**
- * Returns the position of the chosen reasoning effort among those of a model, with its label. Null if the model has no
- * such setting.
+ * Returns the label of the chosen reasoning effort and its index in the model's list of efforts. Returns null if the
+ * model has no such setting.
  */
 export function getEffortPosition(
   model: Pick<CatalogModel, 'reasoning_efforts' | 'default_effort'> | undefined,
@@ -13,7 +13,7 @@ export function getEffortPosition(
   const effort = chosenEffort ?? model?.default_effort ?? efforts[0];
   if (efforts.length === 0 || !effort) return null;
   const label = effortLabel(effort) ?? effort;
-  // The highest effort isn't recognizable by its label, unless it is called "max".
+  // Whether to add "Max" to the label, because the label doesn't show that this is the highest effort.
   const isMaximum = efforts.length > 1 && effort === efforts.at(-1) && effort !== 'max';
   return {
     efforts,

@@ -59,8 +59,8 @@ export const needsProviderConnection = (
   availability: ProviderAvailability,
 ): boolean =>
   !group.models.some((entry) => isCatalogModelUsable(entry, availability)) &&
-  // A provider also counts as connected if the cloud service pays for one of its models. To use the provider's other
-  // models, the user must still connect an account, unless these models are unavailable for another reason.
+  // Credits that pay for some of its models make a provider count as connected. The user must then still connect an
+  // account, unless one of the models is unavailable for another reason.
   (!isProviderGroupConnected(group, availability) ||
     group.models.every((entry) => !entry.unavailable_reason));
 

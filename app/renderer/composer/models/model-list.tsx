@@ -11,7 +11,7 @@ import { getRowsHeight, type PickerRow, WindowedRows } from './windowed-rows';
 const PANEL_FRAME = 10;
 const focusable = ':is(button:enabled, [tabindex="0"])';
 
-/** A panel next to a provider's row that lists its models. */
+/** Lists a provider's models in a panel next to the provider's row. */
 function ModelsPanel({ row, label, rows }: { row: HTMLElement; label: string; rows: PickerRow[] }) {
   const panel = useRef<HTMLElement>(null);
   const contentHeight = getRowsHeight(rows) + PANEL_FRAME;

@@ -20,12 +20,15 @@ it.each([
     900,
     { direction: 'down', height: 356 },
   ],
-])('places the panel with the models %s', (_case, row, contentHeight, place) => {
-  const window = { width: 1000, height: 800 };
-  expect(calculateModelsPanelPosition({ ...row, right: 500 }, contentHeight, window)).toMatchObject(
-    place,
-  );
-  expect(calculateModelsPanelPosition({ ...row, right: 800 }, contentHeight, window).isLeft).toBe(
-    true,
-  );
-});
+])(
+  'places the list of a provider’s models next to the provider’s row: %s',
+  (_case, row, contentHeight, place) => {
+    const window = { width: 1000, height: 800 };
+    expect(
+      calculateModelsPanelPosition({ ...row, right: 500 }, contentHeight, window),
+    ).toMatchObject(place);
+    expect(calculateModelsPanelPosition({ ...row, right: 800 }, contentHeight, window).isLeft).toBe(
+      true,
+    );
+  },
+);

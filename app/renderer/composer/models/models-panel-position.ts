@@ -8,10 +8,7 @@ interface RowEdges {
   bottom: number;
 }
 
-/**
- * Returns the position of the panel with a provider's models next to the provider's row, so that it fits into the
- * window.
- */
+/** Calculates where to show the panel with a provider's models: next to the provider's row, and within the window. */
 export function calculateModelsPanelPosition(
   row: RowEdges,
   contentHeight: number,

@@ -103,7 +103,7 @@ it('shows the choice from last time until it is known whether Auto is available'
   expect(openPage(AVAILABLE).auto().option).toMatchObject({ active: false, isAwaited: false });
 });
 
-it('uses the model of the user if the account doesn’t have Auto, also while the service is unavailable', async () => {
+it('uses the user’s model if the account doesn’t have Auto, even if a later check for Auto fails', async () => {
   const { auto, choices, client } = openPage(refusal(404, 'auto_routing_disabled'));
   expect(await auto().resolve(PROMPT)).toBe(GPT);
   await waitFor(() => expect(auto().option).toBeUndefined());

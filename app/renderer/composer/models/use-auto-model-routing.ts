@@ -56,6 +56,7 @@ interface AutoModelRouting {
 const isRefusal = (error: unknown, status: number, code?: string) =>
   error instanceof ApiResponseError && error.status === status && (!code || error.code === code);
 
+/** Requests whether the service can choose models for this account. Returns "off" if the account doesn't have Auto. */
 async function checkAuto(
   selection: ModelSelection,
   signal: AbortSignal,
@@ -83,7 +84,8 @@ async function checkNow(
   selection: ModelSelection,
 ): Promise<AutoAvailabilityCheck> {
   const { data, status } = client.getQueryState<AutoAvailability | 'off'>(QUERY_KEY) ?? {};
-  // Doesn't repeat the check for an account without Auto, because the prompt could not be sent if the check failed.
+  // Doesn't repeat the check for an account without Auto. If the check failed, the prompt would be refused, although it
+  // doesn't need Auto.
   if (data === 'off') return { answer: data };
   try {
     const response = await client.fetchQuery({
@@ -97,6 +99,7 @@ async function checkNow(
   }
 }
 
+/** Lets the service choose the model for a prompt. */
 async function chooseModel(
   request: RoutingRequest,
   selection: ModelSelection,
@@ -140,8 +143,8 @@ export function useAutoModelRouting(inputs: AutoRoutingInputs): AutoModelRouting
       getRetryInterval(query) || (query.state.data === 'off' ? false : RECHECK_MS),
     refetchOnWindowFocus: 'always',
   });
-  // Also detects when more models of a connected provider become usable, for example because the user has connected an
-  // account in addition to the included credits.
+  // The models that the user can use at the moment. The check is repeated when they change, for example because the
+  // user has connected an account.
   const usableModels = availableProviders.model_catalog
     .filter((entry) => isCatalogModelUsable(entry, availableProviders, true))
     .map(({ model_id }) => model_id)

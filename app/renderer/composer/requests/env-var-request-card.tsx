@@ -12,7 +12,7 @@ interface EnvVar {
   secret?: boolean;
   description?: string;
   example?: string;
-  /** Whether a value was saved before. It is never shown. */
+  /** Whether a value is already saved. The card never shows the saved value. */
   isKnown?: boolean;
 }
 

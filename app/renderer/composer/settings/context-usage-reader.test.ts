@@ -63,7 +63,7 @@ it('ignores a response if the running turn has reported a newer value since the 
   expect(shown()).toBe(900);
 });
 
-it('returns false if the service can’t be reached, but not if it refuses the request', async () => {
+it('reports that a refresh must be repeated if the service is unavailable, but not if it refuses the request', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   let status = 503;
   stubService(() => reply({}, status));

@@ -12,7 +12,7 @@ export interface ContextUsage {
   compacted: boolean;
   /** The revision of the turn that reported these values. Updates with an older revision are ignored. */
   turnRevision: number | null;
-  /** Whether the transcript still has to mention that older messages were summarized while this chat was open. */
+  /** Whether older messages were summarized while this chat was open. The transcript then mentions it. */
   compactionNoticePending: boolean;
 }
 

@@ -12,7 +12,7 @@ export class DraftStore implements AccountDraft {
   private readonly outsideChanges = createSnapshotStore(0);
   private readonly notifySubscribers = () => this.outsideChanges.publish((times) => times + 1);
   private lastPut = '';
-  /** For each draft, the last text that the app has suggested (`own`), and the user's text after it (`rest`). */
+  /** The last text that the app has suggested for each draft (`own`), and the user's text that follows it (`rest`). */
   private readonly offered = new Map<string, { own: string; rest: string }>();
 
   readonly subscribe = this.outsideChanges.subscribe;
@@ -32,8 +32,8 @@ export class DraftStore implements AccountDraft {
 
   replaceText(scopeKey: string, text: string): void {
     const isChanged = text !== this.getText(scopeKey);
-    // The editor ignores a text that equals the last one that it was given, even if the user has changed the text
-    // since. Renders the user's text first, so that the editor notices the difference.
+    // The editor ignores a text that it was already given last time, even if the user has changed the draft since.
+    // Renders the user's text first, so that the editor accepts the same text again.
     if (text && isChanged && text === this.lastPut) flushSync(this.notifySubscribers);
     this.lastPut = text;
     this.storeText(scopeKey, text);
@@ -81,6 +81,6 @@ export class DraftStore implements AccountDraft {
     this.restoreText(to, text);
   }
 
-  /** Required by `AccountDraft`. Does nothing, because the texts stay stored for the account. */
+  /** Called when the window no longer uses the account. Does nothing, because the texts stay stored. */
   retire(): void {}
 }

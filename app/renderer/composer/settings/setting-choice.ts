@@ -15,8 +15,8 @@ export class SettingChoice<Value> {
   private choices = 0;
   private saving: Promise<unknown> = Promise.resolve();
   /**
-   * The last value that was saved while further choices were waiting. It replaces the `stored` value that these choices
-   * were given, which is outdated.
+   * The value that the previous choice has saved. The next choice uses it instead of the `stored` value that it was
+   * given, which is outdated by then.
    */
   private saved: { value: Value } | null = null;
 
@@ -29,8 +29,8 @@ export class SettingChoice<Value> {
   }
 
   /**
-   * Saves the value after the one that is currently being saved. If several values are waiting, only the last one is
-   * saved. `save` receives the value stored at that time, and returns whether the setting has changed.
+   * Saves the value once the previous one has been saved. If several values are waiting, saves only the last one.
+   * `save` receives the value that is stored before the change, and returns whether the setting has changed.
    */
   async save(
     chosen: Value,

@@ -79,8 +79,8 @@ export function useChatSetting<Value>({
       });
     } catch (error) {
       console.error(fallbackError, error);
-      // Shows the error only if the user hasn't opened another chat in the meantime.
       const reason = isMissingResponseError(error) ? '' : messageOf(error);
+      // Shows the error only if the user hasn't opened another chat in the meantime.
       if (shown() === conversationId) showError(reason || fallbackError);
       return false;
     }

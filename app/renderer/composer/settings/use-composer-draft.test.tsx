@@ -36,7 +36,7 @@ it('shows a suggested text again after the user has deleted it', () => {
   expect(given).toEqual(['', 'Suggested', '', 'Suggested']);
 });
 
-it('keeps the draft of a new chat when its conversation is created, and hides it from other accounts', () => {
+it('moves the unsent text of a new chat to its conversation, and hides it from other accounts', () => {
   const { draft, page, activeConversationIdRef } = openPage('ben');
   const sentFrom = draft();
   draft().onDraftChange('Second');

@@ -26,9 +26,9 @@ export interface ComposerDraft {
    * Stores the text that the user has typed. Doesn't render the page again, because the editor already shows the text.
    */
   onDraftChange(text: string): void;
-  /** Adds a text of the app itself to the draft, without replacing what the user has written. */
+  /** Adds a suggested text to the draft, without replacing what the user has written. */
   offerText(text: string): void;
-  /** Restores a text that could not be sent in the chat that it came from. */
+  /** Restores an unsent text in the draft of the chat that it came from. */
   restoreDraft(scopeKey: string | null, text: string): void;
 }
 
@@ -47,7 +47,7 @@ export function useComposerDraft({
   const [shown, setShown] = useState({ place: draftKey, conversationId });
   if (shown.place !== draftKey) {
     setShown({ place: draftKey, conversationId });
-    // When a new chat gets its conversation, moves the text that the user has written in the meantime.
+    // When a new chat gets its conversation, moves the chat's draft to the conversation.
     const isSameChat = conversationId !== null && shown.conversationId === null;
     if (isSameChat) openDrafts.move(shown.place, draftKey);
   }
@@ -56,7 +56,8 @@ export function useComposerDraft({
     openDrafts.getText(draftKey),
   );
   const [, drawAgain] = useReducer((times: number) => times + 1, 0);
-  // The previous page stores its last changes only when it is removed. Renders again if that has changed the draft.
+  // The previous page stores its last changes when it is removed, after this page has already read the draft. Renders
+  // again if the draft has changed.
   useLayoutEffect(() => {
     if (openDrafts.getText(draftKey) !== currentComposerDraft) drawAgain();
   }, [openDrafts, draftKey, currentComposerDraft]);

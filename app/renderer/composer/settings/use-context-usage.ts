@@ -21,6 +21,7 @@ interface FollowedContextUsage {
   refreshContextUsage(): void;
 }
 
+/** Tracks how full the context window of a chat's model is. */
 export function useContextUsage({
   conversationId,
   modelSelection,

@@ -49,8 +49,8 @@ export function usePermissionMode(page: ChatSettingPage & { projectId: string | 
     failure: 'Failed to save permissions mode. The previous value was restored.',
   });
   const handlePermissionModeChange = async (mode: PermissionMode) => {
-    // If the user chooses the current mode again, the running agent revokes the permissions that it was granted
-    // permanently. They aren't stored anywhere else.
+    // Choosing the current mode again revokes the permanent permissions of the running agent. Only the agent knows
+    // them, so it is informed directly.
     if (conversation && mode === value) {
       await updateLivePermissionMode(conversation.id, mode).catch(() => {});
     }

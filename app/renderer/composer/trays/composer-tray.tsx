@@ -76,6 +76,10 @@ const unfinishedPlanTooltip = ({ fromEarlierPrompt }: TodoPlan) =>
     ? 'From an earlier request. Nothing is working on it until the agent continues it.'
     : 'The last answer ended before these steps were done. Ask the agent to continue it.';
 
+/**
+ * Shows the steps of the agent's plan as a collapsible list. `standsAlone` means that no tabs above the list say what
+ * it is.
+ */
 function PlanCard({
   plan,
   isActive,

@@ -27,6 +27,7 @@ export function usePlanVisibility({
   useEffect(() => {
     if (!planKey || !isFinished || provenance !== 'live') return;
     let timer = setTimeout(() => {
+      // The exit animation moves the whole tray, which stays open while prompts are queued.
       if (latestHasQueued()) return setExit('hidden');
       setExit('exiting');
       timer = setTimeout(() => setExit('hidden'), EXIT_MS);

@@ -52,7 +52,7 @@ it('saves the chosen UI library for the prompt that was newest when the dialog o
   });
 });
 
-it('reserves space for choosing a UI library until the service says that the user has no choice', async () => {
+it('keeps the space for choosing a UI library while the chat is open, even if the user turns out to have no choice', async () => {
   fetchApi.mockResolvedValue(answer({ can_change: false, foundation_exception: null }));
   const client = new QueryClient();
   const show = () => {
@@ -70,7 +70,7 @@ it('reserves space for choosing a UI library until the service says that the use
   expect(show().place()).toBeUndefined();
 });
 
-it('reserves no space for choosing a UI library in an imported project before the service has answered', () => {
+it('reserves no space for choosing a UI library in an imported project', () => {
   const { container } = render(
     <QueryClientProvider client={new QueryClient()}>
       <UiLibraryControl

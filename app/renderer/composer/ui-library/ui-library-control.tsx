@@ -28,7 +28,7 @@ interface UiLibraryControlProps {
   busy: boolean;
 }
 
-/** Lets a project's owner choose another UI library than the default. */
+/** Lets a project's owner choose a UI library other than the default. */
 export function UiLibraryControl({ projectId, project, messages, busy }: UiLibraryControlProps) {
   const client = useQueryClient();
   const queryKey = ['foundation-policy', projectId];
@@ -46,7 +46,7 @@ export function UiLibraryControl({ projectId, project, messages, busy }: UiLibra
   /** The prompt for which the dialog was opened. The choice is saved for this prompt, even if a newer one arrives. */
   const [source, setSource] = useState<UserTranscriptRow | null>(null);
   const [isOpen, setIsOpen] = useState(false);
-  // Stays the same while the chat is open, because adding or removing this line would move the answer above it.
+  // Decided only once, because adding or removing this line while the chat is open would move the answer above it.
   const [reservesSpace] = useState(() => canChooseUiLibrary(projectId, project));
 
   if (!prompt) return null;

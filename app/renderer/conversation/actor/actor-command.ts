@@ -31,7 +31,7 @@ export function compareSnapshotCursors(a: ActorSnapshot | null, b: ActorSnapshot
   );
 }
 
-/** Returns the command as the service has recorded it. Adds the ID of the retried command if the record lacks it. */
+/** Returns the service's record of a command. If the record lacks the ID of the retried command, adds it. */
 export function restoreRetriedCommandId(
   published: ActorCommand,
   local: ActorCommand,
@@ -54,8 +54,8 @@ const retrySameCommand = (
   held.retry_of_command_id === published.retry_of_command_id;
 
 /**
- * Whether this window's command and the service's record are the same command. Ignores the author: when the host clicks
- * a suggestion of a collaborator's agent, the service records the collaborator as the author.
+ * Whether the service's record belongs to this window's command. Their authors may differ, because a suggestion of a
+ * collaborator's agent is recorded as the collaborator's prompt even if the host clicks it.
  */
 export function sameActorCommand(local: ActorCommand, published: ActorCommand): boolean {
   if (local === published) return true;

@@ -151,7 +151,7 @@ describe('merging a command record from the service', () => {
     expect(entry(state)?.command.author_id).toBe(isSame ? 'a guest' : 'ann');
   });
 
-  it('updates a prompt that is sent again, but only until the actor acknowledges it', () => {
+  it('updates a prompt that is sent again, but only until the service has acknowledged it', () => {
     const chosen = { model_selection: { provider: 'p', model_id: 'm' } };
     const answered = frame(1, [record('a', { command: { metadata: chosen } })]);
     const state = stateAfter([submitted('a', {}), submitted('a', chosen), answered]);
@@ -160,7 +160,7 @@ describe('merging a command record from the service', () => {
     expect(stateAfter([submitted('a', {})], state).degraded).toMatch('conflict');
   });
 
-  it('keeps the ID of the retried command after a new checkpoint', () => {
+  it('keeps the reference to the retried prompt, even if the record from the service lacks it', () => {
     const state = stateAfter([
       submitted('a', { retry_of_command_id: 'z' }),
       sync(1, undefined, { forceFresh: true }),
@@ -193,7 +193,7 @@ describe('merging a command record from the service', () => {
 });
 
 describe('applying a projection', () => {
-  it('requests a sync if revisions are missing, and ignores older frames', () => {
+  it('requests a sync after a missed update, and ignores outdated updates', () => {
     const state = stateAfter([projection(5, [])]);
     const missed = stateAfter([frame(8, [record('a')], { prev_revision: 6 })], state);
     expect(missed.commandsById.size).toBe(0);
@@ -203,7 +203,7 @@ describe('applying a projection', () => {
     expect(stateAfter([frame(4, [record('a')])], state)).toBe(state);
   });
 
-  it('merges the commands of a frame without a revision, but not its control state', () => {
+  it('merges the commands of an update without a revision number, but ignores its control state', () => {
     const state = stateAfter([projection(5, []), frame(0, [record('a')], { prev_revision: null })]);
     expect(state.control?.revision).toBe(5);
     expect(entry(state)).toBeDefined();
@@ -222,7 +222,7 @@ describe('applying a projection', () => {
     ['no commands are missing', 4, ['old', 'sent', 'new'], true],
     ['a command is missing', 5, ['sent', 'new'], false],
   ])(
-    'keeps the known commands only if a checkpoint continues them without a gap (%s)',
+    'keeps the known commands only if the new checkpoint follows them directly (%s)',
     (_name, execution_sequence, ids, historyComplete) => {
       const newer = record('new', { execution_sequence, state: 'processed' });
       const state = stateAfter([
@@ -235,7 +235,7 @@ describe('applying a projection', () => {
     },
   );
 
-  it('drops queued prompts that have run in the meantime if their turns are missing', () => {
+  it('removes a queued prompt if it has run since then and the new projection no longer contains it', () => {
     const waiting = (id: string, actor_sequence: number) => record(id, { actor_sequence });
     const done = { state: 'processed' } as const;
     const state = stateAfter([
@@ -244,7 +244,7 @@ describe('applying a projection', () => {
         waiting('ran', 2),
         waiting('waits', 3),
       ]),
-      // This prompt was sent after the service had created the next checkpoint.
+      // This prompt was sent after the service had created the next checkpoint, so the checkpoint doesn't contain it.
       { type: 'receipt_applied', acceptance: receipt(waiting('later', 9)) },
       projection(2, [record('new', { ...done, actor_sequence: 8, execution_sequence: 7 })], {
         has_more: true,
@@ -373,7 +373,7 @@ describe('a prompt from this window', () => {
     ).toBe(0);
   });
 
-  it('keeps the interruption flags of a frame when the receipt arrives later', () => {
+  it('keeps the interruption flags from the service, even if the response to its submission arrives later', () => {
     const reserved = record('a', { interrupt_reserved: true, interrupt_deferred: true });
     const state = stateAfter([submitted('a'), frame(1, [reserved])]);
     const late = stateAfter([{ type: 'receipt_applied', acceptance: receipt(record('a')) }], state);
@@ -432,7 +432,7 @@ describe('the queue', () => {
     expect([...queuedCommandIds(state)]).toEqual(hidden);
   });
 
-  it('contains an interrupting prompt only while another prompt is about to interrupt the turn', () => {
+  it('contains a prompt that should interrupt the turn only if another prompt will interrupt it first', () => {
     const interrupt = command('i', { kind: 'interrupt', expected_active_command_id: 'run' });
     const event: ActorProjectionEvent = { type: 'local_submitted', command: interrupt };
     const free = stateAfter([projection(5, [], { control: running }), event]);
@@ -451,7 +451,7 @@ describe('the queue', () => {
     ]);
   });
 
-  it('keeps the request to send a prompt during the running turn until the actor refuses that request', () => {
+  it('marks a prompt as being sent to the running turn until the service refuses it', () => {
     const refused = (actor_sequence: number, revision: number) =>
       frame(
         revision,

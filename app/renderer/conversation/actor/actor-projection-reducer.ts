@@ -84,7 +84,8 @@ const isOtherConversation = (state: ConversationActorState, conversationId: stri
   state.conversationId !== null && state.conversationId !== conversationId;
 
 /**
- * Removes the known commands if turns are missing between them and a checkpoint. Keeps prompts that haven't run yet.
+ * If turns are missing between the known commands and a checkpoint, removes the known commands, except for prompts that
+ * haven't run yet.
  */
 function trimHistoryGap(
   state: ConversationActorState,
@@ -142,6 +143,7 @@ function applyProjection(
   if (kind === 'frame' && isNewer && (prev_revision ?? 0) > currentRevision) {
     return coalesceProjectionSync(state, { targetRevision: control.revision });
   }
+  // Without a revision number, only the commands are valid, not the control state.
   const hasControl = kind === 'checkpoint' || control.revision > 0;
   if (hasControl && control.revision < currentRevision) return state;
 
@@ -162,6 +164,7 @@ function applyCheckpoint(
   const { conversation_id: conversationId, kind, control, commands } = projection;
   if (kind === 'frame' || isOtherConversation(state, conversationId)) return state;
   const isCheckpoint = kind === 'checkpoint';
+  // A checkpoint resolves a conflict even if it is older than the current state.
   const resolvesConflict = isCheckpoint && state.degraded !== null;
   const isOutdated = control.revision < getCurrentRevision(state);
   if (isOutdated && !resolvesConflict) return state;
@@ -177,6 +180,10 @@ function applyCheckpoint(
   };
 }
 
+/**
+ * Adds a command that this window is sending. If the actor has already acknowledged it with other content, records a
+ * conflict.
+ */
 function addLocalCommand(
   state: ConversationActorState,
   command: ActorCommand,
@@ -227,6 +234,7 @@ function rejectSubmission(state: ConversationActorState, commandId: string) {
   return { ...state, commandsById };
 }
 
+/** Applies the actor's confirmation that it has received a command. */
 function applyReceipt(state: ConversationActorState, { stored }: CommandReceipt) {
   const { command, latest_snapshot, ...rest } = stored;
   if (isOtherConversation(state, command.conversation_id)) return state;

@@ -94,10 +94,7 @@ export const frame = (
   facts: Parameters<typeof projection>[2] = {},
 ) => projection(revision, commands, { kind: 'frame', prev_revision: revision - 1, ...facts });
 
-/**
- * Applies events to a state, and returns the new state. A projection can be given in place of its `projection_applied`
- * event.
- */
+/** Returns the state after the given events. A projection in the list stands for the event that applies it. */
 export const stateAfter = (
   events: (ActorProjectionEvent | ActorProjection)[],
   state: ConversationActorState = createConversationActorState('c1'),

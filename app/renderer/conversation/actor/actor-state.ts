@@ -28,10 +28,7 @@ export interface ActorCommandEntry {
   /** Null until the actor has acknowledged the command. */
   actorSequence: number | null;
   executionSequence: number | null;
-  /**
-   * The execution sequence of the turn after which the transcript shows the prompt. Used until the actor has assigned
-   * the prompt a sequence of its own.
-   */
+  /** The execution sequence of the turn after which the transcript shows the prompt if it could not be sent. */
   transcriptAnchorSequence: number | null;
   state: ActorCommandState;
   userMessageId: string | null;
@@ -80,7 +77,7 @@ export interface ConversationActorState {
   control: ActorControl | null;
   hasMore: boolean;
   historyComplete: boolean;
-  /** The number of checkpoints that were applied without a conflict. */
+  /** Increases whenever data that was requested from the service has replaced the state without a conflict. */
   acceptedRecoveryGeneration: number;
   nextLocalOrdinal: number;
   /** Describes the conflict between this state and the service's records, or null if there is none. */

@@ -37,6 +37,7 @@ export function queuedCommandIds({
   control,
 }: ConversationActorState): ReadonlySet<string> {
   const pendingIds = new Set(control?.pending_command_ids);
+  // While no turn is running, the first waiting command is about to run.
   const isIdle = control?.phase === 'idle' && !control.active_command_id;
   const nextId = isIdle ? control.pending_command_ids[0] : null;
 
@@ -108,6 +109,7 @@ export const setQueueMutation = (
         }),
   );
 
+/** Records that the user wants to send a queued prompt to the agent during the running turn. */
 export function markPromptForSteering(
   state: ConversationActorState,
   commandId: string,

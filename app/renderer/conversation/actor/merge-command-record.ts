@@ -116,8 +116,8 @@ export const getExecutionSequence = (record: ActorCommandRecord): number | null 
   record.execution_sequence ?? record.snapshot?.execution_sequence ?? null;
 
 /**
- * Returns the changes that end a request to steer or delete a queued prompt. Returns no changes as long as the prompt
- * is still queued, unless the actor has refused to steer it.
+ * Clears the request to steer or delete a queued prompt once it is finished, which means that the prompt has left the
+ * queue or that the actor has refused to steer it.
  */
 function clearFinishedQueueMutation(
   current: ActorCommandEntry,
@@ -144,7 +144,7 @@ function mergeIntoEntry(
   const snapshot = keepSnapshot(current.snapshot, record.snapshot);
   const isQueued = record.state === 'pending' && !record.interrupt_reserved;
   const isOlderState = commandStateRank(record.state) < commandStateRank(current.state);
-  // If one of these fields is missing, the current value is kept. Null replaces it.
+  // A missing field keeps its current value. Null replaces the value.
   const {
     latest_promotion_outcome = current.latestPromotionOutcome,
     turn_started_at = current.turnStartedAt,

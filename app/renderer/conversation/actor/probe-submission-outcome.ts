@@ -29,6 +29,7 @@ function outcomeIn({ commands }: ActorProjection, commandId: string): Submission
   return record ? { outcome: 'present', acceptance: receiptOf(record) } : { outcome: 'absent' };
 }
 
+/** Asks the service whether it has received a command. */
 async function readSubmissionOutcome(
   conversationId: string,
   commandId: string,
@@ -40,14 +41,15 @@ async function readSubmissionOutcome(
     .getActorConversationProjection(conversationId, { ...scope, expectedRevision })
     .catch((error: unknown) => {
       if (!(error instanceof ChatApiError && error.status === 409)) throw error;
-      // Accepts any revision, because the revision changes constantly during a running turn.
+      // Requests fresh data without an expected revision, because the revision changes constantly during a running
+      // turn.
       const newest = { ...scope, requireFresh: true };
       return cloudApi.getActorConversationProjection(conversationId, newest);
     });
   return outcomeIn(projection, commandId);
 }
 
-/** Asks the service whether a prompt has arrived after its submission was interrupted. Never rejects. */
+/** After an interrupted submission, asks the service whether the prompt has arrived. Never rejects. */
 export const probeSubmissionOutcome = (
   conversationId: string,
   commandId: string,

@@ -41,8 +41,8 @@ function getHigherRevision(a: number | null, b: number | null): number | null {
 }
 
 /**
- * Adds a sync request to the state, or combines it with the one that is already waiting. If only the target revision
- * rises, the waiting request keeps its ID, so that its delay doesn't start again.
+ * Adds a sync request to the state, or combines it with the current one. If only the target revision changes, the
+ * current request keeps its ID, so that it isn't sent twice.
  */
 export function coalesceProjectionSync(
   state: ConversationActorState,
@@ -90,10 +90,17 @@ export function completeProjectionSync(state: ConversationActorState): Conversat
 export interface FailedSync {
   requestId: number;
   targetRevisionAtStart: number | null;
-  /** Whether to try again if the request had no target revision. */
+  /**
+   * Whether to repeat a request without a target revision. True if the page may have missed changes, because it has
+   * just subscribed to the realtime channel again.
+   */
   retryUnversioned: boolean;
 }
 
+/**
+ * Ends a sync request that has failed. Starts another one if a newer revision was requested in the meantime, or if
+ * `retryUnversioned` demands it.
+ */
 export function failProjectionSync(
   state: ConversationActorState,
   { requestId, targetRevisionAtStart, retryUnversioned }: FailedSync,

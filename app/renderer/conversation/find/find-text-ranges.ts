@@ -14,10 +14,12 @@ const isSkipped = (element: Element) =>
   element.tagName === 'STYLE' ||
   element.classList.contains('chat-find-bar');
 
-/** Consecutive characters of a text node that are also consecutive in the searched text. */
+/** A part of the searched text that comes from a single text node. */
 interface Run {
+  /** The position in the searched text. */
   start: number;
   node: Text;
+  /** The position in the node. */
   offset: number;
 }
 
@@ -47,7 +49,10 @@ function readTextNodes(root: Element, read: (node: Text, beginsLine: boolean) =>
   visit(root, root);
 }
 
-/** Joins the text of all nodes. Blanks and line breaks become a single space. */
+/**
+ * Returns the text of an element, with a single space for each sequence of white space. `runs` tells in which text node
+ * each part of the text is.
+ */
 function readText(root: Element): ReadText {
   const pieces: string[] = [];
   const runs: Run[] = [];
@@ -76,7 +81,7 @@ export function findTextRanges(root: Element, query: string): Range[] {
   if (!pattern) return [];
   const { text, runs } = readText(root);
   let runIndex = 0;
-  /** Finds the text node at a position. Each position must be higher than the previous one. */
+  /** Finds the text node at a position. Only searches forward, so the positions must be passed in ascending order. */
   const findNode = (position: number) => {
     while ((runs[runIndex + 1]?.start ?? Infinity) <= position) runIndex += 1;
     const { start, node, offset } = runs[runIndex] as Run;

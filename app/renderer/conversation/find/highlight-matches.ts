@@ -1,9 +1,7 @@
 const MATCHES = 'chat-find-match';
 const CURRENT = 'chat-find-active';
 
-/**
- * Returns the registry that highlights text without changing the page's elements, or undefined if the browser has none.
- */
+/** Returns the registry of the CSS Custom Highlight API, or undefined if the browser doesn't support it. */
 const getRegistry = (): HighlightRegistry | undefined => globalThis.CSS?.highlights;
 
 export function clearHighlights(): void {

@@ -17,7 +17,10 @@ import { highlightMatches } from './highlight-matches';
 const TYPING_PAUSE_MS = 120;
 const TRANSCRIPT = '.chat-thread-scroll';
 
-/** Limits how often matches are updated while scrolling renders and removes rows. */
+/**
+ * The minimum time between two updates of the matches. Scrolling would cause many updates, because it constantly adds
+ * and removes rows.
+ */
 const UPDATE_INTERVAL_MS = 100;
 
 /** Loads the whole chat as soon as there is something to search for. */

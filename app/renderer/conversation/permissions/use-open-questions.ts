@@ -31,8 +31,10 @@ export function usePermissionRequests(): PermissionPrompt[] | null {
   return held?.prompts ?? null;
 }
 
+type ChatWaitingForUser = Pick<PermissionPrompt, keyof WaitingChat>;
+
 /** Returns the chats in which an agent is waiting for the user: for a permission, or for environment variables. */
-export function useChatsWaitingForUser(): readonly Pick<PermissionPrompt, keyof WaitingChat>[] {
+export function useChatsWaitingForUser(): readonly ChatWaitingForUser[] {
   const permissionRequests = usePermissionRequests();
   const [chatsAwaitingValues, setChatsAwaitingValues] = useState<readonly WaitingChat[]>([]);
   useEffect(() => {
@@ -47,7 +49,7 @@ export function useChatsWaitingForUser(): readonly Pick<PermissionPrompt, keyof 
     void read();
     const unsubscribe = browser.onEnvRequestChanged(() => void read());
     return () => {
-      // Ignores the response to a request that is still running.
+      // Makes running requests outdated, so that their responses are ignored.
       latestRead++;
       unsubscribe();
     };

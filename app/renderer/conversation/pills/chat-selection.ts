@@ -28,7 +28,7 @@ export function readChatSelection({ container }: { container: Element }): ChatSe
   if (!region || region !== findRegion(range.endContainer) || !container.contains(region)) {
     return null;
   }
-  // Ignores a prompt that is shown within the answer, because such a prompt handles selections itself.
+  // Ignores selections in a prompt that is shown within the answer, because the prompt handles them itself.
   if (region.closest('.chat-user-message-group')?.contains(container) === false) return null;
   const source = readSource(region);
   const text = selection.toString().trim();

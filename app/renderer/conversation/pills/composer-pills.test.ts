@@ -74,7 +74,7 @@ describe('a quoted passage', () => {
 });
 
 describe('an annotation on a page', () => {
-  it('cannot be added without enough space, for an element that already has one, or after five others', () => {
+  it('cannot be added if space is lacking, if its element already has one, or if there are already five', () => {
     const five = ['a', 'b', 'c', 'd', 'e'].map((id) => mark(id));
     expect(addAnnotation(held(five.slice(0, 4)), mark('e'))).toHaveLength(5);
     expect(addAnnotation(held(five.slice(0, 3), five.slice(3)), mark('f'))).toBeNull();

@@ -62,6 +62,9 @@ function fitSelectedText(
   };
 }
 
+/**
+ * Adds a quoted passage, and shortens it if necessary. Returns null if it was already added, or if there is no space.
+ */
 export function addSelectedText(
   composerPills: ComposerPills,
   pill: SelectedTextPill,

@@ -24,7 +24,7 @@ function getSize(pill: ContextPill): number {
   return frameSelectedTextComment(pill.comment, pill.text).length;
 }
 
-/** Returns how much of a prompt's limit for context the items use. */
+/** Returns the total size of the context items in characters, which is limited for each prompt. */
 export const measureContextPills = (pills: readonly ContextPill[]): number =>
   pills.reduce((size, pill) => size + getSize(pill), 0);
 

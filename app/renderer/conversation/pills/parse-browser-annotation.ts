@@ -56,6 +56,7 @@ function parseTarget(
   return validateTarget(target, viewport);
 }
 
+/** Parses an annotation of a web page from a command. Returns null if a required part is missing or invalid. */
 export function parseBrowserAnnotationPill(
   payload: Record<string, unknown>,
   index: number,

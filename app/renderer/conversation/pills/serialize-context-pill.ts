@@ -25,7 +25,7 @@ const serializeAnnotation = (pill: BrowserAnnotationPill) => ({
   ...(pill.warning && { warning: pill.warning }),
 });
 
-/** Converts a context item to the form in which a command contains it for the agent. */
+/** Serializes a context item for the command that is sent to the agent. */
 export function serializeContextPill(pill: ContextPill) {
   switch (pill.kind) {
     case 'browser_annotation':
@@ -39,6 +39,7 @@ export function serializeContextPill(pill: ContextPill) {
         source_message_id: pill.sourceMessageId,
         source_block_id: pill.sourceBlockId,
         source_kind: pill.sourceKind,
+        // Includes the length of the comment, which is part of `text`.
         original_char_count: pill.originalCharCount + text.length - pill.text.length,
       };
     }

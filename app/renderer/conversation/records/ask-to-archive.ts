@@ -11,7 +11,8 @@ interface ArchiveConsent {
   allowsStoppingAgents: boolean;
 }
 
-async function askIfAgentsAreRunning(
+/** Asks the user for confirmation if agents may be running in the chats. Returns null if the user cancels. */
+async function confirmIfAgentsAreRunning(
   chats: readonly Pick<Conversation, 'id'>[],
   confirm: Confirm,
 ): Promise<ArchiveConsent | null> {
@@ -55,5 +56,5 @@ export async function askToArchive(
   const key = chats.map(({ id }) => id).join(' ');
   if (openQuestions.has(key)) return null;
   openQuestions.add(key);
-  return askIfAgentsAreRunning(chats, confirm).finally(() => openQuestions.delete(key));
+  return confirmIfAgentsAreRunning(chats, confirm).finally(() => openQuestions.delete(key));
 }

@@ -104,7 +104,7 @@ describe('renaming a conversation', () => {
 });
 
 describe('the cached conversation', () => {
-  it('ignores changes for an entry that was removed and created again', () => {
+  it('ignores late changes from before it was removed from the cache and added again', () => {
     ensureConversationCached(client, record());
     const token = conversationWriteToken(client, 'c1');
     removeConversationFromCache(client, 'c1');
@@ -115,7 +115,7 @@ describe('the cached conversation', () => {
     expect(titleOf()).toBe('Again');
   });
 
-  it('keeps changes that were made during an older request', async () => {
+  it('keeps changes that were made while it was being requested', async () => {
     let answer: ((response: Response) => void) | undefined;
     stubService(
       () =>
@@ -131,7 +131,7 @@ describe('the cached conversation', () => {
     expect(titleOf()).toBe('Written');
   });
 
-  it('is read again if the title was changed during a request for the latest version', async () => {
+  it('is requested again if its title was changed during the first request', async () => {
     ensureConversationCached(client, record());
     let reads = 0;
     stubService(() => {
@@ -150,7 +150,7 @@ describe('useConversationMetadata', () => {
     <QueryClientProvider client={client}>{children}</QueryClientProvider>
   );
 
-  it('returns the conversation that the page has created until the address contains its ID', async () => {
+  it('returns the conversation that the page has just created while the address contains no ID yet', async () => {
     stubService(({ path }) => record({ id: path.split('/').at(-1) }));
     const { result, rerender } = renderHook(({ id }) => useConversationMetadata(id), {
       wrapper,

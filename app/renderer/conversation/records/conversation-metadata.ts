@@ -76,7 +76,10 @@ export function getConversationTitleRecord(
   return entry && titleRecords.get(entry);
 }
 
-/** Returns the conversation with the user's latest title if the service's response is older than that. */
+/**
+ * Returns a conversation that was just received, with the latest title. The received title is outdated if the title was
+ * changed in the meantime.
+ */
 export function reconcileConversationTitle(
   client: QueryClient,
   conversation: Conversation,
@@ -110,6 +113,10 @@ export function storeConversationMetadata(
 export type ConversationChange =
   Conversation | null | ((held: Conversation | null) => Conversation | null);
 
+/**
+ * Changes a cached conversation, or removes it if `change` is null. Does nothing if `token` has expired. Returns the
+ * cached conversation.
+ */
 export function updateCachedConversation(
   client: QueryClient,
   conversationId: string,
@@ -163,6 +170,9 @@ export function removeConversationFromCache(
   }
 }
 
+/**
+ * Requests a conversation. If it was changed in the cache during the request, returns the cached conversation instead.
+ */
 export async function fetchConversationMetadata(
   client: QueryClient,
   conversationId: string,
@@ -201,6 +211,7 @@ export const getConversationMetadataQueryOptions = (
 
 const MAX_READS = 3;
 
+/** Returns a conversation from the cache or the service. With `revalidate`, always requests the latest version. */
 export async function fetchConversationMetadataQuery(
   client: QueryClient,
   conversationId: string,
@@ -213,9 +224,10 @@ export async function fetchConversationMetadataQuery(
     const before = readQueryState();
     const fetched = await client.fetchQuery({ ...query, staleTime: 0 });
     const updateCount = (readQueryState()?.dataUpdateCount ?? 0) - (before?.dataUpdateCount ?? 0);
-    // More than one update means that a title or a setting was changed during the request, which discards the response.
+    // The response is the first update. Another one means that the conversation was changed during the request, so that
+    // the response was ignored.
     const wasDiscarded = updateCount > 1;
-    // `fetchQuery` returns the response to a request that was already running, which may be outdated.
+    // If a request was already running, `fetchQuery` returns its response, which may be outdated.
     const mayBeOutdated = before?.fetchStatus === 'fetching';
     const isUsable = !wasDiscarded && !mayBeOutdated;
     if (isUsable || attempt === MAX_READS) return fetched;

@@ -56,6 +56,10 @@ const addId = (ids: readonly string[], id: string) => (ids.includes(id) ? ids : 
 const removeId = (ids: readonly string[], id: string) =>
   ids.includes(id) ? ids.filter((held) => held !== id) : ids;
 
+/**
+ * Adds a piece of streamed text to the answer that is shown. If it is still unknown which prompt the text answers,
+ * stores it instead.
+ */
 function addText(state: AnswerPreviewState, answer: AnswerText): AnswerPreviewState {
   const { conversationId, messageId, content } = answer;
   const { preview, opening, heldBack } = state;
@@ -82,7 +86,10 @@ function collectText(opening: Opening, messageId: string, content: string): Open
   return { ...opening, texts: new Map(opening.texts).set(messageId, text) };
 }
 
-/** Shows the answer's new text, unless the answer was hidden and another one is being shown. */
+/**
+ * Replaces the streamed text of an answer. The new text has no gaps, so a hidden answer is shown again, unless another
+ * one is being shown.
+ */
 function replaceText(state: AnswerPreviewState, answer: AnswerText): AnswerPreviewState {
   const { preview, suppressed } = state;
   const wasSuppressed = isSame(suppressed, answer);
@@ -95,6 +102,7 @@ function replaceText(state: AnswerPreviewState, answer: AnswerText): AnswerPrevi
   };
 }
 
+/** Removes the streamed text of an answer after the answer was replaced with an empty one. */
 function removeText(state: AnswerPreviewState, answer: MessageRef): AnswerPreviewState {
   const { preview, suppressed, heldBack } = state;
   let { opening } = state;
@@ -119,6 +127,7 @@ function reset(
 ): AnswerPreviewState {
   const { opening, preview } = state;
   const isShown = preview?.conversationId === conversationId;
+  // The answer to hide: the one that was shown, the one that was already hidden, or that of the running turn.
   let suppressed: MessageRef | null = null;
   if (isShown) suppressed = refOf(preview);
   else if (state.suppressed?.conversationId === conversationId) suppressed = state.suppressed;
@@ -148,6 +157,7 @@ function openWithOwnAnswer(
     return { preview: state.preview, suppressed: active, heldBack, opening: null };
   }
   const text = opening.texts.get(messageId);
+  // All other text belongs to another answer, which stays hidden.
   const [hiddenMessageId] = heldBack;
   return {
     preview: text && !isShown ? { ...active, content: text } : state.preview,
@@ -158,8 +168,8 @@ function openWithOwnAnswer(
 }
 
 /**
- * Handles the streamed text if the running turn answers an earlier prompt. Text whose beginning is missing stays
- * hidden.
+ * Handles the streamed text if no turn is running, or if the running turn answers an earlier prompt. An answer whose
+ * beginning is missing stays hidden.
  */
 function openWithOtherAnswer(
   state: AnswerPreviewState,
@@ -171,9 +181,8 @@ function openWithOtherAnswer(
   const isPromptWaiting = opening.commandIds.length > 0;
   const hasStreamedText = opening.texts.size > 0 || opening.wasReset;
   if (isPromptWaiting && hasStreamedText) {
-    // Hides the streamed text, which belongs to the running turn, and continues to wait for the answer to the user's
-    // prompt.
     if (!active) return state;
+    // Hides the text of the running turn, and continues to wait for the answer to the user's own prompt.
     return {
       ...state,
       heldBack: addId(heldBack, active.messageId),
@@ -181,6 +190,7 @@ function openWithOtherAnswer(
     };
   }
   const hasTextOfOtherAnswer = heldBack.some((id) => id !== active?.messageId);
+  // Text of another answer has arrived, so this projection may be outdated. Waits for a newer one.
   if (hasTextOfOtherAnswer) return state;
   const isComplete = active === null || (isShown && heldBack.length === 0);
   return { ...state, opening: null, suppressed: isComplete ? suppressed : active };
@@ -229,6 +239,7 @@ function settle(state: AnswerPreviewState, message: MessageRef): AnswerPreviewSt
   };
 }
 
+/** Returns the state of the streamed text after an event. */
 export function updateAnswerPreview(
   state: AnswerPreviewState,
   event: AnswerPreviewEvent,

@@ -35,6 +35,13 @@ const sent = (id: string, retried?: string): ActorProjectionEvent => ({
   type: 'local_submitted',
   command: command(id, { metadata: retried ? { retry_of_command_id: retried } : {} }),
 });
+const confirmed = (id: string, actor_sequence: number): ActorProjectionEvent => {
+  const { snapshot: latest_snapshot, ...stored } = record(id, { actor_sequence });
+  return {
+    type: 'receipt_applied',
+    acceptance: { duplicate: false, stored: { ...stored, latest_snapshot } },
+  };
+};
 const failure = {
   code: 'runtime_unavailable',
   classification: 'transient_retryable',
@@ -61,6 +68,11 @@ describe('the rows of a transcript', () => {
       'are in the order of the turns, followed by prompts that were just sent',
       [projection(1, [turn('b', 2), turn('a', 1)]), sent('c'), sent('d')],
       ['a:user', 'a:answer', 'b:user', 'b:answer', 'c:user', 'c:answer', 'd:user', 'd:answer'],
+    ],
+    [
+      'keep quick prompts in order if only the first one has been confirmed',
+      [projection(1, [turn('a', 1)]), sent('b'), confirmed('b', 2), sent('c')],
+      ['a:user', 'a:answer', 'b:user', 'b:answer', 'c:user', 'c:answer'],
     ],
     [
       'show a prompt only once if it was sent three times',
@@ -139,7 +151,7 @@ describe('the rows of a transcript', () => {
     expect(shown(...events)).toEqual(expected);
   });
 
-  it('show steering prompts within the answer, or at its end until the turn has a block for them', () => {
+  it('show a prompt sent during a turn at its place in the answer, or at the end while that place is unknown', () => {
     const steered = (status: 'streaming' | 'completed', ...blocks: string[]) => {
       const units = blocks.map((content, order) => ({
         type: 'timeline_block' as const,
@@ -343,7 +355,7 @@ describe('the row of an answer', () => {
     expect(row).toMatchObject({ startedAt, completedAt: startedAt + 500 });
   });
 
-  it('names the model that Auto selected, even if a queued prompt has inherited it', () => {
+  it('names the model that “Auto” selected, also for queued prompts that reuse this model', () => {
     const model_selection = { provider: 'anthropic', model_id: 'opus' } as const;
     const chosen = { model_selection, routing_expected_funding_kind: 'wallet' };
     const at = (minute: number, metadata: ActorCommandMetadata) => ({

@@ -13,12 +13,16 @@ import type { TranscriptRow } from './transcript-row';
 
 type Commands = ReadonlyMap<string, ActorCommandEntry>;
 
-const getPosition = (entry: ActorCommandEntry) =>
-  entry.executionSequence ?? entry.actorSequence ?? entry.transcriptAnchorSequence;
+function getPosition(entry: ActorCommandEntry): number | null {
+  const { executionSequence, actorSequence, transcriptAnchorSequence, state } = entry;
+  const unconfirmedPosition =
+    state === 'submitting' ? Number.MAX_SAFE_INTEGER : transcriptAnchorSequence;
+  return executionSequence ?? actorSequence ?? unconfirmedPosition;
+}
 
 /**
- * Compares commands by their order in the transcript. A command that was just sent follows the latest turn until the
- * actor assigns its position.
+ * Compares commands by their order in the transcript. A command that is being sent follows all others until the actor
+ * assigns its position.
  */
 export function compareActorCommands(a: ActorCommandEntry, b: ActorCommandEntry): number {
   const [first, second] = [getPosition(a), getPosition(b)];

@@ -22,6 +22,7 @@ export function finalAnswerText(
   return { text: blocks.map(({ text }) => text).join('\n\n'), blocks };
 }
 
+/** Returns the document that a turn has created as its result, or null if there is none. */
 export function artifactMetadataFromBlocks(
   blocks: readonly TimelineBlock[],
 ): ArtifactMetadata | null {

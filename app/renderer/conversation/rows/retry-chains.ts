@@ -32,7 +32,10 @@ function findFirstAttempt(
   return firstAttempt === entry ? null : firstAttempt;
 }
 
-/** Finds the retries of each prompt. A retry gets a row of its own unless `canReplace` returns true for it. */
+/**
+ * Groups the retries of each prompt that get no row of their own. `canReplace` decides whether a retry replaces the
+ * first attempt.
+ */
 export function findRetryChains(
   orderedCommands: readonly ActorCommandEntry[],
   commands: ReadonlyMap<string, ActorCommandEntry>,

@@ -16,8 +16,8 @@ export const containsRowKey = (row: TranscriptRow, key: string): boolean =>
   row.rowId === key || listPromptsInRow(row).some(({ rowId }) => rowId === key);
 
 /**
- * Finds where an answer shows the prompts that were sent to the agent during its turn. Leaves out prompts without a
- * place in a finished answer, such as those of a repeated turn.
+ * Finds the block of an answer in whose place each prompt from its turn is shown. Leaves out prompts without a block
+ * once the answer is finished, for example after the turn was repeated.
  */
 export function placeSteeringPrompts(
   { timelineBlocks, isStreaming }: AssistantTranscriptRow,
@@ -46,6 +46,10 @@ export function placeSteeringPrompts(
 
 const withSteering = new WeakMap<AssistantTranscriptRow, AssistantTranscriptRow>();
 
+/**
+ * Adds the prompts that were sent to the agent during its turn to the row of its answer. Returns the same object for
+ * the same prompts, so that the row isn't rendered again.
+ */
 export function addSteeringPrompts(
   row: AssistantTranscriptRow,
   steering: readonly SteeringPrompt[] = [],

@@ -15,7 +15,7 @@ export type CredentialSource = 'managed' | 'subscription' | 'api_key' | 'unknown
 export type ToolCallStatus =
   'running' | 'progress' | 'completed' | 'failed' | 'canceled' | 'interrupted';
 
-/** A short description of how a summary, a diff or a document was created, such as "Created" and "the plan". */
+/** The verb and object that describe how a summary, diff or document was produced, such as "Created" and "the plan". */
 export interface ProducerDisplay {
   verb?: string;
   target?: string;
@@ -108,7 +108,7 @@ export interface TimelineBlock {
   elapsed_ms?: number;
   /** Only in blocks of the kind "assistant_trace". */
   groups?: TraceGroup[];
-  /** Only in blocks of any other kind than "assistant_trace". */
+  /** Missing in blocks of the kind "assistant_trace". */
   data?: TimelineBlockData;
 }
 

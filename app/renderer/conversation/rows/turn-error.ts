@@ -18,8 +18,8 @@ const TURN_ERROR_CODES: ReadonlySet<unknown> = new Set([
   'attachment_payload_limit_exceeded',
   'actor_workflow_failed',
 ]);
-/** Errors that disappear by themselves, such as a usage limit. */
-const PASSING_ERROR_CODES: ReadonlySet<unknown> = new Set([
+/** Transient errors, such as a reached usage limit. */
+const TRANSIENT_ERROR_CODES: ReadonlySet<unknown> = new Set([
   'chatgpt_usage_limit_reached',
   'provider_rate_limited',
   'provider_overloaded',
@@ -31,7 +31,7 @@ const hasCard = (code: string) => TURN_ERROR_CODES.has(code) || code.startsWith(
 function errorWithCard(data: Record<string, unknown>): ActorTurnError | null {
   const { code, message, retryable, suggested_action, reset_at } = data;
   if (!hasText(code) || !hasCard(code) || !hasText(message)) return null;
-  const resetsAt = PASSING_ERROR_CODES.has(code) && Number.isSafeInteger(reset_at);
+  const resetsAt = TRANSIENT_ERROR_CODES.has(code) && Number.isSafeInteger(reset_at);
   return {
     code,
     message,

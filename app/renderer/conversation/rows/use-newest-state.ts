@@ -3,19 +3,19 @@ import type { ConversationActorState } from '../actor/actor-state';
 import type { ConversationThreadStore } from '../thread/chat-thread';
 
 /**
- * Returns the latest state of the conversation. With `rendersEachChange`, the component is rendered after each change, even
- * for new text in a growing answer.
+ * Returns the latest state of the conversation. With `rendersOnEachChange`, the component is rendered after each
+ * change, even for new text in a growing answer.
  */
 export function useLatestConversationState(
   { readState, subscribe }: Pick<ConversationThreadStore, 'readState' | 'subscribe'>,
-  rendersEachChange: boolean,
+  rendersOnEachChange: boolean,
 ): ConversationActorState {
   const [state, setState] = useState(readState);
   useLayoutEffect(() => {
-    if (!rendersEachChange) return;
+    if (!rendersOnEachChange) return;
     const follow = () => setState(readState());
     follow();
     return subscribe(follow);
-  }, [rendersEachChange, readState, subscribe]);
+  }, [rendersOnEachChange, readState, subscribe]);
   return state;
 }

@@ -22,12 +22,16 @@ export interface ChatRuntimeFacts
   turnActive: boolean;
 }
 
-/** Why the chat can't show the progress of its running turn. */
+/** The problems that can prevent the chat from showing the progress of its running turn. */
 export interface ChatRuntimeAccess {
   turnHostUnavailable: boolean;
   turnConnectionInterrupted: boolean;
 }
 
+/**
+ * Determines whether the chat can show the progress of its running turn: the computer or cloud sandbox that runs it
+ * must be available, and the connection must not be interrupted.
+ */
 export function resolveChatRuntimeAccess(facts: ChatRuntimeFacts): ChatRuntimeAccess {
   const { placement, turnActive } = facts;
   const { runtimeAvailability, usesCloudRuntime, usesRemoteExecution } = placement;

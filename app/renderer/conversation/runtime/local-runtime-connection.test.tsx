@@ -116,7 +116,7 @@ it('lets the user try again if the agent runtime does not respond to a restart',
   expect(result.current).toMatchObject({ canRetry: true, isRetrying: false });
 });
 
-it('measures the waiting time from the beginning if no chat was open for a while', async () => {
+it('waits again before it offers a retry if no chat was open for a while', async () => {
   backend = GONE;
   const before = openChat(newSession());
   await pass(3000);

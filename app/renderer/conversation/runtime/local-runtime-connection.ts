@@ -40,8 +40,8 @@ interface LastSnapshot {
 let lastLocalRuntimeSnapshot: LastSnapshot | null = null;
 
 /**
- * The `performance.now` time since which a requirement of agents has been missing. It is kept when the user opens
- * another chat.
+ * The `performance.now` time since which agents can't run because a requirement is missing. It is kept when the user
+ * opens another chat.
  */
 const missingSince = new WeakMap<LocalRuntime, number>();
 

@@ -18,19 +18,20 @@ export interface ReadinessFacts {
   status: LocalRuntimeStatus;
   isOnline: boolean;
   isRetrying: boolean;
-  /** How long a requirement has been missing. Short interruptions aren't mentioned. */
+  /** How long a requirement of agents has been missing. The user isn't told about short interruptions. */
   waitedMs: number;
   retry(): void;
 }
 
 export const REPORT_INTERRUPTION_AFTER_MS = 500;
-/** The delay before the reason for a failure is shown. Most failures are resolved sooner. */
+/** The delay before the user is told what has failed. Most failures are resolved sooner. */
 export const REPORT_FAILURE_AFTER_MS = 3000;
 /** The delay after which the composer explains what takes so long, even if nothing has failed. */
 export const REPORT_DELAY_AFTER_MS = 20_000;
 
 const INTERRUPTED = 'Connection interrupted. Reconnecting automatically.';
 
+/** Explains why the agent runtime isn't connected, and what the user can do about it. */
 export function localRuntimeDisconnectedMessage({
   phase,
   reasonCode,

@@ -32,7 +32,7 @@ export function describeMissingRequirement({
   reason,
 }: MissingRequirement): string {
   let [failed, late] = SENTENCES[name];
-  // Replaces the default message, which blames the internet connection, because the given reason may be another one.
+  // The default message blames the internet connection. Replaces it if a specific reason is known.
   if (name === 'cloud-service' && reason) failed = 'The cloud service cannot be reached.';
   const explanation = reason?.replace(/[^.!?]$/, '$&.');
   return [hasFailed ? failed : late, explanation, 'Vostrel will keep trying.']

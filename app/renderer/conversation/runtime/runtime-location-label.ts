@@ -23,6 +23,7 @@ function describeOtherComputer(name: unknown): string {
   return trimmed ? `Running on ${trimmed}` : 'Running on another device';
 }
 
+/** Returns the label that tells where a conversation runs, or that this is still being checked. */
 export function getRuntimeLocationLabel(
   location: RuntimeLocation,
   isLocationCheckSlow: boolean,

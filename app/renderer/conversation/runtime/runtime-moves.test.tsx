@@ -65,7 +65,7 @@ it('moves a chat to another computer only if that computer is connected', async 
 it.each([
   ['is disabled', false, 'This chat cannot be moved right now.', 0],
   ['is refused by the service', true, 'A turn is running.', 1],
-])('does not move a chat if moving it %s', async (_, enabled, reason, requests) => {
+])('does not move a chat if the move %s', async (_, enabled, reason, requests) => {
   const { result, sent } = openTransfer(enabled, false);
   await act(async () => {});
   await expect(result.current.transferTo(DESK)).rejects.toThrow(reason);

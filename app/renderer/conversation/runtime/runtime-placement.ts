@@ -27,6 +27,7 @@ export interface RuntimePlacement {
   runtimeBlockReason: string | null;
 }
 
+/** Determines where a conversation runs, and whether prompts can be sent there. */
 export function getRuntimePlacement(
   conversation: Conversation | null,
   viewerId: string | null,

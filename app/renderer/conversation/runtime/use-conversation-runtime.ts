@@ -35,7 +35,7 @@ interface ConversationRuntime extends ConversationRuntimeAccess {
   /** Reports whether a workspace is being prepared for the first prompt. */
   onWorkspaceProvisioningStateChange(isProvisioning: boolean): void;
   reloadRuntimeContext(): Promise<void>;
-  /** The input for `resolveChatRuntimeAccess`. */
+  /** Where the conversation runs, and whether that place is available. */
   access: ConversationRuntimeAccess;
 }
 

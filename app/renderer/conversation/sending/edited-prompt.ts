@@ -4,9 +4,8 @@ import { excludeAnnotationScreenshots } from '../pills/exclude-screenshots';
 import { parseContextPills } from '../pills/parse-context-pills';
 
 /**
- * Returns a command with the files and context items that an edited prompt keeps. If the user edits another person's
- * prompt, only the visible files are kept, because the quotes may contain text that the user can't see, and the
- * edited prompt is sent in the user's name.
+ * Returns the command of an edited prompt without context that the user can't see. The edited prompt is sent in the
+ * user's name, so only the visible files of another person's prompt are kept. Its quotes may contain hidden text.
  */
 export function removeContextHiddenFromUser(
   command: ActorCommand,

@@ -40,7 +40,8 @@ export class ConversationOpener {
   ensureConversation = async (promptText?: string, isCancelled = NEVER): Promise<string> => {
     if (this.opening) {
       const id = await this.opening.catch((error: unknown) => {
-        // Tries again if the conversation wasn't created because the user has stopped another prompt that needed it.
+        // If the user has stopped the prompt that was creating the conversation, creates the conversation for this
+        // prompt.
         if (!(error instanceof TurnPreparationCancelledError) || isCancelled()) throw error;
         return this.ensureConversation(promptText, isCancelled);
       });
@@ -119,7 +120,8 @@ export class ConversationOpener {
       this.throwIfCanceled(isCancelled);
       if (!result.success) {
         if (result.conversation) {
-          // Shows no error, because the page already says that the host is no longer available.
+          // Only updates the conversation. The page then says that the host is no longer available, so no error is
+          // needed.
           this.showConversation(result.conversation);
           showError(null);
           throw new TurnPreparationCancelledError();

@@ -22,7 +22,7 @@ function leave(
   return { draft, leaving: storeOutgoingPrompt(draft, chat) };
 }
 
-/** Returns the drafts and the unsent prompts that the next window finds. */
+/** Restores the prompts after a crash. Returns the drafts, and the IDs of the chats with unsent prompts. */
 function recover(accountId: string) {
   recoverOutgoingPrompts(accountId);
   const kept = getUnsentTexts(accountId);
@@ -41,7 +41,7 @@ it('an unsent prompt returns to its conversation after a crash', async () => {
   });
 });
 
-it('an unsent prompt is saved in one step with the removal of its draft', async () => {
+it('an unsent prompt is saved in the same write that removes its draft', async () => {
   const kept = getUnsentTexts('fay');
   kept.write('draft', 'chat:c1', 'Build it');
   await kept.save();

@@ -135,7 +135,10 @@ export class PendingPrompts {
 
   constructor(private readonly services: PromptServices) {}
 
-  /** Whether it is still unclear if an earlier prompt has arrived. No other prompt may be sent until that is known. */
+  /**
+   * Whether it is unclear if the service has received an earlier prompt. No other prompt may be sent until that is
+   * known.
+   */
   isRecovering(conversationId: string, commandId?: string): boolean {
     return this.services.cache.hasRecoveryPending(conversationId, commandId);
   }

@@ -54,6 +54,7 @@ async function checkAttachments(
   }
 }
 
+/** Creates the request that lets Auto routing select the model for a prompt. */
 function createRoutingRequest(
   conversationId: string,
   draft: PromptDraft,

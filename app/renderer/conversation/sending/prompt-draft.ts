@@ -45,6 +45,10 @@ export interface DraftOptions {
   repeats?: ActorCommand;
 }
 
+/**
+ * Creates the draft of a prompt that the user has just submitted. With `repeats`, it has the files and context items of
+ * that earlier prompt.
+ */
 export function createPromptDraft(
   text: string,
   { clientMessageId, includeComposerAttachments, contextItems, repeats }: DraftOptions,
@@ -96,6 +100,7 @@ function getRoutingMetadata(choice: AutoChoice): Partial<ActorCommandMetadata> {
   };
 }
 
+/** Creates the command that sends a prompt, once its conversation and its model are known. */
 export function buildPromptCommand(
   draft: PromptDraft,
   details: PreparedPromptDetails,

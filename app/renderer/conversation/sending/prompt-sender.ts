@@ -190,7 +190,7 @@ export class PromptSender {
     if (isRouted) logPrepared(command);
     try {
       const sending = this.dispatch(command, true);
-      // Deletes the copy that was stored in case of a crash. The list of unconfirmed prompts now contains the prompt.
+      // The list of unconfirmed prompts now contains the prompt, so the copy for a crash is no longer needed.
       leaving?.end();
       // The thread shows the prompt from now on, so its temporary rows are removed. In a new chat, they stay until the
       // page shows the new conversation.

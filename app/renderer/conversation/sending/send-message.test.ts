@@ -62,7 +62,7 @@ function send(held: Conversation, changes: Partial<MessageContext> = {}) {
   return { road, answer: sendMessage(() => road, command('m1', { author_id: 'ada' })) };
 }
 
-it('sends a message through the local agent runtime, or to the place where the chat runs', async () => {
+it('sends a message through the local agent runtime if the chat runs here, and otherwise through the cloud service', async () => {
   const local = send(hostedHere);
   await local.answer;
   expect(local.road.sendHostMessage).toHaveBeenCalledOnce();
@@ -124,7 +124,7 @@ it.each<[string, Conversation, string]>([
   },
 );
 
-it('passes on errors that do not mean that the chat has moved', async () => {
+it('throws the original error if the chat has not moved', async () => {
   fresh = hostedHere;
   for (const code of ['conversation_active_in_cloud', 'ECONNRESET']) {
     const failure = Object.assign(new Error('No.'), { code });

@@ -50,11 +50,11 @@ export const composerShouldRestore = (error: unknown): boolean =>
  * Describes why a prompt was not accepted. Errors of this window and its agent runtime keep their own message, because
  * it is more precise.
  */
-export function readSubmissionFailure(error: unknown, afterDispatch: boolean): SubmissionFailure {
-  if (!afterDispatch && isMissingResponseError(error)) {
+export function readSubmissionFailure(error: unknown, wasSent: boolean): SubmissionFailure {
+  if (!wasSent && isMissingResponseError(error)) {
     return classifySubmissionError({ classification: 'transient_retryable' });
   }
-  const failure = classifySubmissionError(error, afterDispatch);
+  const failure = classifySubmissionError(error, wasSent);
   return isRuntimeAdmissionError(error)
     ? { ...failure, message: (error as Error).message }
     : failure;

@@ -128,7 +128,7 @@ beforeEach(() => {
 });
 afterEach(() => vi.unstubAllGlobals());
 
-describe('a prompt that cannot be sent', () => {
+describe('a prompt that is about to be sent', () => {
   it.each<[string, Partial<SubmissionInputs>, string]>([
     [
       'a backup is running',
@@ -190,7 +190,7 @@ describe('a prompt that cannot be sent', () => {
     expect(screen).toMatchObject({ error: null, drafts: { 'scope-1': 'Hello' } });
   });
 
-  it('is stopped together with an edited prompt that is also waiting', async () => {
+  it('is stopped together with an edited prompt that also waits to be sent', async () => {
     const { operations, submit } = openPage({
       inputs: { beforeSend: () => new Promise(() => {}) },
     });
@@ -244,7 +244,7 @@ it('shows the first prompt of a new chat while its files are being uploaded', as
   expect(showPreparing.mock.lastCall?.[0][0]).toMatchObject(prompt);
 });
 
-it('removes the invisible marks for literal text before a prompt is sent', async () => {
+it('before a prompt is sent, removes the invisible characters that the editor uses to mark plain text', async () => {
   const { submit, screen } = openPage();
   const draft = escapeMarkdownLineStart('# 1 priority');
   expect(draft).not.toBe('# 1 priority');
@@ -281,23 +281,26 @@ it('sends prompts in their order, and returns all of them to the draft if the fi
 it.each([
   ['prompts that wait until agents can run', true, ['One', 'Two']],
   ['a prompt that waits for the one before it', false, ['Two']],
-])('shows %s in the chat until everything is sent', async (_, isHeldBack, expected) => {
-  let open = () => {};
-  const gate = new Promise<void>((resolve) => {
-    open = resolve;
-  });
-  const { page, submit } = openPage({
-    inputs: { beforeSend: () => gate, isHeldBack: () => isHeldBack },
-  });
-  const showPreparing = vi.spyOn(page, 'showPreparing');
-  const waiting = () =>
-    showPreparing.mock.lastCall?.[0].flatMap((row) => (row.type === 'user' ? row.content : []));
-  const sent = [submit('One'), submit('Two')];
-  expect(waiting()).toEqual(expected);
-  open();
-  expect(await Promise.all(sent)).toEqual(['sent', 'sent']);
-  expect(waiting()).toEqual([]);
-});
+])(
+  'shows waiting prompts in the chat until they are sent (%s)',
+  async (_, isHeldBack, expected) => {
+    let open = () => {};
+    const gate = new Promise<void>((resolve) => {
+      open = resolve;
+    });
+    const { page, submit } = openPage({
+      inputs: { beforeSend: () => gate, isHeldBack: () => isHeldBack },
+    });
+    const showPreparing = vi.spyOn(page, 'showPreparing');
+    const waiting = () =>
+      showPreparing.mock.lastCall?.[0].flatMap((row) => (row.type === 'user' ? row.content : []));
+    const sent = [submit('One'), submit('Two')];
+    expect(waiting()).toEqual(expected);
+    open();
+    expect(await Promise.all(sent)).toEqual(['sent', 'sent']);
+    expect(waiting()).toEqual([]);
+  },
+);
 
 it('creates only one conversation for prompts that are sent to a new chat at the same time', async () => {
   const { actor, submit } = openPage({ opened: null });
@@ -344,7 +347,7 @@ it('does not change the open chat if the prompt belongs to another one', async (
   expect(screen).toMatchObject({ error: null, drafts: { 'scope-2': 'Something else' } });
 });
 
-describe('a chat whose checkout has got a new ID', () => {
+describe('a chat whose checkout has a new ID', () => {
   const checkout = { device_id: 'd1', local_path: '/shop', origin_runtime_id: 'r1' };
   const inputs: Partial<SubmissionInputs> = {
     checkout: { bindingId: 'old', refresh: () => refreshProjectCheckout('p1', '/shop', 0) },
@@ -647,7 +650,7 @@ describe('sending again', () => {
     expect(pages.flatMap(({ screen }) => screen.sent)).toHaveLength(1);
   });
 
-  it('uses the same command if the agent is told twice about provided environment variables', async () => {
+  it('reuses the same command when the notice about provided environment variables is sent again', async () => {
     const { actor, screen, thread, operations } = openPage();
     const resume = () => operations.sendEnvResumptionMessage('c1', 'Go on', 'env-resumption:1');
     await resume();

@@ -77,7 +77,8 @@ export function usePromptSubmission(inputs: PromptSubmissionInputs): PromptSubmi
   return useMemo(() => {
     const sender = new PromptSender(page);
     /**
-     * Returns the loaded commands that include the given one: the latest ones, or those around an opened search result.
+     * Returns the commands among which the given one is found: the latest ones, or those around an opened search
+     * result.
      */
     const findCommandsAround = (id: string) => {
       const state = page().thread.readState();

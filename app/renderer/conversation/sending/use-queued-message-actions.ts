@@ -33,8 +33,8 @@ const isSteered = ({ queueMutation, steeringIntent }: ActorCommandEntry) =>
   queueMutation === 'steering' && steeringIntent !== null;
 
 /**
- * Finds the next queued prompt that the user wants to send to the agent during its turn, and the step to take. Only one
- * prompt is sent at a time, and only to the turn that the user saw.
+ * Finds the next queued prompt that the user wants to send to the running turn, and what to do with it. Prompts are
+ * sent one at a time. If another turn is running by now, the prompt returns to the queue.
  */
 export function findNextSteeringStep(
   { commandsById, control }: ConversationActorState,
@@ -85,7 +85,10 @@ async function promote(
   }
 }
 
-/** Returns what the user can do with queued prompts. The actor decides whether it is still possible. */
+/**
+ * Returns functions that send queued prompts to the running turn, or remove them from the queue. The actor decides
+ * whether this is still possible.
+ */
 export function useQueuedMessageActions(inputs: QueuedMessageInputs): QueuedMessageActions {
   const latest = useLatest(inputs);
   const { thread, isActiveTurnReadyToSteer } = inputs;

@@ -14,6 +14,7 @@ import type { ActorCommandEntry, ConversationActorState } from '../actor/actor-s
  */
 const records = new WeakMap<ActorCommandEntry, ActorCommandRecord>();
 
+/** Returns the service's record of a command, or null if the actor hasn't acknowledged the command yet. */
 function getRecord(entry: ActorCommandEntry): ActorCommandRecord | null {
   const cachedRecord = records.get(entry);
   if (cachedRecord) return cachedRecord;

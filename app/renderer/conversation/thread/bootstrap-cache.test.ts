@@ -162,7 +162,7 @@ describe('publishing the state of an open chat', () => {
     expect(cache.get('c1')).toBeNull();
   });
 
-  it('replaces a newer revision only with a state that was just read from the service', () => {
+  it('overwrites a newer cached revision only if the state was just read from the service', () => {
     storeConversationMetadata(client, conversation());
     const token = conversationWriteToken(client, 'c1');
     publish(projection(7, [turn('a', 1)]));

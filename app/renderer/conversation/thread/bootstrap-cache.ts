@@ -19,7 +19,10 @@ import { persistUnsentPrompts } from './unsent-prompts';
 
 const caches = new WeakMap<QueryClient, ConversationBootstrapCache>();
 
-/** Returns the bootstrap cache of an account, which exists as long as the account's query client. */
+/**
+ * Returns the cache with the last known states and the pending prompts of an account's conversations. It exists as long
+ * as the account's query client.
+ */
 export function getBootstrapCache(client: QueryClient): ConversationBootstrapCache {
   const existingCache = caches.get(client);
   if (existingCache) return existingCache;

@@ -112,7 +112,7 @@ export interface ConversationBootstrapCache {
   settlePending(conversationId: string, commandId: string, outcome: SubmissionOutcome): void;
   claimReplay(conversationId: string, commandId: string): boolean;
   claimUserRetry(conversationId: string, commandId: string): boolean;
-  /** Whether it is still unclear if an earlier prompt has arrived. Ignores the prompt with the given ID. */
+  /** Whether it is unclear if the service has received an earlier prompt. Ignores the prompt with the given ID. */
   hasRecoveryPending(conversationId: string, commandId?: string): boolean;
 }
 

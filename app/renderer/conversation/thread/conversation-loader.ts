@@ -60,8 +60,7 @@ export class ConversationLoader {
     if (bootstrap && !thread.readState().control) this.applyHistory(bootstrap.projection);
     const state = thread.readState();
     this.isHistoryLoaded = bootstrap !== null;
-    // New projections are live changes, not history, if the history is cached or the user has just created the
-    // conversation.
+    // If the history is cached, or the user has just created the conversation, every new projection is a live change.
     this.isLive = bootstrap !== null || state.commandsById.size > 0;
     this.acceptedRecoveries = state.acceptedRecoveryGeneration;
 

@@ -12,6 +12,10 @@ export interface Viewer {
   email: string | null;
 }
 
+/**
+ * Returns the name of a prompt's author, and the seed for the color of the avatar. Without an ID, the viewer is the
+ * author.
+ */
 export function findPromptAuthor(
   authorId: string | null,
   viewer: Viewer,

@@ -12,7 +12,10 @@ export interface AnimationFrameQueue {
   flush(): void;
 }
 
-/** The longest time that rendering new answer text takes. During this time, queued work waits for the next frame. */
+/**
+ * The longest time that it takes to render new answer text. Queued work waits during this time, so that both aren't
+ * rendered in the same frame.
+ */
 const TEXT_RENDERING_MS = 25;
 let textShownAt = Number.NEGATIVE_INFINITY;
 

@@ -33,8 +33,8 @@ interface LatestRead {
 }
 
 /**
- * Creates a function that reads the newest turns. Simultaneous calls share one request. A call with `isFresh` only
- * shares a request that hasn't started yet.
+ * Creates a function that reads the newest turns. Simultaneous calls share one request. A call with `isFresh` needs the
+ * state at the time of the call, so it only shares a request that hasn't started yet.
  */
 export function createLatestProjectionReader(conversationId: string, abortSignal: AbortSignal) {
   const requestProjection = () =>

@@ -6,9 +6,9 @@ import type { ConversationThread } from './conversation-thread';
 
 const MIN_PAGE_LENGTH = 10;
 const MAX_PAGE_LENGTH = 200;
-/** If a page's loading time exceeds that of the fastest page by less than this, the next page contains more turns. */
+/** If loading a page takes less than this longer than the fastest page, the next page contains more turns. */
 const LENGTHEN_BELOW_MS = 15;
-/** If a page's loading time exceeds that of the fastest page by more than this, the next page contains fewer turns. */
+/** If loading a page takes more than this longer than the fastest page, the next page contains fewer turns. */
 const SHORTEN_ABOVE_MS = 40;
 /**
  * The number of turns that are loaded before the chat is rendered again, because rendering takes longer than loading.

@@ -13,7 +13,7 @@ export interface PendingSubmission {
   command: ActorCommand;
   /** The execution sequence of the conversation's last turn when the prompt was sent. */
   transcriptAnchorSequence: number;
-  /** "reconciling" means that it is unknown whether the prompt has arrived. */
+  /** "reconciling" means that it is unknown whether the service has received the prompt. */
   status: 'submitting' | 'reconciling' | 'failed';
   /** Whether the prompt was already sent again automatically, which happens only once. */
   replayAttempted: boolean;
@@ -76,6 +76,7 @@ export function registerPendingSubmission(
   ]);
 }
 
+/** Records the outcome of sending a prompt: accepted, failed, still unknown, or removed from the chat by the user. */
 export function settlePendingSubmission(
   client: QueryClient,
   conversationId: string,
@@ -154,7 +155,7 @@ export function listUnlandedPendingSubmissions(
   return pending.filter((submission) => !isLanded(submission));
 }
 
-/** Whether it is still unclear if an earlier prompt has arrived. Ignores the prompt with the given ID. */
+/** Whether it is unclear if the service has received an earlier prompt. Ignores the prompt with the given ID. */
 export const hasPendingRecovery = (
   client: QueryClient,
   conversationId: string,

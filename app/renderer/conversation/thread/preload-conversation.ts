@@ -27,6 +27,10 @@ export interface PreloadOptions {
 const getRevision = ({ projection }: { projection: { control: ActorControl } }) =>
   projection.control.revision;
 
+/**
+ * Requests the newest turns of a conversation, and merges them with the cached ones. Returns the cached state if it is
+ * newer.
+ */
 async function fetchBootstrap(
   client: QueryClient,
   conversationId: string,

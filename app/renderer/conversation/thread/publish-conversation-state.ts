@@ -21,9 +21,9 @@ const endsActiveTurn = (cached: ActorProjection | undefined, next: ActorProjecti
   cached?.control.active_command_id !== next.control.active_command_id;
 
 /**
- * Stores the state of an open chat in the cache and on this device. Returns false if nothing was stored. An
- * `authoritative` state was just read from the service. It replaces the cached state even if the cached state has a
- * higher revision.
+ * Stores the state of an open chat in the cache and on this device, unless the cached state has a higher revision. An
+ * `authoritative` state was just read from the service, and replaces even such a state. Returns false if nothing was
+ * stored.
  */
 export function publishConversationState(
   client: QueryClient,

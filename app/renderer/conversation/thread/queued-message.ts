@@ -12,6 +12,7 @@ function getStatus(entry: ActorCommandEntry): QueuedMessageView['status'] {
   return entry.state === 'submitting' ? 'submitting' : 'queued';
 }
 
+/** Returns the text that tells the user what a queued prompt is waiting for. */
 function getQueueLabel(
   entry: ActorCommandEntry,
   { control }: ConversationActorState,
@@ -35,7 +36,10 @@ function getQueueLabel(
     : 'Queued for the next turn';
 }
 
-/** Creates the view of a queued prompt. `position` is its place among the prompts that wait for a turn of their own. */
+/**
+ * Creates the view of a queued prompt. `position` is its place in the queue, counting only prompts that wait for a turn
+ * of their own.
+ */
 export function buildQueuedMessageView(
   entry: ActorCommandEntry,
   state: ConversationActorState,

@@ -61,7 +61,7 @@ describe('the plan above the composer', () => {
     },
   );
 
-  it('has the key that is listed for it in the projection', () => {
+  it('has the revision key that `listPlanRevisionKeys` returns for it', () => {
     expect(listPlanRevisionKeys(conversationOf([[OPEN]]))).toEqual([shown([[OPEN]])?.revisionKey]);
   });
 });

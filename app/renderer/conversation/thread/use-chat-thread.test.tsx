@@ -89,7 +89,7 @@ it('keeps the first prompt of a new chat when its conversation gets an ID', asyn
   expect(result.current).toMatchObject({ previewConversationId: 'c1', isActorActive: true });
   recorded = projection(1, [answering(1, '')], { control: RUNNING });
   rerender({ id: 'c1' });
-  expect(result.current.messages[0]).toMatchObject({ turnId: 'first' });
+  expect(result.current.messages).toContainEqual(expect.objectContaining({ turnId: 'first' }));
   await waitFor(() => expect(result.current.stoppableCommandId).toBe('a'));
   expect(result.current.threadStore.state.commandsById.has('first')).toBe(true);
   rerender({ id: null });

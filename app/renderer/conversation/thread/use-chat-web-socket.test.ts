@@ -81,7 +81,7 @@ it('reports each event of a new conversation only once, even if the page does no
   expect(readReported()).toEqual([['projection', 3]]);
 });
 
-it('reports the events of one frame together, but at the latest when the connection is lost', () => {
+it('reports the events of one frame together, but always before it reports a lost connection', () => {
   renderPage({ conversationId: 'c1' });
   emit('connect');
   readReported();

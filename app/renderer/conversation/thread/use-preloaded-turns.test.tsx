@@ -24,7 +24,7 @@ function open(answer: () => unknown) {
   return { render, isKnown: () => getBootstrapCache(client).get('c1') !== null };
 }
 
-it('delays only the opening of a page until its newest turns are loaded', async () => {
+it('delays the opening of a chat until its newest turns are loaded, but not when it is opened again', async () => {
   const { render, isKnown } = open(() => projection(1, []));
   const turns = render('first');
   expect(isKnown()).toBe(false);

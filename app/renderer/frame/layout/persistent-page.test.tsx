@@ -6,7 +6,7 @@ it.each([
   [true, []],
   [false, ['none']],
 ])(
-  'when a page is shown again, corrects its layout only if the browser still hides it (visible: %s)',
+  'when a page is shown again, forces a new layout only if the browser still treats the page as hidden (visible: %s)',
   async (inSight, expected) => {
     const layouts: string[] = [];
     Element.prototype.checkVisibility = () => inSight;

@@ -197,7 +197,7 @@ describe('navigation between projects and chats', () => {
     expect(place()).toBe('– in-a /chat/in-a');
   });
 
-  it('opens the chat of an address that has changed before the first render', () => {
+  it('opens the right chat if the address changes before the first render', () => {
     const early = new SelectionStore('u1');
     navigateTo('/chat/in-b');
     stopFollowing = early.followAddress();

@@ -38,7 +38,7 @@ it('keeps the answer to an invitation even if an older list arrives afterwards',
   await waitFor(() => expect(result.current.error).toMatch(/no longer available/));
   expect(onAccepted).toHaveBeenCalledTimes(2);
 
-  // If the invitation is no longer listed, the error must be shown as a notification instead.
+  // The invitation is no longer listed, so its error must be shown as a notification instead of in the list.
   const told = vi.spyOn(toast, 'error');
   act(() => lists.at(-1)?.([]));
   await waitFor(() => expect(told).toHaveBeenCalledWith('This invitation is no longer available.'));

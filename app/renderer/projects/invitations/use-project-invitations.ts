@@ -93,8 +93,8 @@ export function useProjectInvitations(onAccepted: () => void): ProjectInvitation
     await client.invalidateQueries({ queryKey: QUERY_KEY });
     const listedInvitations = client.getQueryData<ProjectInvitation[]>(QUERY_KEY);
     if (failure && !listedInvitations?.some(({ invitation_id }) => invitation_id === id)) {
-      // The invitation is no longer listed, so the error is shown as a notification. In the list, it would seem to be
-      // about another invitation.
+      // The invitation is no longer listed, so its error is shown as a notification. In the list, the error would seem
+      // to be about another invitation.
       setError(null);
       toast.error(failure);
     }

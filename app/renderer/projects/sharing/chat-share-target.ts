@@ -30,6 +30,7 @@ export function inviteSendFailureText(failed: readonly InvitationEmail[]): strin
   return [`Email was not sent to ${recipients}.`, reason].filter(Boolean).join(' ');
 }
 
+/** Sends an invitation by email. If an email was sent before, sends the same email again. */
 async function sendEmail(conversationId: string, email: string, previousEmail?: InvitationEmail) {
   const id = previousEmail?.notification_id;
   let emails: readonly InvitationEmail[];

@@ -23,6 +23,7 @@ export function projectLink(projectId: string, address: string = location.href):
   return link.href;
 }
 
+/** Returns the entries for the members of a project and for those who are invited. */
 function projectRoster(
   projectId: string,
   { members, invitations }: ProjectMembershipState,

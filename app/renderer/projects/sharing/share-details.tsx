@@ -17,7 +17,7 @@ import type { InviteRosterEntry, ShareTarget } from './share-target';
 import { SharingSession } from './sharing-session';
 import './share-details.css';
 
-/** Returns the current time, and renders the component again as soon as another invitation can be resent. */
+/** Returns the current time. It is updated as soon as another invitation can be resent. */
 function useResendTime(roster: readonly InviteRosterEntry[]): number {
   const [now, setNow] = useState(Date.now);
   const nextResendTime = Math.min(
@@ -69,7 +69,7 @@ export function ShareDetails({ target, headingId, onMutated }: ShareDetailsProps
   );
   useEffect(() => {
     void session.load();
-    // Loads the list again when other people accept an invitation or leave.
+    // Updates the list when another person accepts an invitation or leaves.
     const { refresh } = session;
     userRealtimeChannel.on('projectAccessChanged', refresh);
     userRealtimeChannel.on('conversationAccessChanged', refresh);

@@ -78,7 +78,7 @@ it('tells which recipients an email did not reach', () => {
   );
 });
 
-it('checks only once whether a project can be shared, and again only if forced', async () => {
+it('checks only once whether a project can be shared, unless a new check is forced', async () => {
   const register = vi
     .spyOn(cloudApi, 'registerProjectCheckout')
     .mockResolvedValue({ id: 'b', project_id: 'p' } as never);
@@ -149,7 +149,7 @@ it('shares by email, keeps invalid addresses in the field, and shows which invit
   await screen.findByText('Project member');
 });
 
-it('lists each person with access to a chat only once, and revokes access through the right list', async () => {
+it('lists a collaborator with an allowed email address only once, and revokes access by removing that address', async () => {
   vi.spyOn(cloudApi, 'createOrGetShareLink').mockResolvedValue({ invite_url: 'https://x/i' });
   const active = { status: 'active' };
   vi.spyOn(cloudApi, 'getCollaborationState').mockResolvedValue({

@@ -20,7 +20,7 @@ interface BackgroundActivityRowProps {
   open: {
     disabled?: boolean;
     onOpen(): void;
-    /** Loads in advance what a click would show. */
+    /** Loads the content that `onOpen` shows in advance. */
     prefetch?(): void;
   };
   stop: StopControl | null;

@@ -21,6 +21,7 @@ interface BackgroundActivityStatusProps {
   stop: StopControl | null;
 }
 
+/** Shows the status of a background task or subagent, with a button to stop it. */
 export function BackgroundActivityStatus({ status, title, stop }: BackgroundActivityStatusProps) {
   const hint = stop?.pending ? 'Stopping' : `Stop ${title}`;
   return (

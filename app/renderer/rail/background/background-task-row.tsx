@@ -16,6 +16,7 @@ interface BackgroundTaskRowProps {
   onStop(): void;
 }
 
+/** A background task in the list of background work. */
 export function BackgroundTaskRow({ task, onOpen, onStop }: BackgroundTaskRowProps) {
   const { summary } = task;
   const { title, command } = getTitleAndCommand(summary);

@@ -45,7 +45,8 @@ it('an opened background task shows its earlier output, followed by its new outp
   owner.expand('server');
   print('ready\n', 6);
   await vi.waitFor(() => expect(log()).toBe('ready\n'));
-  // The chat moves into a worktree, because its agent has changed a file for the first time.
+  // The chat moves into a worktree, as it does when its agent first changes a file. The task's output must still
+  // arrive.
   owner.enter('chat', '/worktree');
   print('GET /é\n', 14);
   await vi.waitFor(() => expect(log()).toBe('ready\nGET /é\n'));

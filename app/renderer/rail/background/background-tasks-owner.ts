@@ -29,7 +29,7 @@ interface Place {
   projectPath: string;
 }
 
-/** Decodes the newest chunks of output, up to the length that the log keeps. */
+/** Decodes only the newest chunks of output, because the log has a maximum length. */
 function readEnd(chunks: readonly TaskOutputChunk[]): LogChunk[] {
   const newestChunks: LogChunk[] = [];
   let length = 0;
@@ -55,8 +55,8 @@ export class BackgroundTasksOwner {
   private isRead = false;
   private readonly subscribed = new Set<string>();
   /**
-   * Chunks of output that arrived since the last update of the log. They are decoded when the log is updated, because
-   * most of a long output is never shown.
+   * The output that has arrived since the last update of the log. It isn't decoded before the next update, because most
+   * of a long output is never shown.
    */
   private printed: TaskOutputChunk[] = [];
   private isDrawingSoon = false;
@@ -93,7 +93,7 @@ export class BackgroundTasksOwner {
     void this.loadTasks();
   }
 
-  /** Subscribes to the task's output, and loads what it has printed before. */
+  /** Subscribes to the task's output, and loads its earlier output. */
   expand = (taskId: string): void => {
     if (!this.place || this.subscribed.has(taskId)) return;
     this.subscribed.add(taskId);
@@ -153,8 +153,8 @@ export class BackgroundTasksOwner {
   }
 
   /**
-   * Reloads the tasks after a reconnection to the agent runtime. An agent runtime that was restarted no longer knows
-   * earlier tasks.
+   * Reloads the tasks after a reconnection to the agent runtime. If the agent runtime was restarted, the earlier tasks
+   * have ended.
    */
   private async reloadTasks(): Promise<void> {
     if (!this.isRead) return this.loadTasks();

@@ -24,7 +24,8 @@ export type BackgroundTaskAction =
   | { type: 'left' | 'finished-cleared' }
   | { type: 'listed'; tasks: readonly BackgroundTaskSummary[] }
   /**
-   * The list after a reconnection to the agent runtime. Tasks in `ranBefore` that are missing from the list have ended.
+   * The tasks after a reconnection to the agent runtime. A task has ended if `ranBefore` contains its ID, but `tasks`
+   * doesn't contain the task.
    */
   | {
       type: 'listed-anew';
@@ -34,9 +35,7 @@ export type BackgroundTaskAction =
       now: string;
     }
   | { type: 'told'; task: BackgroundTaskSummary }
-  /**
-   * A newer summary of the task, which was loaded after subscribing to its output. Contains all output up to that time.
-   */
+  /** A summary that was loaded after subscribing to the task's output. It contains all output up to that time. */
   | { type: 'caught-up'; task: BackgroundTaskSummary }
   | { type: 'printed'; taskId: string; chunks: readonly LogChunk[] }
   | { type: 'marked'; taskId: string; mark: Partial<Pick<BackgroundTaskEntry, Mark>> };
@@ -107,6 +106,7 @@ function updateAfterReconnection(
     if (newSummary) {
       updatedTasks = withSummary(updatedTasks, newSummary);
     } else {
+      // The agent runtime was restarted, which has ended the task.
       const summary = { ...task.summary, status: 'killed', endedAt: now };
       updatedTasks = new Map(updatedTasks).set(taskId, { ...task, summary, stopping: false });
     }
@@ -116,7 +116,7 @@ function updateAfterReconnection(
   return addUnknown(updatedTasks, runningTasks);
 }
 
-/** Returns a chat's background tasks after an action. */
+/** Applies an action to a chat's background tasks, and returns the new tasks. */
 export function reduceBackgroundTasks(
   tasks: BackgroundTasks,
   action: BackgroundTaskAction,

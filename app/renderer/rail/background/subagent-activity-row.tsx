@@ -24,6 +24,7 @@ interface RunMetaProps {
   modelCatalog: ProviderAvailability;
 }
 
+/** Shows the model and role of a subagent. The tooltip also names the provider of the model. */
 function RunMeta({ run, modelCatalog }: RunMetaProps) {
   const { model_id, role } = run;
   const catalogEntry = modelCatalog.model_catalog.find(
@@ -55,6 +56,7 @@ interface SubagentActivityRowProps extends RunMetaProps {
   onPrefetch(conversationId: string): void;
 }
 
+/** A subagent in the list of background work. */
 export function SubagentActivityRow({
   run,
   modelCatalog,

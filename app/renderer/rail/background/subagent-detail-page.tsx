@@ -10,6 +10,7 @@ interface SubagentDetailPageProps {
   onBack(): void;
 }
 
+/** The page of a single subagent, with its conversation. */
 export function SubagentDetailPage({ run, onBack }: SubagentDetailPageProps) {
   const { pending, error, stop } = useStopDelegatedAgent(run);
   return (

@@ -54,7 +54,7 @@ export function useDelegatedAgentRuns(parentConversationId: string | null): Dele
 
   useEffect(() => {
     if (!parentConversationId) return;
-    // Reloads when the activity of another chat changes, because each subagent has a chat of its own.
+    // Reloads the subagents when something happens in another chat, because each subagent has a chat of its own.
     const reload = () =>
       void client.invalidateQueries({ queryKey: getDelegationsQueryKey(parentConversationId) });
     const onActivityChange = ({ conversationId }: { conversationId: string }) => {

@@ -23,7 +23,8 @@ export function NewTaskField({ projectId, onAdd, onClose }: NewTaskFieldProps) {
   return (
     <div className="new-task">
       <Textarea
-        // If the field contains an unsaved title, it was opened automatically, and must not take the focus.
+        // Doesn't take the focus if the field contains an unsaved title, because the field was then opened
+        // automatically.
         autoFocus={isNew}
         rows={2}
         aria-label="Title of the new task"

@@ -19,6 +19,7 @@ const setRefusal = (projectId: string, reason: string | null) =>
     return newRefusals;
   });
 
+/** Sends a new task to the cloud service. If that fails, shows the error and returns the title to the text field. */
 async function sendTask(projectId: string, task: NewTask, send: Send): Promise<void> {
   if (sendingIds.has(task.id)) return;
   sendingIds.add(task.id);
@@ -35,8 +36,8 @@ async function sendTask(projectId: string, task: NewTask, send: Send): Promise<v
     }
   });
   sendingIds.delete(task.id);
-  const others = taskDrafts.getUnsentTasks(projectId).filter(({ id }) => id !== task.id);
-  taskDrafts.saveUnsentTasks(projectId, others);
+  const otherTasks = taskDrafts.getUnsentTasks(projectId).filter(({ id }) => id !== task.id);
+  taskDrafts.saveUnsentTasks(projectId, otherTasks);
 }
 
 /**

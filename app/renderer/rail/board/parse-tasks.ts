@@ -76,16 +76,16 @@ export function parseTask(value: unknown): Task {
   };
 }
 
-export function parseTaskList(answer: unknown): Task[] {
-  const { tasks } = parseObject(answer, 'an invalid Task list');
+export function parseTaskList(response: unknown): Task[] {
+  const { tasks } = parseObject(response, 'an invalid Task list');
   if (!Array.isArray(tasks)) throw createError('an invalid Task list');
   return tasks.map(parseTask);
 }
 
-export const parseArchivedTask = (answer: unknown): Task =>
-  parseTask(parseObject(answer, 'an invalid response').task);
+export const parseArchivedTask = (response: unknown): Task =>
+  parseTask(parseObject(response, 'an invalid response').task);
 
-function readResult(value: unknown): TaskReconciliationResult {
+function parseReconciliationResult(value: unknown): TaskReconciliationResult {
   const fields = parseObject(value, 'an invalid reconciliation result');
   const { from_status, to_status, task } = fields;
   return {
@@ -101,8 +101,8 @@ function readResult(value: unknown): TaskReconciliationResult {
   };
 }
 
-export function parseTaskReconciliation(answer: unknown) {
-  const { committed, results } = parseObject(answer, 'an invalid reconciliation response');
+export function parseTaskReconciliation(response: unknown) {
+  const { committed, results } = parseObject(response, 'an invalid reconciliation response');
   if (!Array.isArray(results)) throw createError('invalid reconciliation results');
-  return { committed: committed === true, results: results.map(readResult) };
+  return { committed: committed === true, results: results.map(parseReconciliationResult) };
 }

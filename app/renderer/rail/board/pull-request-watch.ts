@@ -13,8 +13,8 @@ interface WatchedTasks {
 }
 
 /**
- * Reports the state of the tasks' pull requests to the cloud service, which then moves the tasks on the board. If
- * checks are requested during another check, a single check follows.
+ * Reports the state of the tasks' pull requests to the cloud service, which then moves the tasks on the board. Checks
+ * never overlap: all requests during a check result in a single further check.
  */
 export class PullRequestWatch {
   private readonly controller = new AbortController();

@@ -69,8 +69,8 @@ export function TaskDetailsDrawer({
   const isEditing = field !== null || (hasUnsavedText && !isBusy);
 
   useEffect(() => {
-    // Moves the focus to the details only if it is already on the board. The details can also open automatically while
-    // the user works elsewhere.
+    // Moves the focus to the details only if it is already on the board, because the details can also open
+    // automatically while the user works elsewhere.
     const board = closeButton.current?.closest('.tasks-board');
     if (board?.contains(document.activeElement))
       closeButton.current?.focus({ preventScroll: true });

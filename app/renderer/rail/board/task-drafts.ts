@@ -16,8 +16,8 @@ const NEW_TASK = 'new';
 const LEAVING = 'leaving';
 
 /**
- * Returns the suffix of the keys of a project's drafts. When the project is deleted, its drafts are found by this
- * suffix.
+ * Returns the ending that the keys of all drafts in a project have in common. It is used to find the drafts when the
+ * project is deleted.
  */
 const endOf = (projectId: string) => ` ${composerDraftScopeKey(projectId, null)}`;
 const placeOf = ({ id, projectId }: Named) => id + endOf(projectId);

@@ -24,7 +24,7 @@ it.each([
     null,
   ],
 ])(
-  'a task’s new title is saved, or a conflict is reported, after someone else has changed %s',
+  'after another user has changed %s, the user’s new title is saved, unless it would overwrite another title',
   (_, saved, patch, overtaken) => {
     const edit = setEditedText(
       setEditedText({}, before, 'title', 'Read a'),

@@ -40,7 +40,7 @@ export function TaskEditor({ task, field, isBusy, onSave, onCancel }: TaskEditor
   const descriptionField = useRef<HTMLTextAreaElement>(null);
 
   useEffect(() => {
-    // An editor that opens automatically must not take the focus from another element.
+    // Doesn't take the focus from another element if the editor was opened automatically.
     if (!field && document.activeElement !== document.body) return;
     const focusedField = field === 'description' ? descriptionField.current : titleField.current;
     focusedField?.focus();

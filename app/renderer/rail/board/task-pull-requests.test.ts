@@ -31,7 +31,7 @@ it.each([
   );
 });
 
-it('a pull request that two tasks refer to is checked for both of them', () => {
+it('if two tasks refer to the same pull request, it is checked for both', () => {
   const tasks = [1, 2].map((sequence) =>
     parseTask({ ...createServiceTask(sequence), implementation_refs: [of('ann/notes')] }),
   );

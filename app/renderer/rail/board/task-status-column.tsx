@@ -20,8 +20,8 @@ interface TaskStatusColumnProps {
 }
 
 /**
- * The number of cards to render first. This is more than are visible. The other cards are rendered later, without
- * blocking the window.
+ * The number of cards that are rendered at once, which is more than fit on the screen. Rendering the others at the same
+ * time would block the window.
  */
 const DRAWN_AT_ONCE = 12;
 

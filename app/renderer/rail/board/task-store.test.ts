@@ -33,7 +33,7 @@ const emitTaskChange = (projectId: string) =>
 
 const settled = () => new Promise((done) => setTimeout(done, 20));
 
-it('if a task can’t be moved, the board shows the reason until the user’s next change', async () => {
+it('the reason why a task couldn’t be moved stays on the board until the user’s next change', async () => {
   const { store, board, find } = await openBoard(createServiceTask(1), createServiceTask(2));
   Object.assign(board.tasks[0] ?? {}, { status: 'review', version: 2 });
   await store.moveTask(find('task-1'), 'done');
@@ -88,7 +88,7 @@ it('the list of tasks is loaded again if a task changes during a request, and af
   await vi.waitFor(() => expect(store.getState().tasks).toHaveLength(2));
 });
 
-it('the board keeps its tasks when the chat moves into a worktree, and while the service is unreachable', async () => {
+it('the board keeps its tasks if the chat moves into a worktree, or if the service is unreachable', async () => {
   const { store, board } = await openBoard(createServiceTask(1));
   store.enter('shop', '/worktree');
   expect(store.getState().tasks).toHaveLength(1);

@@ -21,7 +21,7 @@ import { tasksApi } from './tasks-api';
 
 export interface TaskBoardState {
   projectId: string | null;
-  /** In the order in which the board shows them. */
+  /** Sorted in the same order as on the board. */
   tasks: readonly Task[];
   byStatus: TasksByStatus;
   /** Whether the first load has ended, successfully or not. */
@@ -43,7 +43,9 @@ interface Visit {
   projectId: string;
   controller: AbortController;
   loads: ForcedSingleFlight<void>;
-  /** How often the user has changed tasks. A list that was requested before the last change is ignored. */
+  /**
+   * How often the user has changed tasks. A list is ignored if this number has increased since the list was requested.
+   */
   ownChanges: number;
 }
 
@@ -172,8 +174,8 @@ export class TaskStore {
   };
 
   /**
-   * Loads the tasks. If they are already loading, a forced call loads them once more afterwards, to include the latest
-   * changes.
+   * Loads the tasks. If they are already being loaded, waits for that. With `isForced`, then loads them again, to
+   * include the latest changes.
    */
   private async load(isForced: boolean): Promise<void> {
     const { visit } = this;
@@ -231,8 +233,8 @@ export class TaskStore {
     visit.ownChanges += 1;
     const hadError = this.getState().loadError !== null;
     this.show(tasks, { loadError: null });
-    // Loads the list again if it is already loading, because the response may lack this change. Also loads it after an
-    // earlier error, because the service is available again.
+    // Loads the tasks again if they are already being loaded, because that response may lack this change. Also does so
+    // if loading has failed before, because the service is available again.
     if (hadError || visit.loads.current()) void this.load(true);
   }
 

@@ -96,7 +96,7 @@ it('if an edited task can’t be saved, the editor opens again with the typed te
   expect(screen.queryByRole('alert')).toBeNull();
 });
 
-it('unsaved text of a task reappears after the board was closed, together with other users’ changes', async () => {
+it('unsaved text of a task reappears when the board is opened again, and saving it keeps another user’s new title', async () => {
   const { board, store, reopen } = await showBoard(createServiceTask(1), createServiceTask(2));
   open(/Task 2/);
   fireEvent.click(drawer().getByRole('button', { name: 'No description' }));
@@ -232,8 +232,7 @@ it('a task is archived after a few seconds, unless the user clicks “Undo”', 
   archive();
   offers[1]?.onAutoClose?.();
   await vi.waitFor(() => expect(card()).toBeNull());
-  // After the details were closed, the task's card had the focus. When this card is removed, the next card gets the
-  // focus.
+  // The archived task's card had the focus. Now that the card is removed, the next card must have it.
   expect(document.activeElement).toBe(screen.getByRole('button', { name: /Task 2/ }));
   window.removeEventListener(ACTION_SNACKBAR_EVENT, hear);
 });

@@ -93,7 +93,7 @@ export function TasksBoard({ projectId, store, onHeaderActionsChange }: TasksBoa
         onRefresh={() => void store.refresh()}
         onNewTask={() => {
           setIsAdding(true);
-          // If the field is already open, clicking “New task” again doesn't focus it automatically.
+          // Focuses the field explicitly, because “New task” can also be clicked while the field is already open.
           element.current?.querySelector<HTMLElement>('.new-task textarea')?.focus();
         }}
       />,
@@ -118,8 +118,8 @@ export function TasksBoard({ projectId, store, onHeaderActionsChange }: TasksBoa
     closingTaskId.current = null;
   }, [selectedId, focusCard]);
 
-  // Returns the focus to a card that has moved to another column, or to the next card if it was archived. In both
-  // cases, the focused element no longer exists.
+  // The card that last had the focus. If it moves to another column, it gets the focus again. If it is archived, the
+  // next card gets the focus.
   const focusedCard = useRef<FocusPlace | null>(null);
   const rememberFocus = useCallback((card: HTMLElement) => {
     focusedCard.current = getFocusPlace(card);

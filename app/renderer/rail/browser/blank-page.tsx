@@ -28,7 +28,8 @@ interface Failure {
   printed?: string;
 }
 
-function failureOf({ lastError, logsTail }: PreviewRuntimeRecord): Failure | null {
+/** Explains why the preview has failed. Returns null if no error is known. */
+function describePreviewFailure({ lastError, logsTail }: PreviewRuntimeRecord): Failure | null {
   if (!lastError) return null;
   if (lastError === PREVIEW_PORT_CONFLICT) {
     return { reason: 'Another program is already using the port of the project’s app.' };
@@ -44,7 +45,7 @@ function failureOf({ lastError, logsTail }: PreviewRuntimeRecord): Failure | nul
   const lastLine = log.split('\n').at(-1) ?? '';
   if (lastError === PREVIEW_TIMEOUT) {
     const timeoutMessage = 'did not answer in time.';
-    // Leaves out the last line of the log if it only repeats the error message.
+    // Shows the last line of the log, unless it only repeats this message.
     return {
       reason: `The project’s app ${timeoutMessage}`,
       printed: lastLine.endsWith(timeoutMessage) ? '' : lastLine,
@@ -65,7 +66,7 @@ interface BlankPageProps {
    * here in either case.
    */
   isChatElsewhere: boolean;
-  attempt: ReturnType<typeof useTabRequestTracker>['attempt'];
+  trackRequest: ReturnType<typeof useTabRequestTracker>['trackRequest'];
   onAskAgent(prompt: string): void;
 }
 
@@ -73,7 +74,12 @@ interface BlankPageProps {
  * Offers to start or open the project's app. Shown in an empty tab, and in place of the app's own pages while it isn't
  * running.
  */
-export function BlankPage({ isAppAddress, isChatElsewhere, attempt, onAskAgent }: BlankPageProps) {
+export function BlankPage({
+  isAppAddress,
+  isChatElsewhere,
+  trackRequest,
+  onAskAgent,
+}: BlankPageProps) {
   const { view, openSite, startPreview } = useBrowser();
   const { previewConfig, previewRuntime, hasMovedPreview } = view.workspace ?? {};
   const url = getPreviewUrl(view);
@@ -89,7 +95,7 @@ export function BlankPage({ isAppAddress, isChatElsewhere, attempt, onAskAgent }
         {...blank}
         description="The project’s app is running. You can also type another URL in the address bar."
         actions={
-          <Button size="sm" onClick={() => void attempt(openSite(url))}>
+          <Button size="sm" onClick={() => void trackRequest(openSite(url))}>
             Open preview
           </Button>
         }
@@ -122,7 +128,8 @@ export function BlankPage({ isAppAddress, isChatElsewhere, attempt, onAskAgent }
       />
     );
   }
-  const failure = previewRuntime?.phase === 'failed' ? failureOf(previewRuntime) : null;
+  const failure =
+    previewRuntime?.phase === 'failed' ? describePreviewFailure(previewRuntime) : null;
   const why = failure && `${failure.reason} ${failure.printed ?? ''}`.trim();
   const idle = isAppAddress
     ? 'Start the preview to see this page.'
@@ -136,7 +143,7 @@ export function BlankPage({ isAppAddress, isChatElsewhere, attempt, onAskAgent }
       description={why ?? (hasMovedPreview ? moved : idle)}
       actions={
         <>
-          <Button size="sm" onClick={() => void attempt(startPreview())}>
+          <Button size="sm" onClick={() => void trackRequest(startPreview())}>
             {failure ? 'Try again' : 'Start preview'}
           </Button>
           {failure && askAgent('Ask agent', askForRepair(failure.reason))}

@@ -80,15 +80,15 @@ function AddressField({ tab, onNavigate, onChange, ref }: AddressFieldProps) {
           if (key === 'Escape') setTyped(null);
         }}
         onFocus={({ target }) => {
-          // Discards text that was typed for an earlier page. Otherwise, it would reappear when the field gets the
+          // Discards text that was typed for an earlier page. It would otherwise reappear now that the field has the
           // focus.
           if (!isTyping) setTyped(null);
           setIsFocused(true);
           target.select();
         }}
         onClick={({ currentTarget }) => {
-          // After submitting an address, the user can click the field to select the whole address and replace it while
-          // the page is loading.
+          // A click selects the whole address after it was submitted, so that the user can replace it while the page is
+          // loading.
           if (wasSent.current) currentTarget.select();
           wasSent.current = false;
         }}
@@ -112,7 +112,7 @@ interface BrowserBarProps {
 /** The toolbar of the built-in browser, with the address field. */
 export function BrowserBar(props: BrowserBarProps) {
   const { browser, tab, request, addressRef, onArrival, children } = props;
-  const { attempt, isUnderWay, forget } = request;
+  const { trackRequest, isUnderWay, forget } = request;
   const { openExternal } = usePlatform();
   const externalUrl = tab && normalizeAndValidateBrowserUrl(tab.url).url;
   return (
@@ -137,7 +137,7 @@ export function BrowserBar(props: BrowserBarProps) {
       <BrowserBarButton
         label="Refresh page"
         disabled={!tab}
-        onClick={() => tab && void attempt(browser.refreshTab(tab.tabId))}
+        onClick={() => tab && void trackRequest(browser.refreshTab(tab.tabId))}
       >
         {isUnderWay || tab?.isLoading ? <BusyRing size={16} /> : <Icon icon={RotateCw} />}
       </BrowserBarButton>
@@ -147,7 +147,7 @@ export function BrowserBar(props: BrowserBarProps) {
         tab={tab}
         onNavigate={async (address) => {
           if (tab === null) return false;
-          const hasArrived = await attempt(browser.navigateTab(tab.tabId, address));
+          const hasArrived = await trackRequest(browser.navigateTab(tab.tabId, address));
           if (hasArrived) onArrival();
           return hasArrived;
         }}

@@ -78,8 +78,8 @@ export const getActiveTab = (view: BrowserView): BrowserTab | null =>
   view.workspace?.tabs.find(({ tabId }) => tabId === view.workspace?.activeTabId) ?? null;
 
 /**
- * Returns the response to a request. Returns a failed response if the request throws an error, such as while the main
- * process is shutting down.
+ * Returns the response to a request. If the request throws an error, such as while the main process is shutting down,
+ * returns a failed response instead.
  */
 const catchFailure = <Answer>(request: Promise<Answer>): Promise<Answer | Failure> =>
   request.catch((error) => ({ success: false, error: messageOf(error) }));

@@ -200,7 +200,7 @@ it('the browser shows a warning while another program uses the port of the proje
   expect(screen.queryByText(/may show another chat’s data/)).toBeNull();
 });
 
-it('the notice that moved pages need a new sign-in is shown only once', async () => {
+it('the notice about signing in again doesn’t reappear for other pages after the user has dismissed it', async () => {
   await emitState({}, { hasMovedPages: true });
   fireEvent.click(screen.getByRole('button', { name: 'Dismiss' }));
   await emitState({ tabId: 'b' }, { hasMovedPages: true });

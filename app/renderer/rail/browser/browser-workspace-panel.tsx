@@ -18,7 +18,7 @@ import { WrongPreviewNotice } from './wrong-preview-notice';
 import './browser-workspace-panel.css';
 
 interface BrowserWorkspacePanelProps {
-  /** The tab that is selected in the panel. The browser's active tab follows a moment later. */
+  /** The browser tab that is selected in the panel. It becomes the browser's active tab a moment later. */
   chosenTabId?: string;
   /** Whether the panel shows the browser. If not, the page is hidden. */
   isOpen: boolean;
@@ -101,7 +101,7 @@ export function BrowserWorkspacePanel({
       {tab && <RefusedRequestBanner key={tab.tabId} tab={tab} />}
       {tab?.isStuck && <ErrorBanner tone="warning" title={PAGE_NOT_RESPONDING_MESSAGE} />}
       {isPage && <NewBrowserDataNotice />}
-      {isPage && <WrongPreviewNotice url={tab.url} attempt={request.attempt} />}
+      {isPage && <WrongPreviewNotice url={tab.url} trackRequest={request.trackRequest} />}
       {/* An element that passes the keyboard focus on to the page, which is drawn above it. */}
       <section ref={area} className="browser-view" aria-label="Page" tabIndex={isPage ? 0 : -1}>
         {hasFailed && !isPreviewAway && (
@@ -118,7 +118,7 @@ export function BrowserWorkspacePanel({
           <BlankPage
             isAppAddress={isPreviewAway}
             isChatElsewhere={isElsewhere}
-            attempt={request.attempt}
+            trackRequest={request.trackRequest}
             onAskAgent={onAskAgent}
           />
         )}

@@ -25,7 +25,7 @@ it.each([
   ['', 'ERR_HTTP_RESPONSE_CODE_FAILURE', '', 'The server returned an error', 'the server’s log'],
   ['-7', '', 'https://a.example/', 'Page couldn’t be loaded', ''],
 ])(
-  'the load error with the code "%s" and the message "%s" for the address "%s" has the heading "%s"',
+  'the error page for the code "%s", the message "%s" and the address "%s" has the heading "%s"',
   (code, message, url, title, part) => {
     const told = describeBrowserLoadError({ code, message, url });
     expect(told).toMatchObject({ title, diagnostic: message || code });

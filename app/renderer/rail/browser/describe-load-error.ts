@@ -1,4 +1,4 @@
-/** The reason why a page couldn't be loaded. Unknown values are empty. */
+/** The reason why a page couldn't be loaded. Properties whose value is unknown are empty. */
 export interface BrowserLoadError {
   code: string;
   message: string;

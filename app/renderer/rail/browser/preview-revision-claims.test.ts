@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import { PreviewRevisionClaims } from './preview-revision-claims';
 
-it('a request to show the browser is carried out only once, unless it has failed', () => {
+it('a request to show the browser is carried out only once, and again only if it has failed', () => {
   const claims = new PreviewRevisionClaims();
   const claim = (revision: number | undefined) => claims.claim('w', 'browser', revision);
   expect([claim(undefined), claim(0), claim(3), claim(3), claim(2)]).toEqual([
@@ -18,7 +18,7 @@ it('a request to show the browser is carried out only once, unless it has failed
   expect(claims.claim('other', 'browser', 1)).toBe(true);
 });
 
-it('a preview that couldn’t be opened is tried again only after its server has changed', () => {
+it('if a preview couldn’t be opened, this is tried again only after its server has changed', () => {
   const claims = new PreviewRevisionClaims();
   const tries = [
     [5, 't1'],

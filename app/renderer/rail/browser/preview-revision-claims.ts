@@ -10,7 +10,7 @@ const MAX_ATTEMPTS = 2;
 
 /**
  * Makes sure that each request from the main process, such as to show a chat's browser, is carried out only once. The
- * main process sends the same request repeatedly, as part of a larger state. Each new request has a higher revision.
+ * main process repeats the last request in each state that it sends. A new request has a higher revision.
  */
 export class PreviewRevisionClaims {
   private readonly revisions = new Map<string, number>();
@@ -36,8 +36,8 @@ export class PreviewRevisionClaims {
   }
 
   /**
-   * Marks a request to open a preview as carried out. If opening has failed, the request can only be tried again after
-   * the preview's server has changed.
+   * Marks a request to open a preview as carried out. After a failure, the request can only be tried again once the
+   * preview's server has changed.
    */
   claimPreview(key: string, revision: number, runtimeUpdate: string): boolean {
     const lastAttempt = this.previewAttempts.get(key);

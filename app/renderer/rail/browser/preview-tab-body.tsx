@@ -87,7 +87,7 @@ export function PreviewTabBody({
       <BrowserWorkspacePanel
         chosenTabId={browserTabId}
         isOpen={isPanelActive}
-        // False for chats in the cloud, because the addresses of their apps work on every computer.
+        // False for a chat in the cloud, because the address of its app works on every computer.
         isElsewhere={
           remoteConversationId !== null && conversation?.host_runtime?.location !== 'cloud'
         }

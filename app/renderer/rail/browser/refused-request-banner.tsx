@@ -17,6 +17,7 @@ export function RefusedRequestBanner({ tab: { tabId, url } }: { tab: BrowserTab 
   const { openExternal } = usePlatform();
   const [refusedRequest, setRefusedRequest] = useState<RefusedPageRequest | null>(null);
   const [page, setPage] = useState(url);
+  // A request belongs to the page that has made it, so the message disappears with that page.
   if (page !== url) {
     setPage(url);
     setRefusedRequest(null);

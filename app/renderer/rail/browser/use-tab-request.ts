@@ -2,7 +2,7 @@ import { useState } from 'react';
 
 interface TabRequest {
   tabId: string | null;
-  /** The request while it is in progress. */
+  /** The running request, or null if it has ended. */
   running: Promise<unknown> | null;
   error: string | null;
 }
@@ -16,8 +16,8 @@ export function useTabRequestTracker(tabId: string | null) {
     isUnderWay: running !== null,
     error,
     forget: () => setLastRequest(noRequest),
-    /** Waits for a request, and returns whether it has succeeded. */
-    async attempt(request: Promise<unknown>): Promise<boolean> {
+    /** Waits for a request, shows its error if it fails, and returns whether it has succeeded. */
+    async trackRequest(request: Promise<unknown>): Promise<boolean> {
       // Ignores the result if another request has begun in the meantime.
       const finish = (failure: string | null) =>
         setLastRequest((latest) =>

@@ -11,17 +11,18 @@ import type { useTabRequestTracker } from './use-tab-request';
 interface WrongPreviewNoticeProps {
   /** The URL of the page on screen. */
   url: string;
-  attempt: ReturnType<typeof useTabRequestTracker>['attempt'];
+  trackRequest: ReturnType<typeof useTabRequestTracker>['trackRequest'];
 }
 
 /**
  * Warns that the page may not belong to the chat's own preview, because another program or another chat's preview uses
  * its port.
  */
-export function WrongPreviewNotice({ url, attempt }: WrongPreviewNoticeProps) {
+export function WrongPreviewNotice({ url, trackRequest }: WrongPreviewNoticeProps) {
   const { view, startPreview } = useBrowser();
   const { previewRuntime, isPreviewReplaced } = view.workspace ?? {};
   const lastError = previewRuntime?.lastError;
+  // The preview can also run while another chat's preview uses one of its ports, such as that of an API.
   const isOtherChatUsingPort = lastError === PREVIEW_CHAT_CONFLICT;
   if (isOtherChatUsingPort && isSameSite(url, getPreviewUrl(view) ?? '')) {
     return (
@@ -49,7 +50,7 @@ export function WrongPreviewNotice({ url, attempt }: WrongPreviewNoticeProps) {
         label: hasConflict ? 'Try again' : 'Start preview',
         variant: 'secondary',
         size: 'sm',
-        onClick: () => void attempt(startPreview()),
+        onClick: () => void trackRequest(startPreview()),
       }}
     />
   );

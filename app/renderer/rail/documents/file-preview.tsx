@@ -25,7 +25,7 @@ interface FilePreviewProps {
   ref?: Ref<CodeFilePanelHandle>;
 }
 
-interface DrawnFileProps {
+interface RenderedFileProps {
   tab: PreviewTab;
   name: string;
   bytes: Uint8Array<ArrayBuffer>;
@@ -35,13 +35,14 @@ interface DrawnFileProps {
 
 const NOT_DECODED = { message: 'The image bytes could not be decoded.', retryable: true };
 
-function Picture({ tab: { source, path }, name, bytes, onFailure }: DrawnFileProps) {
+function ImageFile({ tab: { source, path }, name, bytes, onFailure }: RenderedFileProps) {
   const isTrusted = source.type === 'attachment' || source.mimeTypeIsVerified;
   const url = useObjectUrl(bytes, imageMimeType(path, source.mimeType, isTrusted));
   return url && <ImagePreview url={url} name={name} onError={() => onFailure(NOT_DECODED)} />;
 }
 
-function Text({ tab, name, bytes, onFailure }: DrawnFileProps) {
+/** Shows a Markdown document, source code or other text, unless it is binary or too large. */
+function TextFile({ tab, name, bytes, onFailure }: RenderedFileProps) {
   const { previewKind: kind, path } = tab;
   const { text, refusal } = useMemo(() => {
     const problem = findTextPreviewProblem(kind, bytes);
@@ -66,11 +67,12 @@ function Text({ tab, name, bytes, onFailure }: DrawnFileProps) {
   return <pre className="file-preview__text">{text}</pre>;
 }
 
-function DrawnFile(props: DrawnFileProps) {
+/** Shows the content of a file in the viewer for its type. */
+function RenderedFile(props: RenderedFileProps) {
   const { tab, name, bytes, onFailure, onSave } = props;
   const { previewKind: kind } = tab;
   if (bytes.byteLength === 0) return <p className="file-preview__empty">This file is empty.</p>;
-  if (kind === 'image') return <Picture {...props} />;
+  if (kind === 'image') return <ImageFile {...props} />;
   if (kind === 'pdf') {
     const fragment = `#name=${encodeURIComponent(name)}`;
     return <PdfFrame title={`PDF preview of ${name}`} {...{ bytes, fragment, onSave }} />;
@@ -78,7 +80,7 @@ function DrawnFile(props: DrawnFileProps) {
   if (kind === 'doc' || kind === 'docx') {
     return <WordPreview bytes={bytes} name={name} format={kind} onFailure={onFailure} />;
   }
-  return <Text {...props} />;
+  return <TextFile {...props} />;
 }
 
 interface UnreadFileProps {
@@ -87,6 +89,7 @@ interface UnreadFileProps {
   onRetry(): void;
 }
 
+/** Shown if a file couldn't be read. */
 function UnreadFile({ name, failure, onRetry }: UnreadFileProps) {
   return (
     <DocumentPanelError>
@@ -136,14 +139,18 @@ function UnknownFile({ file, ref }: Omit<FilePreviewProps, 'tab'>) {
   );
 }
 
+/** Reads a file and shows its content, or why that isn't possible. */
 function ReadFile({ tab, file, ref }: FilePreviewProps) {
   const { name } = file;
   const { bytes, failure, retry } = useFileBytes(file, tab.refreshToken);
   const { actionError, download, openElsewhere } = useFileActions(file, bytes, ref);
-  const [drawing, setDrawing] = useState<{ bytes: Uint8Array; failure: PreviewFailure }>();
-  const undrawn = drawing?.bytes === bytes ? drawing?.failure : undefined;
+  const [lastRendering, setLastRendering] = useState<{
+    bytes: Uint8Array;
+    failure: PreviewFailure;
+  }>();
+  const renderFailure = lastRendering?.bytes === bytes ? lastRendering?.failure : undefined;
   const retryNow = () => {
-    setDrawing(undefined);
+    setLastRendering(undefined);
     retry();
   };
 
@@ -159,20 +166,20 @@ function ReadFile({ tab, file, ref }: FilePreviewProps) {
   return (
     <>
       {actionError && <DocumentPanelError>{actionError}</DocumentPanelError>}
-      {undrawn ? (
+      {renderFailure ? (
         <UnrenderedFile
           name={name}
-          reason={undrawn.message}
+          reason={renderFailure.message}
           size={bytes.byteLength}
-          onRetry={undrawn.retryable ? retryNow : null}
+          onRetry={renderFailure.retryable ? retryNow : null}
           onOpenElsewhere={openElsewhere}
         />
       ) : (
-        <DrawnFile
+        <RenderedFile
           tab={tab}
           name={name}
           bytes={bytes}
-          onFailure={(reason) => setDrawing({ bytes, failure: reason })}
+          onFailure={(reason) => setLastRendering({ bytes, failure: reason })}
           onSave={() => void download()}
         />
       )}

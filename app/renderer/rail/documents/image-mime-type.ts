@@ -8,8 +8,8 @@ const byExtension: Record<string, string> = {
 const UNKNOWN = 'application/octet-stream';
 
 /**
- * Returns the MIME type for showing a file as an image. Never returns a type that the window would treat as something
- * other than an image.
+ * Returns the MIME type for showing a file as an image. If the file doesn't seem to be an image, returns the general
+ * type for binary files.
  */
 export function imageMimeType(
   name: string,

@@ -9,7 +9,7 @@ import type { FilePlace } from '../files/file-tabs';
 
 type Bytes = Uint8Array<ArrayBuffer>;
 
-/** A file on this computer or another one, or an attachment of a conversation. */
+/** A file that the side panel shows. It is on this computer or another one, or attached to a conversation. */
 export interface OpenedFile {
   name: string;
   /** The path of a file on this computer, whose changes can be watched. Null for all others. */
@@ -33,21 +33,24 @@ function localFile(platform: PlatformService, path: string): OpenedFile {
   };
 }
 
+/**
+ * Creates a file that isn't on this computer, so that its content has to be loaded before it can be saved or opened.
+ */
 function remoteFile(
   platform: PlatformService,
   name: string,
   read: OpenedFile['read'],
   size: OpenedFile['size'],
 ): OpenedFile {
-  const readAll = async (bytes: Bytes | null) =>
+  const getContent = async (bytes: Bytes | null) =>
     bytes ?? (await read(new AbortController().signal));
   return {
     name,
     localPath: null,
     read,
     size,
-    save: async (bytes) => platform.saveBytesAs(await readAll(bytes), name),
-    openElsewhere: async (bytes) => platform.openBytesDefault(await readAll(bytes), name),
+    save: async (bytes) => platform.saveBytesAs(await getContent(bytes), name),
+    openElsewhere: async (bytes) => platform.openBytesDefault(await getContent(bytes), name),
   };
 }
 

@@ -8,7 +8,10 @@ interface FileBytes {
   failure: PreviewFailure | null;
 }
 
-/** Compares four bytes at a time, so that even a large file takes only a frame or two. */
+/**
+ * Returns whether the file's content is unchanged. Compares four bytes at a time, so that a large file doesn't block
+ * the window.
+ */
 function isSame(
   bytes: Uint8Array<ArrayBuffer>,
   previousBytes: Uint8Array<ArrayBuffer> | null,

@@ -89,7 +89,10 @@ function useWireframePosition(previewId: string, isShown: boolean) {
   return area;
 }
 
-/** A wireframe that an agent has drawn. Its page runs isolated in a view above this one. */
+/**
+ * A wireframe that an agent has drawn. Its page is isolated from the window: it runs in a separate view, which covers
+ * this component.
+ */
 export function WireframePreviewPane({ tab, projectPath, isShown }: WireframePreviewPaneProps) {
   const platform = usePlatform();
   const { id: previewId, path, revision, refreshToken } = tab;

@@ -22,6 +22,7 @@ export function WordPreview({ bytes, name, format, onFailure }: WordPreviewProps
     const convert = async () => {
       try {
         const preview = await previewWordDocument(bytes, name, format, { signal });
+        // Makes sure that the service has converted exactly this file.
         await verifyAttachmentIntegrity(bytes, { contentHash: preview.sourceHash });
         if (!signal.aborted) setPages(preview.bytes);
       } catch (error) {

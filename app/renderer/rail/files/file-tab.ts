@@ -26,7 +26,10 @@ interface TabBase {
   refreshToken: number;
 }
 
-/** The line to scroll to. It is an object, so that opening the same link again scrolls there again. */
+/**
+ * The line to scroll to. Each opened link creates a new object, so that opening the same link again scrolls there
+ * again.
+ */
 interface CodeLine {
   line: number;
 }
@@ -72,18 +75,18 @@ export function createMarkdownTab(scopeKey: string, link: string, hash?: string)
   };
 }
 
-/** Creates the tab of a project file. Without `facts`, the type of its content is only guessed from its name. */
+/** Creates the tab of a project file. Without `metadata`, the type of its content is guessed from its name. */
 export function createProjectFileTab(
   scopeKey: string,
   path: string,
-  facts?: FileMetadata,
+  metadata?: FileMetadata,
 ): FileTab {
-  const mimeTypeIsVerified = facts !== undefined;
-  const mimeType = facts?.mimeType;
+  const mimeTypeIsVerified = metadata !== undefined;
+  const mimeType = metadata?.mimeType;
   const previewKind = previewKindFor({ filename: path, mimeType, mimeTypeIsVerified });
   if (previewKind === 'markdown') {
-    // Without facts, the path can be a link with a line or heading at its end.
-    return createMarkdownTab(scopeKey, path, facts ? '' : undefined);
+    // Without metadata, the path can come from a link, and end with a line number or heading.
+    return createMarkdownTab(scopeKey, path, metadata ? '' : undefined);
   }
   if (previewKind === 'text' || previewKind === 'code') {
     return { ...createTabBase(scopeKey, 'file', path), kind: 'file' };
@@ -93,7 +96,7 @@ export function createProjectFileTab(
     kind: 'preview',
     // Treats a file with an unknown extension as text, because most such files are text. The content is checked when it
     // is read.
-    previewKind: previewKind === 'unknown' && !facts ? 'code' : previewKind,
+    previewKind: previewKind === 'unknown' && !metadata ? 'code' : previewKind,
     source: { type: 'project', mimeType, mimeTypeIsVerified },
   };
 }
@@ -109,19 +112,20 @@ export function createLinkedFileTab(scopeKey: string, path: string, hash?: strin
 type NamedAttachment = Pick<AttachmentRecord, 'attachment_id' | 'filename'> &
   Partial<Pick<AttachmentRecord, 'mime_type' | 'size' | 'content_hash'>>;
 
+/** Creates the tab of a file that is attached to a conversation. */
 export function createAttachmentTab(
   conversationId: string,
   { attachment_id: attachmentId, filename, mime_type, size, content_hash }: NamedAttachment,
 ): FileTab {
   const scope = getAttachmentScopeKey(conversationId);
-  const facts = { filename, mimeType: mime_type, mimeTypeIsVerified: true };
+  const metadata = { filename, mimeType: mime_type, mimeTypeIsVerified: true };
   return {
     id: `attachment:${conversationId}:${attachmentId}`,
     scope,
     path: filename,
     refreshToken: 0,
     kind: 'preview',
-    previewKind: previewKindFor(facts),
+    previewKind: previewKindFor(metadata),
     source: {
       type: 'attachment',
       conversationId,

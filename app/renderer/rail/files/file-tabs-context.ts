@@ -5,7 +5,7 @@ import type { FileTabsOwner } from './file-tabs-owner';
 const OwnerContext = createContext<FileTabsOwner | null>(null);
 export const FileTabsProvider = OwnerContext.Provider;
 
-/** Returns the files that are open in the surrounding side panel. */
+/** Returns the files that are open in the side panel. Can only be used within the side panel. */
 export function useFileTabs() {
   const owner = useContext(OwnerContext);
   if (!owner) throw new Error('useFileTabs must be used within the side panel');

@@ -52,7 +52,7 @@ describe('creating a file tab', () => {
     ['guide.md#setup', undefined, 'guide.md', 'setup'],
     ['guide:12', 'top', 'guide:12', 'top'],
   ])(
-    'for the document link %s and the hash %s uses the path %s and the hash %s',
+    'for the link %s and the hash %s results in the path %s and the hash %s',
     (link, given, path, hash) =>
       expect(createMarkdownTab('/p', link, given)).toMatchObject({ path, hash }),
   );
@@ -62,11 +62,11 @@ describe('creating a file tab', () => {
     ['Dockerfile', 'L3', { line: 3 }],
     ['logo.png', 'L3', undefined],
     ['Dockerfile', 'top', undefined],
-  ])('for a link to %s with the hash %s scrolls to %j', (path, hash, target) =>
+  ])('for the linked file %s and the hash %s selects the line %j', (path, hash, target) =>
     expect(Object(createLinkedFileTab('/p', path, hash)).target).toEqual(target),
   );
 
-  it('for a wireframe ignores the line number in its path', () => {
+  it('for a wireframe ignores a line number at the end of the path', () => {
     const wireframe = createWireframeTab('/p', { path: 'home.wireframe.html:3', revision: '2' });
     expect(wireframe).toMatchObject({ path: 'home.wireframe.html', revision: 2 });
   });

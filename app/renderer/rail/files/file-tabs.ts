@@ -12,7 +12,7 @@ export interface FilePlace {
 /** All files that are open in the side panel. A chat shows only those of its own folder and conversation. */
 export interface FileTabs {
   tabs: readonly FileTab[];
-  /** The IDs of the tabs in the order in which they were last selected. */
+  /** The IDs of the tabs that were selected. The last one was selected most recently. */
   chosenIds: readonly string[];
   copiedTabId: string | null;
   conversationId: string | null;
@@ -101,7 +101,8 @@ function copyTabsToFolder(state: FileTabs, from: string, to: string): FileTabs {
 }
 
 /**
- * Switches to the folder of the chat on screen. The open files of each folder are kept until another project is opened.
+ * Shows the open files of another chat. If the chat belongs to another project, closes all files except those that are
+ * attached to the chat.
  */
 export function switchFileTabsToChat(
   state: FileTabs,

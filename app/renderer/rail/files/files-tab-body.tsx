@@ -23,6 +23,7 @@ interface FileContentProps {
 
 const NOWHERE = { projectPath: null, remoteConversationId: null };
 
+/** Shows the content of an open file in the viewer for its type. */
 function FileContent({ tab, place, isShown, ref }: FileContentProps) {
   const platform = usePlatform();
   const { projectPath, remoteConversationId } = place ?? NOWHERE;
@@ -60,7 +61,7 @@ interface FileTabItemProps {
   tab: FileTab;
   tooltip: string;
   isActive: boolean;
-  /** The only tab is shown as a title, which can be neither selected nor closed. */
+  /** Whether this is the only tab. It is then shown as a title, which can be neither selected nor closed. */
   isOnly: boolean;
   onChoose(): void;
   onClose(): void;
@@ -103,7 +104,7 @@ function FileTabItem({ tab, tooltip, isActive, isOnly, onChoose, onClose }: File
   );
 }
 
-/** The “Files” tool of the side panel: the files that were opened from the chat, one of them visible. */
+/** The “Files” tool of the side panel. It has a tab for each file that was opened from the chat. */
 export function FilesTabBody({
   projectPath,
   remoteConversationId,

@@ -20,8 +20,8 @@ import { useRightRailMotion } from './use-right-rail-motion';
 import './chat-page-layout.css';
 
 /**
- * How long full screen continues after the panel has closed. If the user opens a chat with an open panel during this
- * time, that panel is also in full screen.
+ * How long full screen continues after the panel has closed. If the user opens another chat during this time, its panel
+ * is also shown in full screen.
  */
 const CLOSED_MS = 250;
 

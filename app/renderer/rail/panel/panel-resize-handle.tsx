@@ -16,7 +16,7 @@ export function PanelResizeHandle({
   width: number;
   onResize(width: number): void;
 }) {
-  /** In a narrow window, the panel is narrower than the width that the user has chosen. */
+  /** Returns the panel's actual width. In a narrow window, it is smaller than the width that the user has chosen. */
   const shownWidth = () => slot.current?.offsetWidth;
   const { isResizing, onPointerDown } = usePanelResize({
     width,

@@ -56,7 +56,8 @@ export const RightRailPanel = memo(function RightRailPanel({
     setLastViewKey(viewKey);
     setIsPickerOpen(false);
   }
-  // A tool is created when it first becomes visible. It keeps its state while other tools are shown.
+  // The tab whose tool is rendered. Its tool isn't rendered before the panel opens. Afterwards, it stays rendered while
+  // the panel is closed, so that it keeps its state.
   const [createdInstanceId, setCreatedInstanceId] = useState<string | null>(null);
   if (!allCollapsed && active && createdInstanceId !== active.instanceId)
     setCreatedInstanceId(active.instanceId);

@@ -5,7 +5,7 @@ import type { RightRailTabDefinition } from '../right-rail-tabs';
 
 export type ToolInputs = Omit<RightRailBodyProps, 'onHeaderActionsChange'>;
 
-/** A tool of the panel, below the actions that it adds to the header. */
+/** Shows a tool of the panel. If the tool has buttons for the panel's header, they appear above it. */
 export function ToolFrame({
   tool: { label, Body },
   inputs,

@@ -1,6 +1,7 @@
 import { useAnimatedIconHover } from '../../kit';
 import type { RightRailTabDefinition } from '../right-rail-tabs';
 
+/** A button that opens a tool in a new tab. */
 function ToolOption({
   tool: { label, tabLabel = label, description, icon: ToolIcon },
   onChoose,

@@ -9,7 +9,7 @@ interface RailPosition {
   isFullscreen: boolean;
 }
 
-/** The state in which an animation was interrupted. The next one continues from there. */
+/** The positions at which an animation was interrupted. The next animation starts from there. */
 interface Interruption {
   /** The distance of the panel from its final position, in pixels. */
   panelShift: number;
@@ -62,8 +62,7 @@ export function useRightRailMotion(
     const text = conversation?.querySelector('.chat-thread');
     const textEdge = () => text?.getBoundingClientRect().left ?? 0;
     /**
-     * Returns where the left edge of the chat's text is while the panel is open. Opens the panel for a moment if
-     * necessary.
+     * Measures the position of the chat's text next to the open panel. If the panel is closed, opens it for a moment.
      */
     const textEdgeBesidePanel = () => {
       const wasOpen = slot.classList.contains('is-open');
@@ -111,8 +110,8 @@ export function useRightRailMotion(
     return () => {
       interrupted.current = running && {
         panelShift: running === 'settle' ? 0 : new DOMMatrix(getComputedStyle(slot).transform).m41,
-        // In the last phase of the animation, the layout may already be that of a closed panel. The text's position is
-        // then measured with the panel open.
+        // If the panel was closed again during the last phase of opening, the text's position must be measured with the
+        // panel open.
         textEdge: running === 'settle' ? textEdgeBesidePanel() : textEdge(),
       };
       finish();

@@ -36,6 +36,6 @@ it.each([
     { ...provisioned, production_url: 'https://shop.example.com' },
     'queued: complete, preparing: complete, building: complete, deploying: complete, verifying: complete, provisioning_url: complete, live: complete',
   ],
-])('a deployment with %j has the steps "%s"', (fields, steps) => {
+])('a deployment with the state %j has the steps "%s"', (fields, steps) => {
   expect(stepsOf(fields)).toBe(steps);
 });

@@ -37,6 +37,10 @@ type RunProgress = Pick<
 export const isProvisioningUrl = (run: RunProgress): boolean =>
   run.status === 'live' && run.deployed && run.platformUrlExpected && !run.productionUrl;
 
+/**
+ * Returns the state of one stage of a deployment. If the deployment has ended early, the stages after the failed one
+ * stay pending.
+ */
 function deploymentStepState(
   { status, failureStage }: RunProgress,
   stage: DeploymentStatus,

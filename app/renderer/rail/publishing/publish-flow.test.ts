@@ -32,7 +32,7 @@ function open() {
   return { ...inputs, flow: publishing.flow };
 }
 
-it('nothing is published if the user declines the question or has opened another project', async () => {
+it('nothing is published if the user cancels the confirmation or opens another project in the meantime', async () => {
   const { flow, confirm, reveal, send } = open();
   confirm.mockResolvedValueOnce(false);
   await flow.publish();
@@ -115,7 +115,7 @@ it('nothing is published if the chat moves to another folder while the question 
   expect(flow.getState().failure).toBeNull();
 });
 
-it('if publishing fails while another chat or project is on screen, an alert says so', async () => {
+it('if publishing fails while another chat or project is on screen, the user sees an alert', async () => {
   const { flow, reveal, send } = open();
   const other = { ...place, projectPath: '/shop-worktrees/b' };
   send.mockImplementationOnce(async () => {
@@ -145,12 +145,12 @@ it('if publishing fails while another chat or project is on screen, an alert say
   expect(waitingAlerts.getSnapshot()).toEqual(['Shop was not published\nIt conflicts with main.']);
 });
 
-it('an error from publishing disappears when there is a newer deployment', async () => {
+it('the error of a failed publish disappears when there is a newer deployment', async () => {
   const { flow, deployments, refusalFor, send } = open();
   refusalFor.mockReturnValueOnce('All slots are used.');
   const time = new Date().toISOString();
   const run = { project_id: 'p1', status: 'queued', created_at: time, updated_at: time };
-  // This deployment was started on another computer, and the list here doesn't contain it yet.
+  // The service already has a deployment from another computer, but the list in this window hasn't been loaded yet.
   runs = [{ ...run, id: 'r0' }];
   await flow.publish();
   await deployments.refresh();
@@ -172,7 +172,7 @@ it('an error from publishing disappears when there is a newer deployment', async
   deployments.enter(null);
 });
 
-it('a publish no longer counts as waiting once its deployment is in the list', async () => {
+it('a publish counts as waiting only until its deployment is in the list', async () => {
   vi.useFakeTimers();
   const { flow, deployments, send } = open();
   let end = () => {};
@@ -242,7 +242,7 @@ it('a publish continues while the user visits another project', async () => {
   vi.useRealTimers();
 });
 
-it('after a restart or sign-in, the user sees that publishing was interrupted, unless a deployment had started', async () => {
+it('after a restart or sign-in, the user sees an error if publishing was interrupted before a deployment began', async () => {
   const time = new Date().toISOString();
   const run = { id: 'r1', project_id: 'p1', status: 'live', created_at: time, updated_at: time };
   const tellsWith = async (found: object[]) => {
@@ -267,7 +267,7 @@ it('after a restart or sign-in, the user sees that publishing was interrupted, u
   expect(await tellsWith([run])).toBeUndefined();
 });
 
-it('after a failure, the user can publish again even while the list of deployments is still loading', async () => {
+it('after a failed publish, the user can publish again while the list of deployments is still loading', async () => {
   const { flow, deployments, send } = open();
   await deployments.refresh();
   stubService(() => new Promise(() => {}));

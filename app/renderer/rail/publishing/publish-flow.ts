@@ -34,7 +34,10 @@ interface PublishFailure {
 }
 
 interface PublishFlowState {
-  /** Whether to show that Vostrel is still determining what would be published. Only true if this takes long. */
+  /**
+   * Whether to show that Vostrel is still determining what would be published. It stays false if this takes only a
+   * moment.
+   */
   isLooking: boolean;
   isPublishing: boolean;
   /** Why the work of the chat on screen couldn't be published. */
@@ -75,8 +78,8 @@ const NOT_QUEUED = 'Could not queue the publish.';
 const INTERRUPTED =
   'The publish was interrupted when Vostrel closed or you logged out. Click Publish again.';
 /**
- * Shown if the chat has moved to another folder while the user was asked for confirmation. This happens when the chat's
- * agent first changes a file.
+ * Shown if the chat has moved to another folder while the user was asked for confirmation. A chat moves when its agent
+ * first changes a file.
  */
 const MOVED = 'This chat moved to another folder before you confirmed. Click Publish again.';
 
@@ -90,8 +93,8 @@ function describeChanges({ changes, isSent }: PublishPlan): string {
 }
 
 /**
- * Explains that only the build shows whether the project is an app. The work is committed and merged before the build,
- * and stays merged even if nothing is published.
+ * Warns that only the build shows whether the project is an app. The work is committed and merged before the build, and
+ * stays merged even if nothing is published.
  */
 function describeUncertainBuild(mergesInto: string | null, { changes }: PublishPlan): string {
   const question =
@@ -116,10 +119,11 @@ function describeMerge(into: string | null, takesAlong?: PublishPlan['takesAlong
   return ` Your changes are merged into ${into}, with ${commits} ${origin}: ${commitList}`;
 }
 
+/** Returns the question that the user has to confirm before publishing. */
 function createQuestion(
   place: PublishPlace,
   plan: PublishPlan | null,
-  savedNames: readonly string[],
+  lostFileNames: readonly string[],
 ): string {
   const mergesInto = plan ? plan.mergesInto : place.mergesInto;
   return [
@@ -128,15 +132,15 @@ function createQuestion(
     describeMerge(mergesInto, plan?.takesAlong),
     plan ? describeChanges(plan) : '',
     plan?.isApp === false ? describeUncertainBuild(mergesInto, plan) : '',
-    savedNames.length > 0 ? `\n\n${getLostFilesWarning(savedNames)}` : '',
+    lostFileNames.length > 0 ? `\n\n${getLostFilesWarning(lostFileNames)}` : '',
   ].join('');
 }
 
 /** An attempt to publish, from the click on the button until the cloud service has received the work. */
 interface Attempt {
   /**
-   * The ID of the newest deployment before this attempt. As soon as there is a newer deployment, its status shows the
-   * progress.
+   * The ID of the newest deployment before this attempt. As soon as there is a newer one, the list of deployments shows
+   * the progress.
    */
   runBefore?: string;
 }
@@ -154,7 +158,9 @@ export class PublishFlow {
   private readonly notices = new Map<string, string>();
   /** Why publishing failed, by the chat's folder or ID. Other chats of the project don't show the failure. */
   private readonly failures = new Map<string, PublishFailure>();
-  /** For each project, the folder that was published last, and the ID of the newest deployment before that. */
+  /**
+   * For each project, the folder that was last published, and the ID of the project's newest deployment before that.
+   */
   private readonly folders = new Map<
     string,
     { path: string | null; runBefore: string | undefined }
@@ -168,14 +174,14 @@ export class PublishFlow {
   subscribe = (listener: () => void) => this.state.subscribe(listener);
 
   /**
-   * Sets the project and the work on screen. If the user hasn't yet confirmed publishing another project, that attempt
-   * is canceled. Work that is already being sent is still published.
+   * Sets the project and the work on screen. If the project changes while the user is still asked to confirm publishing
+   * the previous one, the previous one isn't published. Work that is already being sent is still published.
    */
   enter(projectId: string | null, place: PublishPlace | null): void {
     this.isLeft = false;
     this.place = place;
-    // A missing ID doesn't count as another project, because the project of a chat that was just opened hasn't been
-    // loaded yet.
+    // The project's ID is null until the project of a newly opened chat has been loaded, so null doesn't count as
+    // another project.
     if (projectId === null || projectId === this.projectId) {
       this.inputs.deployments.setAwaited(this.getState().isPublishing);
       const failure = (place && this.failures.get(getWorkKey(place))) ?? null;
@@ -215,8 +221,8 @@ export class PublishFlow {
     if (!lastPublish) return null;
     const { runs } = this.inputs.deployments.getState();
     const index = runs.findIndex(({ id }) => id === run?.id);
-    // Only the first deployment after the user's last click on “Publish” is known to come from that folder. Others may
-    // have been started by agents or on other computers.
+    // The first deployment after the user's last click on “Publish” comes from the folder that was published then.
+    // Later ones may have been started by agents or on other computers.
     return !run || runs[index + 1]?.id === lastPublish.runBefore ? lastPublish.path : null;
   };
 
@@ -318,8 +324,8 @@ export class PublishFlow {
       this.reportFailure(place, error);
       const failure = this.failures.get(getWorkKey(place));
       await deployments.refresh();
-      // The refreshed list may contain a new deployment from another computer, which hides older failures. Shows the
-      // failure of this attempt again.
+      // The refreshed list may contain a new deployment from another computer, which would hide this failure. Stores
+      // the failure again, so that it stays visible.
       if (failure && failure === this.failures.get(getWorkKey(place)))
         this.storeFailure(place, error);
     }
@@ -336,7 +342,7 @@ export class PublishFlow {
     const isListCurrent = isLoaded && !error;
     if (!isOnScreen || !isListCurrent || this.attempt) return;
     getUnsentTexts().write('publish', projectId, null);
-    // If there is a newer deployment, its status already shows the result.
+    // If there is a newer deployment, its status already shows the result of the interrupted publish.
     if (deployments.latest()?.id !== record.runBefore) return;
     this.reportFailure(record.place as PublishPlace, new Error(INTERRUPTED));
   }

@@ -37,7 +37,7 @@ export interface RunHandlers {
   onShowLogs(run: DeploymentRun): void;
 }
 
-/** The steps of a requested version whose deployment hasn't started yet. */
+/** The steps that are shown until the deployment of a new version has started. */
 const PENDING_STEPS = buildDeploymentSteps({
   status: 'queued',
   deployed: false,
@@ -49,9 +49,9 @@ interface HistoryProps extends RunHandlers {
   context: PublishingActivity;
   publisher: RailViewer;
   /** Whether the user has published something whose deployment isn't in the list yet. */
-  isQueuing: boolean;
+  isPublishPending: boolean;
   /** Whether the list is up to date. If not, an empty list doesn't mean that there are no versions. */
-  isKnown: boolean;
+  isUpToDate: boolean;
   selectedId: string | null;
   onSelect(runId: string): void;
 }
@@ -153,14 +153,14 @@ function RunRows({
   isOpen,
   onToggle,
   ...props
-}: Omit<HistoryProps, 'runs' | 'isQueuing' | 'isKnown'> & {
+}: Omit<HistoryProps, 'runs' | 'isPublishPending' | 'isUpToDate'> & {
   run: DeploymentRun;
   isOpen: boolean;
   onToggle(): void;
 }) {
   const { publisher, selectedId, onSelect, onShowLogs } = props;
   const version = deploymentVersionLabel(run);
-  // Shows no steps for a version that was live before and isn't anymore.
+  // Hides the steps of a version that is no longer live, unless the user opens them.
   const hasStages = isOpen || run.status !== 'live' || isPublished(run);
   return (
     <>
@@ -215,7 +215,7 @@ function RunRows({
 }
 
 /** The project's deployments, whether they succeeded or not. */
-export function PublishHistory({ runs, isQueuing, isKnown, ...props }: HistoryProps) {
+export function PublishHistory({ runs, isPublishPending, isUpToDate, ...props }: HistoryProps) {
   // Opens the steps of the deployment that the user has just started.
   const [newest = null] = runs;
   const [openRunId, setOpenRunId] = useState(
@@ -239,7 +239,7 @@ export function PublishHistory({ runs, isQueuing, isKnown, ...props }: HistoryPr
         </tr>
       </thead>
       <tbody>
-        {isQueuing && (
+        {isPublishPending && (
           <>
             <tr>
               <td>
@@ -264,12 +264,12 @@ export function PublishHistory({ runs, isQueuing, isKnown, ...props }: HistoryPr
           <RunRows
             key={run.id}
             run={run}
-            isOpen={!isQueuing && openRunId === run.id}
+            isOpen={!isPublishPending && openRunId === run.id}
             onToggle={() => setOpenRunId((open) => (open === run.id ? null : run.id))}
             {...props}
           />
         ))}
-        {isKnown && !isQueuing && runs.length === 0 && (
+        {isUpToDate && !isPublishPending && runs.length === 0 && (
           <tr>
             <td colSpan={4} className="publish-history__empty">
               No published versions yet.

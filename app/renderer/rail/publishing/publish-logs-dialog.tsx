@@ -7,7 +7,7 @@ import { deploymentStatusText, deploymentVersionLabel } from './run-texts';
 
 const END_TOLERANCE = 20;
 
-/** Scrolls to the end, where the reason for a failure is. */
+/** The output of a deployment. It scrolls to the end, where the reason for a failure is. */
 function PublishLog({ text }: { text: string }) {
   const log = useRef<HTMLPreElement>(null);
   const watchEnd = useScrollWithNewText(log, text, END_TOLERANCE);
@@ -24,7 +24,7 @@ function PublishLog({ text }: { text: string }) {
   );
 }
 
-/** The output of a deployment so far. */
+/** A dialog that shows the output of a deployment. */
 export function PublishLogsDialog({
   run,
   onClose,

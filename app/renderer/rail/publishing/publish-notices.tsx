@@ -29,7 +29,7 @@ export function PublishAllowanceBanner({ allowance, error }: AllowanceState) {
 }
 
 interface PublishFailure {
-  /** Identifies the failure. After a banner was dismissed, a failure with another key is shown again. */
+  /** Identifies the failure. Dismissing the banner only hides the failure with this key. */
   key: string;
   text: string;
   /** The failed deployment, or null if an action of the user failed. */

@@ -57,7 +57,7 @@ export function PublishOverview({
   const hasSlot = !allowance.allowance || hasFreePublishSlot(allowance.allowance, projectId);
   const [selectedId, setSelectedId] = useState<string | null>(null);
   const selected = runs.find(({ id }) => id === selectedId);
-  // Shows messages about the selected version first, if there are any.
+  // If a version is selected, its messages take precedence over those of other versions.
   const selectedFirst = selected ? [selected, ...runs] : runs;
   const waitingForInput = selectedFirst.find(
     ({ inputState, inputNames }) => inputState && inputNames.length > 0,
@@ -157,8 +157,8 @@ export function PublishOverview({
           runs={runs}
           context={context}
           publisher={publisher}
-          isKnown={!isStale}
-          isQueuing={isQueuing}
+          isUpToDate={!isStale}
+          isPublishPending={isQueuing}
           selectedId={selectedId}
           onSelect={setSelectedId}
           {...handlers}

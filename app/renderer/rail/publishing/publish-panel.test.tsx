@@ -73,7 +73,7 @@ it('a failed publish is shown until the user dismisses the error or publishes ag
   runs = [run('r2', { status: 'failed', error: 'No such file' }), ...runs];
   await deployments.refresh();
   await screen.findByText('No such file');
-  // After selecting an earlier version, the panel shows why that version has failed.
+  // If an earlier version is selected, the panel shows why that version has failed.
   const [earlier] = screen.getAllByRole('button', { name: /^r1-/ });
   fireEvent.click(earlier as HTMLElement);
   await screen.findByText('No such module');
@@ -92,7 +92,7 @@ it('a failed publish is shown until the user dismisses the error or publishes ag
   void flow.publish();
   await waitFor(() => expect(screen.queryByText('No such file')).toBeNull());
 
-  // This deployment was already live when the list was loaded for the first time. It must not be listed twice.
+  // The new deployment is already live when it first appears in the list. It must replace the entry “New version”.
   expect(screen.getByText('New version')).toBeTruthy();
   runs = [run('r3', { status: 'live', deployed: true }), ...runs];
   await deployments.refresh();
@@ -138,7 +138,7 @@ it('an agent can repair the folder whose publish has failed, even if another cha
   expect(repair).toHaveBeenLastCalledWith(otherRun, 'No such module', null);
 });
 
-it('a value that the user is typing stays when an agent publishes and the panel switches its tab', async () => {
+it('text in the form for environment values is kept when an agent publishes and the panel shows another tab', async () => {
   runs = [run('r1', { status: 'live', deployed: true })];
   const variables = [{ name: 'KEY', source: 'user' }];
   const { turnTo } = await show((path) =>
@@ -186,7 +186,7 @@ it('“Unpublish” asks for confirmation, and shows an error if the app can’t
   expect(lines().filter((line) => line.startsWith('POST'))).toHaveLength(2);
 });
 
-it('the question whether to cancel a deployment closes if the deployment is live by then', async () => {
+it('the dialog for canceling a deployment closes if the deployment goes live in the meantime', async () => {
   vi.stubGlobal('CSS', { escape: (text: string) => text });
   const building = run('r1', { status: 'building' });
   const live = run('r1', {

@@ -29,8 +29,8 @@ type PublishPanelProps = Pick<RightRailBodyProps, 'projectName' | 'isPanelActive
 };
 
 /**
- * The action that the user is asked to confirm. The question keeps its text, even if the deployment changes while it is
- * open.
+ * The action that the user is asked to confirm. It includes the question's text, which must not change if the
+ * deployment changes meanwhile.
  */
 interface Ending {
   id: string;
@@ -52,7 +52,7 @@ function ProjectPublishes(props: PublishPanelProps) {
   const [logsId, setLogsId] = useState<string | null>(null);
   const find = (runId: string | null) => actions.shown.find(({ id }) => id === runId) ?? null;
   const lastEnding = useLastNonNullValue(ending);
-  // Closes the question if the deployment has changed and the action is no longer possible.
+  // The question closes if the deployment has changed so that the action is no longer possible.
   const isAsking = ending !== null && canStillEndDeployment(find(ending.id), ending.kind);
   if (ending && !isAsking) setEnding(null);
   const live = actions.shown.find(isPublished);

@@ -12,14 +12,17 @@ export interface Publishing {
   allowance: AllowanceState;
   /** Whether the button for publishing is shown. It may still be disabled. */
   isOffered: boolean;
-  /** Whether the project is still loading, so that the button may appear in a moment. */
+  /** Whether the button may appear in a moment, because the project is still loading. */
   mayBeOffered: boolean;
   canPublish: boolean;
   /** Whether the project's code is stored on GitHub. */
   isOnGitHub: boolean;
   /** Whether the user owns the project. Members can see how it is published, but can't change it. */
   isOwner: boolean;
-  /** The tab that the panel should show. It switches there whenever `count` changes. */
+  /**
+   * The tab that was last requested. The panel switches to it whenever `count` changes, even if it is the same tab as
+   * before.
+   */
   focus: { projectId: string | null; tab: PublishTab; count: number };
   help: PublishFailureActions;
 }

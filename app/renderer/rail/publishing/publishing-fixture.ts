@@ -4,7 +4,7 @@ import { DeploymentStore } from './deployment-store';
 import { PublishFlow } from './publish-flow';
 import type { Publishing } from './publishing-context';
 
-/** Creates the publishing state for a test, before a project has been opened. */
+/** Creates a publishing state for tests, in which no project has been opened yet. */
 export function createPublishingState(changes: Partial<Publishing> = {}) {
   const inputs = {
     deployments: new DeploymentStore(async () => {}),

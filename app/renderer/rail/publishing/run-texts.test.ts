@@ -63,7 +63,7 @@ it.each([
     'This version has no active publish to unpublish.',
   ],
 ])(
-  'a deployment with %j, in the context %j, has the status "%s" and the action "%s"',
+  'a deployment with the state %j, during the activity %j, has the status "%s" and the action "%s"',
   (fields, context, status, label, refusal) => {
     const run = runOf(fields);
     expect(deploymentStatusText(run)).toBe(status);
@@ -89,7 +89,7 @@ it.each([
   [{ status: 'building' }, 'being prepared'],
   [{ status: 'failed' }, undefined],
 ])(
-  'while the newest deployment is %j, the reason why the project can’t be published again is: %s',
+  'while the newest deployment has the state %j, the reason for not publishing again is: %s',
   (fields, reason) => {
     expect(getPublishDisabledReason(runOf(fields))).toEqual(
       reason && expect.stringContaining(reason),

@@ -47,7 +47,7 @@ export function getPublishDisabledReason(newest: DeploymentRun | undefined): str
     : VERSION_IN_PROGRESS;
 }
 
-/** Other publishing activity in the project. While there is any, some deployments can't be ended. */
+/** Activity in the project that prevents some deployments from being ended. */
 export interface PublishingActivity {
   /** Whether an action on a deployment is in progress. */
   isBusy: boolean;

@@ -25,8 +25,8 @@ interface PublishingInputs {
 }
 
 /**
- * Returns the branch from which a chat's work started. `mergesInto` is the branch into which the work will be merged,
- * or null if the chat works on that branch itself.
+ * Returns the branch from which a chat's work started (`baseBranch`), and the branch into which the work will be merged
+ * (`mergesInto`). The latter is null if the chat works on that branch itself.
  */
 function getBranches(conversation: Conversation | null) {
   const git = conversation?.metadata?.git as Partial<Record<string, unknown>> | null | undefined;
@@ -44,9 +44,9 @@ function findPublishPlace(
   conversation: Conversation | null,
 ): PublishPlace | null {
   const { projectId, projectName, projectPath, remoteConversationId } = surface;
-  const isInCloud =
+  const isOwnCloudChat =
     conversation?.host_runtime?.location === 'cloud' && conversation.access_role !== 'collaborator';
-  const cloudConversationId = isInCloud ? conversation.id : null;
+  const cloudConversationId = isOwnCloudChat ? conversation.id : null;
   const isOnThisComputer = !remoteConversationId && projectPath;
   const isReachable = cloudConversationId || isOnThisComputer;
   if (!projectId || !surface.canUseProjectSurfaceActions || !isReachable) return null;

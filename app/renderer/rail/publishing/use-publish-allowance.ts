@@ -32,7 +32,7 @@ async function loadAllowance(signal: AbortSignal): Promise<PublishAllowance> {
   return allowance;
 }
 
-/** Loads how many projects the user can publish with the account's plan. All projects share the result. */
+/** Loads how many projects the account's plan allows the user to publish. The result is cached for all projects. */
 export function usePublishAllowance(isEnabled: boolean) {
   const usage = useQuery({
     queryKey: ['deployment-usage'],

@@ -17,7 +17,7 @@ import {
 const isSameOrNewer = (a: DeploymentRun, b: DeploymentRun): boolean =>
   !(Date.parse(a.updatedAt) < Date.parse(b.updatedAt));
 
-/** A failed action on a deployment, with the reason. */
+/** An action on a deployment that has failed, with the reason. */
 interface Refused {
   runId: string;
   kind: EndDeploymentAction['kind'];
@@ -91,7 +91,7 @@ export function useDeploymentActions(
     end,
     submitInput,
     error: refused && !endedRun ? refused.reason : null,
-    /** Whether a version went live before it could be canceled. */
+    /** Whether the version went live before it could be canceled. */
     isTooLate: endedRun !== undefined && isPublished(endedRun),
   };
 }

@@ -60,8 +60,8 @@ export class RightRailOwner {
   subscribe = (listener: () => void) => this.view.subscribe(listener);
 
   /**
-   * Returns the project of the given chat if this chat was the last one on screen, and null otherwise. This way, the
-   * project is known at startup before the chat has been loaded.
+   * Returns the ID of the chat's project if this chat was the last one on screen, and null otherwise. At startup, the
+   * project is therefore known before the chat has been loaded.
    */
   findLastProjectScope(conversationId: string | null): string | null {
     const scope = conversationId && parseProjectIdFromScopeKey(this.lastChat, conversationId);

@@ -62,7 +62,7 @@ describe('the reducer of the side panel', () => {
     expect(rightRailReducer(state, action, WINDOW_WIDTH)).toBe(state);
   });
 
-  it('opens a closed panel when a tab is opened or selected', () => {
+  it('opens the panel when a tab is opened or selected', () => {
     const closed = rail('files* changes', { allCollapsed: true });
     const actions: RightRailAction[] = [
       { type: 'openTab', id: 'files' },
@@ -80,7 +80,7 @@ describe('the reducer of the side panel', () => {
     [5000, 400, 360],
     [500.4, WINDOW_WIDTH, 500],
   ])(
-    'limits a panel width of %i in a window with a width of %s to %i',
+    'changes a width of %i pixels, in a window with a width of %s pixels, to %i pixels',
     (widthPx, windowWidth, width) => {
       const action = { type: 'setPanelWidth', widthPx } as const;
       expect(rightRailReducer(rail(''), action, windowWidth).panelWidth).toBe(width);
@@ -129,7 +129,7 @@ describe('reading a stored panel', () => {
     expect(describeTabs(read(entries))).toBe(after);
   });
 
-  it('keeps it closed if an earlier version has stored it as closed for the project', () => {
+  it('closes the panel if an earlier version has stored it for the whole project', () => {
     const entries = { 'vostrel.right-rail.v3:p1': JSON.stringify(rail('files*')) };
     expect(describeTabs(read(entries))).toBe('files* closed');
   });

@@ -99,8 +99,8 @@ const newInstance = (tabId: RightRailTabId, browserTabId?: string): RightRailTab
 });
 
 /**
- * Finds an open tab that can show a tool. For a page of the browser, this is the tab that already shows the page, or an
- * empty one.
+ * Finds an open tab in which a tool can be shown. For a page of the browser, this is the tab that already shows the
+ * page, or else an empty browser tab.
  */
 function findUsableTab(
   tabs: readonly RightRailTabInstance[],
@@ -115,11 +115,12 @@ function findUsableTab(
   );
 }
 
+/** Shows a tool in a suitable open tab, or in a new one. With `isNew`, always opens a new tab. */
 function openTabInstance(
   state: RightRailState,
   tabId: RightRailTabId,
   browserTabId: string | undefined,
-  isNew: boolean,
+  { isNew }: { isNew: boolean },
 ): RightRailState {
   const { tabInstances } = state;
   const existingTab = isNew ? undefined : findUsableTab(tabInstances, tabId, browserTabId);
@@ -181,8 +182,8 @@ function addTabsForPages(state: RightRailState, pages: readonly string[]): Right
 }
 
 /**
- * Updates the browser tabs after pages were opened or closed. A tab closes together with its page. Only the active tab
- * can stay open: it then shows the browser's new active page, or becomes empty if no pages are left.
+ * Updates the panel's browser tabs after pages were opened or closed. When a page has closed, its tab closes too. Only
+ * the active tab can stay open: it then shows the browser's new active page, or becomes empty if no pages are left.
  */
 function followPages(state: RightRailState, pages: OpenPages): RightRailState {
   const { tabIds: openPages, activeTabId: activePage, added } = pages;
@@ -215,9 +216,9 @@ export function rightRailReducer(
 ): RightRailState {
   switch (action.type) {
     case 'openTab':
-      return openTabInstance(state, action.id, action.browserTabId, false);
+      return openTabInstance(state, action.id, action.browserTabId, { isNew: false });
     case 'createTab':
-      return openTabInstance(state, action.id, action.browserTabId, true);
+      return openTabInstance(state, action.id, action.browserTabId, { isNew: true });
     case 'closeTab':
       return state.activeTab === action.id && state.activeInstanceId
         ? closeTabInstance(state, state.activeInstanceId)

@@ -24,7 +24,7 @@ export const rightRailScopeKey = (
   conversationId: string | null,
 ): string => JSON.stringify([projectScope, conversationId ?? '__project_landing__']);
 
-/** Returns the project ID from the key of a chat's panel. Returns null if the key belongs to another chat. */
+/** Returns the project ID that the key of a chat's panel contains, or null if the key belongs to another chat. */
 export function parseProjectIdFromScopeKey(
   scopeKey: string | null,
   conversationId: string,
@@ -70,6 +70,7 @@ export function readRightRailState(
   if (!stored) return defaultRightRailState;
 
   const width = typeof stored.panelWidth === 'number' ? stored.panelWidth : DEFAULT_PANEL_WIDTH;
+  // Earlier versions only stored the tool of the active tab.
   const legacyTab = canonicalRightRailTabId(stored.activeTab);
   const instances = readTabInstances(stored.tabInstances);
   if (instances.length === 0 && legacyTab) {
@@ -80,6 +81,7 @@ export function readRightRailState(
     activeInstanceId: typeof stored.activeInstanceId === 'string' ? stored.activeInstanceId : null,
     tabInstances: instances,
     panelWidth: clampPanelWidth(width, windowWidth),
+    // The panel that was stored for the whole project is closed at first in each of its chats.
     allCollapsed: ownText === null || stored.allCollapsed === true,
   });
 }

@@ -26,7 +26,7 @@ describe('cloudApi.createProject', () => {
     expect(project).toMatchObject({ project_origin: 'imported', shareable: false });
   });
 
-  it('only checks whether the service supports a project’s origin if the new project has an origin', async () => {
+  it('requests the capabilities of the service only if the new project has an origin', async () => {
     const { lines } = stubService(() => PROJECT);
     await cloudApi.createProject({ name: 'Till' });
     expect(lines()).toEqual(['POST /projects']);

@@ -10,6 +10,7 @@ const loginMethodOptions: { id: AuthErrorProvider; logo: ReactNode }[] = [
   { id: 'google', logo: <GoogleLogo size={20} /> },
 ];
 
+/** Lists the login methods that the service offers. Those that aren't connected have a button. */
 function Methods({
   known,
   connecting,
@@ -49,6 +50,7 @@ function Methods({
   );
 }
 
+/** Lists the login methods of the account, and lets the user connect further ones. */
 export function LoginMethodsSection({ active, email = '' }: { active: boolean; email?: string }) {
   const [methods] = useState(() => createLoginMethodStore(email));
   const { known, error, connecting } = useSyncExternalStore(methods.subscribe, methods.getSnapshot);

@@ -9,7 +9,8 @@ const OFFERED = { github: true, google: true };
 const ended: (() => void)[] = [];
 
 /**
- * Creates the login methods of an account for which only GitHub is linked. Tests can change this in `service.linked`.
+ * Opens the list of login methods for an account to which only GitHub is linked. Tests can link other methods through
+ * `service.linked`.
  */
 function openSection() {
   const service = { linked: { github: true, google: false }, isAway: false };
@@ -32,10 +33,10 @@ afterEach(() => {
   window.history.replaceState(null, '', '/');
 });
 
-it('shows a login method as being linked until the service confirms the link', async () => {
+it('shows that a login method is being linked until the service confirms the link', async () => {
   const { service, bridge, methods, shows } = openSection();
   await shows({ known: { linked: { google: false }, offered: OFFERED } });
-  // The main process also reports the session when linking begins, long before the login method is linked.
+  // When linking begins, the main process reports a change of the session, long before the login method is linked.
   bridge.answer(authChannels.beginLink, async () => {
     bridge.emit(authChannels.onSessionChanged, createSessionSnapshot());
     await new Promise((resolve) => setTimeout(resolve, 50));
@@ -50,7 +51,7 @@ it('shows a login method as being linked until the service confirms the link', a
   await shows({ known: { linked: { google: true } }, connecting: null, error: null });
 });
 
-it('stops requesting tokens while an expired one can’t be renewed', async () => {
+it('stops requesting access tokens while the expired token can’t be renewed', async () => {
   const { bridge, sent, shows } = openSection();
   await shows({ known: { offered: OFFERED } });
   const waiting = createSessionSnapshot({ refreshStatus: 'transient', expiresAt: 0, retryAt: 5 });
@@ -83,7 +84,7 @@ it('shows why linking a login method has failed, also after the methods were loa
   await shows({ known: {}, error: 'Connection canceled. You can try again.' });
 });
 
-it('hides the loading error as soon as loading succeeds', async () => {
+it('hides the error about loading the login methods as soon as they have loaded', async () => {
   const { service, shows } = openSection();
   service.isAway = true;
   window.dispatchEvent(new Event('focus'));

@@ -69,8 +69,8 @@ export function createLoginMethodStore(email: string) {
     publish((current) => ({ ...current, ...changes }));
   let loads = 0;
   /**
-   * Whether a login method is just starting to be linked. The session changes at that moment, although the method isn't
-   * linked yet.
+   * Whether the user has just begun to link a login method. The change of the session at that moment is ignored,
+   * because the method isn't linked yet.
    */
   let isBeginning = false;
 

@@ -19,7 +19,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-/** Delays further answers until the returned function is called. */
+/** Delays the service's next responses until the returned function is called. */
 function delayAnswers() {
   let arrive = () => {};
   const arrival = new Promise<void>((resolve) => {

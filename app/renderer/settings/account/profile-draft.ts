@@ -20,7 +20,7 @@ interface ProfileDraft {
   isSaving: boolean;
   isSaved: boolean;
   error: string | null;
-  /** Whether `error` says that saving failed, so that the user can try again. */
+  /** Whether `error` is about a failed attempt to save, which the user can repeat. */
   isSaveRefused: boolean;
 }
 

@@ -38,9 +38,9 @@ export const isSameProfile = (a: ProfileFields, b: ProfileFields): boolean =>
   a.name === b.name && a.profession === b.profession && a.picture === b.picture;
 
 /**
- * Returns the fields to show after the account's profile has changed. Fields that the user has edited stay unchanged. A
- * field counts as edited if its value is in none of the `previousProfiles`: the previous profile, and those sent for
- * saving.
+ * Returns the fields to show after the account's profile has changed. Fields that the user has edited stay unchanged.
+ * `previousProfiles` are the profile before the change and, during a save, the profile that was sent. Fields with a
+ * value from one of them count as not edited.
  */
 export function mergeProfileFields(
   editedFields: ProfileFields,

@@ -40,6 +40,7 @@ const themeModeOptions = (): readonly ThemeModeOption[] => [
   },
 ];
 
+/** A small picture of the application in one or two themes. */
 function Miniature({ surfaces }: Pick<ThemeModeOption, 'surfaces'>) {
   return (
     <span className="theme-card__picture" aria-hidden="true">
@@ -57,6 +58,7 @@ function Miniature({ surfaces }: Pick<ThemeModeOption, 'surfaces'>) {
   );
 }
 
+/** Lets the user choose between a light and a dark theme. */
 export function AppearanceSettings(_section: SettingsSectionProps) {
   const { themeMode, resolvedTheme, setThemeMode } = useTheme();
   return (

@@ -39,8 +39,8 @@ export function ArchivedChatRow({
           aria-busy={isRestoring}
           disabled={isDisabled}
           onClick={(event) => {
-            // Ignores the second click of a double click, which would unarchive the next chat when it moves to this
-            // place.
+            // Ignores the second click of a double click. At that time, the next chat may be in this place, and would
+            // be unarchived too.
             if (event.detail) ignoreSecondPressOutsideElement(event.currentTarget, event);
             onRestore();
           }}

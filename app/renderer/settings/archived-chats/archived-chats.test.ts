@@ -76,7 +76,7 @@ it('unarchives at most four chats at a time, and keeps those that can’t be una
   expect(restoreError).toBe('1 chat could not be unarchived. Please try again.');
 });
 
-it('ignores the response to a request that was sent before the user left the section', async () => {
+it('ignores the response to an old request if the user has closed and reopened the section', async () => {
   let answer = (_chats: Conversation[]) => {};
   const list = vi.spyOn(cloudApi, 'listArchivedConversations');
   list.mockImplementationOnce(() => new Promise((resolve) => (answer = resolve)));
@@ -102,7 +102,7 @@ it('shows chats that are archived while the user is looking at the list', async 
       title: null,
       isArchived: true,
     });
-  // The first response doesn't contain the third chat yet.
+  // The first response was created before the third chat was archived.
   list.mockResolvedValueOnce([chat('1'), chat('2')]);
   list.mockResolvedValue([chat('1'), chat('2'), chat('3')]);
   tell('2');

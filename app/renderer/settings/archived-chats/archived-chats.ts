@@ -57,8 +57,8 @@ export class ArchivedChats {
   }
 
   /**
-   * Loads the chats, and keeps the list up to date until the returned function is called. Doesn't load the list while
-   * chats are being unarchived.
+   * Loads the chats, and keeps the list up to date until the returned function is called. If chats are still being
+   * unarchived, the list isn't loaded again.
    */
   open = (): (() => void) => {
     if (this.getSnapshot().restoringIds.size === 0) void this.load();
@@ -70,13 +70,13 @@ export class ArchivedChats {
   };
 
   /**
-   * Loads the list again when a chat is archived or unarchived outside of this section. This includes a chat that the
-   * user archived right before opening the section, because archiving only takes effect after the time for undoing it.
+   * Loads the list again when a chat is archived or unarchived outside of this section. This can happen right after the
+   * section was opened, because a chat is only archived once the time for undoing it has passed.
    */
   private follow = async (event: UserChannelEvents['conversationUpdated'][0]): Promise<void> => {
     const { current } = this;
     const before = this.getSnapshot();
-    // Ignores a chat that is being unarchived here, because `restoreArchivedChats` will remove it from the list.
+    // Ignores a chat that is being unarchived here, because `restoreArchivedChats` removes it from the list.
     if (before.restoringIds.has(event.conversationId)) return;
     const isShown = before.conversations.some(({ id }) => id === event.conversationId);
     const isArchived = event.isArchived ?? isShown;
@@ -85,7 +85,7 @@ export class ArchivedChats {
       console.warn('Failed to reload the archived chats:', error);
     });
     if (!conversations || this.current !== current) return;
-    // Starts again if the list has changed in the meantime, because the response may be outdated.
+    // If the list has changed during the request, the response may be outdated, so the list is requested again.
     if (this.getSnapshot() !== before) return this.follow(event);
     this.change({ conversations: conversations.filter(isListed) });
   };

@@ -6,7 +6,7 @@ export interface ArchivedGroup {
   projectId: string | null;
   name: string;
   chats: Conversation[];
-  /** The chats that the user may unarchive. The others belong to other hosts. */
+  /** The chats that the user hosts, and can therefore unarchive. */
   ownChats: Conversation[];
 }
 

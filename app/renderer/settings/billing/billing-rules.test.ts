@@ -17,7 +17,7 @@ it.each([
   ['-5', null],
   [' 5', null],
   ['', null],
-])('parses the amount %j as %j cents', (amount, cents) => {
+])('converts the typed amount %j to %j cents', (amount, cents) => {
   expect(parseCents(amount)).toBe(cents);
 });
 

@@ -27,8 +27,8 @@ function useTopUpAmount(proposedCents: number | undefined) {
 }
 
 /**
- * Loads the billing summary and the credits. Whenever the summary has changed, also reloads the credits and
- * preferences.
+ * Loads the billing summary and the credits, and reloads the summary when the window gets the focus. Whenever the
+ * summary has changed, also reloads the credits and preferences.
  */
 function useFreshBilling() {
   const billing = useBillingSummary();

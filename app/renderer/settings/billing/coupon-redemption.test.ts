@@ -57,7 +57,7 @@ it('repeats the same request until the coupon has been applied', async () => {
   });
 });
 
-it('uses a new request id only for another code, or after the service has rejected the last request', async () => {
+it('sends the same request id for a coupon code until the service rejects that id', async () => {
   const refusal = (status: number) => reply({ error: { message: `No: ${status}` } }, status);
   answers = [refusal(500), { status: 'lost' }, refusal(409), refusal(422), refusal(500), RESET];
   const form = openForm();
@@ -73,7 +73,7 @@ it('uses a new request id only for another code, or after the service has reject
   expect(form.getSnapshot().success).toBe('Your daily and weekly usage has been reset.');
 });
 
-it('stops checking the status when the form is closed', async () => {
+it('stops checking whether the coupon was redeemed when the form is closed', async () => {
   answers = [PENDING, PENDING];
   const form = openForm();
   await form.redeem('one', 5000);

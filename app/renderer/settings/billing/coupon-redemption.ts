@@ -38,8 +38,8 @@ export function createCouponRedemptionStore(onRedeemed: () => void) {
   const change = (changes: Partial<CouponRedemption>) =>
     publish((current) => ({ ...current, ...changes }));
   /**
-   * The coupon code that was sent last, and the id of that request. They are sent again until the service has accepted
-   * or rejected them.
+   * The last coupon code that was sent, with the id of its request. Until the service has accepted or rejected the
+   * code, further attempts use the same id.
    */
   let attempt: { code: string; requestId: string } | null = null;
   let cancelNextCheck = () => {};
@@ -84,8 +84,8 @@ export function createCouponRedemptionStore(onRedeemed: () => void) {
     submit,
     write: (text: string) => change({ text, error: null, success: null }),
     /**
-     * Must be called when the form opens, and the returned function when it closes. The status of a pending coupon is
-     * only checked in between.
+     * Call this when the form opens, and the returned function when it closes. A pending coupon is only checked while
+     * the form is open.
      */
     open(): () => void {
       isOpen = true;

@@ -7,6 +7,7 @@ import { UsageMeter } from './usage-meter';
 const formatTime = (moment: string) =>
   new Date(moment).toLocaleTimeString(undefined, { hour: 'numeric', minute: '2-digit' });
 
+/** Shows what is left of the daily and weekly allowance, if it is known. */
 function Allowance({ credits }: { credits: ManagedCredits }) {
   const usage = credits.summary?.included_usage;
   if (usage?.daily_used_percent === undefined || usage.weekly_used_percent === undefined) {

@@ -39,13 +39,13 @@ export function formatTopUpLimits({
 }
 
 /**
- * Returns the amount and the version of the prices for the checkout request. Throws an error with a message for the
- * user if the amount isn't allowed or the prices are unknown.
+ * Returns the amount in cents and the version of the prices, which the checkout request needs. Throws an error with a
+ * message for the user if the amount isn't allowed or the prices are unknown.
  */
 export function getPaymentArguments(
   amount: string,
   terms: TopUpTerms,
-): [cents: number, version: string] {
+): [cents: number, pricingVersion: string] {
   const { minimum_top_up_cents = 0, maximum_top_up_cents = 0, top_up_pricing_version } = terms;
   const cents = parseCents(amount);
   if (cents === null || cents < minimum_top_up_cents || cents > maximum_top_up_cents) {

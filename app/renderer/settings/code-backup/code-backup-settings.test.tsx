@@ -48,7 +48,7 @@ it('shows whether Vostrel Git is available, and checks again on “Retry” and 
   await screen.findByText('Unavailable');
 });
 
-it('starts only one connection to the GitHub App at a time, and cancels it when the user leaves the section', async () => {
+it('allows only one attempt to connect the GitHub App at a time, and cancels it when the user leaves the section', async () => {
   let finish = (_answer: object) => {};
   let approve = (_approval: object) => {};
   const connect = vi.fn(() => new Promise<object>((resolve) => (finish = resolve)));
@@ -79,7 +79,7 @@ it('starts only one connection to the GitHub App at a time, and cancels it when 
   await show(true);
   expect([screen.queryByText('ABCD-1234'), screen.queryByText('Cancelled.')]).toEqual([null, null]);
 
-  // The button stays disabled until the status has been loaded again.
+  // Waits until the status has been loaded again, because the button is disabled until then.
   await waitFor(() =>
     expect(screen.getByText('Connect GitHub', { selector: 'button' })).toHaveProperty(
       'disabled',
@@ -92,7 +92,7 @@ it('starts only one connection to the GitHub App at a time, and cancels it when 
   screen.getByRole('button', { name: 'Disconnect GitHub App' });
 });
 
-it('explains how to sign in with gh until the user has done so', async () => {
+it('explains how to sign in with gh until the GitHub CLI is connected', async () => {
   const status = vi.fn(async () => ({ success: true, status: signedOut }));
   const { click } = open({ status });
   await screen.findByText('Included');

@@ -60,6 +60,7 @@ function AppControls({ github, onDisconnect }: Omit<GitHubAccountsProps, 'onConn
   );
 }
 
+/** The GitHub App, with the connected account and buttons to connect or disconnect it. */
 function AppRow(props: Omit<GitHubAccountsProps, 'onConnectCli'>) {
   const app = props.github.status?.app;
   const isNotConfigured = app && !app.configured && !app.error;
@@ -90,6 +91,7 @@ function AppRow(props: Omit<GitHubAccountsProps, 'onConnectCli'>) {
   );
 }
 
+/** GitHub CLI, with the account that is signed in on this computer. */
 function CliRow({ github, onConnectCli }: Omit<GitHubAccountsProps, 'onDisconnect'>) {
   const cli = github.status?.cli;
   return (

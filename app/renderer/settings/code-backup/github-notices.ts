@@ -40,7 +40,8 @@ export function getGitHubNotices({
       description: projectCreation.message || GIT_IDENTITY_REQUIRED,
     });
   }
-  // If the GitHub App reports the same problem, another notice shows it, together with a button to solve it.
+  // If the GitHub App reports the same problem, there is already a notice about it, which also has a button to solve
+  // it.
   if (projectCreation.state === 'credential_required' && projectCreation.message !== app.error) {
     notices.push({
       tone: 'warning',

@@ -25,7 +25,7 @@ export function useGitHubConnection(isSectionOpen: boolean) {
   const [operation, setOperation] = useState<GitHubOperation | null>(null);
   const [failure, setFailure] = useState<string | null>(null);
   const [approval, setApproval] = useState<GitHubDeviceApproval | null>(null);
-  /** Whether the GitHub App is already being disconnected. The user can no longer cancel this. */
+  /** Whether disconnecting the GitHub App has gone so far that the user can no longer cancel it. */
   const [isCommitted, setIsCommitted] = useState(false);
   const running = useRef<GitHubOperation | null>(null);
   const { isOffered, status, error, isRefreshing, refresh } = useCodeBackupStatus(

@@ -34,14 +34,14 @@ export function useDiagnosticsConsent(isSectionOpen: boolean) {
     [],
   );
 
-  // Changes when the consent that the user gave at sign-in takes effect. The status is then requested again.
+  // Changes when the consent that the user gave while signing in takes effect. The status must then be requested again.
   const decisions = useSyncExternalStore(consentDecisions.subscribe, consentDecisions.getSnapshot);
   // biome-ignore lint/correctness/useExhaustiveDependencies: must read the status again after each decision
   useEffect(() => {
     if (isSectionOpen) void sendRequest(read, 'Diagnostics consent is currently unavailable.');
   }, [isSectionOpen, sendRequest, decisions]);
 
-  // Polls the status until it is known and the cloud service has confirmed the last change.
+  // The status is requested regularly until it is known and the cloud service has confirmed the last change.
   const isUnread = status === null && error !== null;
   const isWaiting = isSectionOpen && !isChanging && (isUnread || status?.pendingSync === true);
   useEffect(() => {

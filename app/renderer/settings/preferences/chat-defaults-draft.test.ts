@@ -98,7 +98,7 @@ it('saves a choice immediately if the settings are closed right after it', async
   expect(models()).toEqual(['two']);
 });
 
-it('stores choices until the service has accepted them, so that the next window can save them', async () => {
+it('stores unsaved choices, so that the next window can save them if this window closes', async () => {
   const { draft, asked, unsaved, pass } = openDraft();
   draft.choose({ default_model_selection: model('two') });
   draft.choose({ default_model_selection: model('three') });
@@ -112,7 +112,7 @@ it('stores choices until the service has accepted them, so that the next window 
   expect(unsaved()).toEqual([]);
 });
 
-it('saves one change after the other, and ends with the last choice', async () => {
+it('waits for each save before it starts the next one, and ends with the last choice', async () => {
   const { draft, asked, models, pass, settle } = openDraft();
   draft.choose({ default_model_selection: model('two') });
   await pass(350);

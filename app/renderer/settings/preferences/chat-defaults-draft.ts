@@ -20,8 +20,8 @@ export type ChatDefaults = Pick<
 
 export interface StoredDefaults extends ChatDefaults {
   /**
-   * Whether these are only placeholder values that must not be saved, because the account's preferences couldn't be
-   * loaded.
+   * Whether the account's preferences couldn't be loaded. These defaults are then only placeholders, and must not be
+   * saved.
    */
   isUsingFallback: boolean;
   providers: ProviderAvailability;
@@ -134,7 +134,10 @@ export function createPreferenceDraft(
 
     retry: scheduleSave,
 
-    /** Must be called when the stored defaults have changed. Shows them, unless the user has made another choice. */
+    /**
+     * Must be called when the stored defaults have changed. Shows them, unless the user has made a choice that hasn't
+     * been saved yet.
+     */
     follow(newDefaults: StoredDefaults): void {
       const couldSave = canSave();
       stored = newDefaults;

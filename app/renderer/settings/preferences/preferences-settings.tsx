@@ -23,6 +23,7 @@ import './preferences-settings.css';
 
 const RELOAD_FIRST = 'Reload saved preferences before making changes';
 
+/** Manages the user's choice of defaults for new chats, which starts with the stored preferences. */
 function usePreferenceDraft(providers: ProviderAvailability) {
   const { preferences, isUsingFallback, savePreferences } = useUserPreferences();
   const { default_model_selection, default_coding_agent } = preferences;
@@ -46,6 +47,7 @@ function usePreferenceDraft(providers: ProviderAvailability) {
   return { draft, ...useSyncExternalStore(draft.subscribe, draft.getSnapshot) };
 }
 
+/** Says whether the defaults for new chats have been saved. */
 function SaveState({
   isSaving,
   isSaved,

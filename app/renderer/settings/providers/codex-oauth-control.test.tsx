@@ -12,7 +12,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-it('starts a requested ChatGPT sign-in only once, and notices when it is complete', async () => {
+it('starts a requested ChatGPT sign-in only once, and detects when it is complete', async () => {
   const bridge = stubBridge();
   let status = NO_CHATGPT_ACCOUNT;
   const connect = vi.fn(() => new Promise<typeof status>(() => {}));

@@ -39,12 +39,12 @@ interface CodexOAuthControlProps {
 }
 
 function ChatGptRow({
-  family,
+  requests,
   isOffered,
   onCredentialStateChanged,
   reconnectRequest,
-}: CodexOAuthControlProps & { family: SignInRequests<CodexOAuthStatus> }) {
-  const { signIn, state } = useProviderSignIn(family, CHATGPT, onCredentialStateChanged);
+}: CodexOAuthControlProps & { requests: SignInRequests<CodexOAuthStatus> }) {
+  const { signIn, state } = useProviderSignIn(requests, CHATGPT, onCredentialStateChanged);
   const { connect, read, toggle } = signIn;
   const handledRequest = useRef<number>(null);
 
@@ -71,6 +71,6 @@ function ChatGptRow({
 
 /** Lets the user connect a ChatGPT account. Renders nothing if the window has no access to this computer. */
 export function CodexOAuthControl(props: CodexOAuthControlProps) {
-  const family = platformCapabilities().credentials.codexOAuth();
-  return family ? <ChatGptRow family={family} {...props} /> : null;
+  const requests = platformCapabilities().credentials.codexOAuth();
+  return requests ? <ChatGptRow requests={requests} {...props} /> : null;
 }

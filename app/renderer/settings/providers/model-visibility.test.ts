@@ -16,14 +16,17 @@ it.each([
   [['gpt', 'mini'], null],
   [['opus'], 'opus'],
   [[], null],
-])('while the models %j are enabled, prevents the user from disabling %j', (enabled, last) => {
-  const groups = groupModelsByProvider(CATALOG, ({ model_id }) => enabled.includes(model_id));
-  expect(groups.map(({ heading, models }) => [heading, ...models.map(({ id }) => id)])).toEqual([
-    ['OpenAI', 'gpt', 'mini'],
-    ['Claude', 'opus'],
-  ]);
-  for (const { id, isLast, help } of groups.flatMap(({ models }) => models)) {
-    expect([id, isLast]).toEqual([id, id === last]);
-    expect(help).toBe(isLast ? 'Quick. Keep at least one model enabled.' : 'Quick.');
-  }
-});
+])(
+  'if the models %j are enabled, the model that the user can’t disable is: %j',
+  (enabled, last) => {
+    const groups = groupModelsByProvider(CATALOG, ({ model_id }) => enabled.includes(model_id));
+    expect(groups.map(({ heading, models }) => [heading, ...models.map(({ id }) => id)])).toEqual([
+      ['OpenAI', 'gpt', 'mini'],
+      ['Claude', 'opus'],
+    ]);
+    for (const { id, isLast, help } of groups.flatMap(({ models }) => models)) {
+      expect([id, isLast]).toEqual([id, id === last]);
+      expect(help).toBe(isLast ? 'Quick. Keep at least one model enabled.' : 'Quick.');
+    }
+  },
+);

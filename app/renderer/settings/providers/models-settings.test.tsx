@@ -47,7 +47,7 @@ function show(enabled_model_ids: string[] | undefined, changes: Partial<UserPref
 const states = (switches: HTMLButtonElement[]) =>
   switches.map(({ dataset, disabled }) => (disabled ? 'locked' : dataset.state));
 
-it('restores the saved choice if a new one can’t be saved', async () => {
+it('shows the saved choice of models again if a new choice can’t be saved', async () => {
   let refuse = (_error: Error) => {};
   const savePreferences = vi.fn(
     () =>
@@ -58,14 +58,14 @@ it('restores the saved choice if a new one can’t be saved', async () => {
   const switches = show(['gpt', 'mini'], { savePreferences });
   await userEvent.click(screen.getByRole('switch', { name: 'mini' }));
   expect(states(switches)).toEqual(['locked', 'unchecked']);
-  // Another computer has disabled a model in the meantime.
+  // The request also contains model “x”, which another computer has disabled in the meantime.
   expect(savePreferences).toHaveBeenCalledWith({ model_overrides: { x: false, mini: false } });
   refuse(new Error('No.'));
   await screen.findByText('Could not save models. Try again.');
   expect(states(switches)).toEqual(['checked', 'checked']);
 });
 
-it('saves nothing if the service doesn’t return the current choices', async () => {
+it('saves no choice of models if the current choices can’t be loaded from the service first', async () => {
   const savePreferences = vi.fn();
   const refreshPreferences = async () => ({
     preferences: defaultUserPreferences,
@@ -91,7 +91,7 @@ it.each([
     { isUsingFallback: true, error: 'Away' },
     'Could not load',
   ],
-])('disables all switches with %s', (_case, enabled, changes, words) => {
+])('disables all switches because of %s', (_case, enabled, changes, words) => {
   expect(states(show(enabled, changes))).toEqual(['locked', 'locked']);
   expect(screen.getByText(words, { exact: false })).toBeTruthy();
 });

@@ -26,10 +26,10 @@ interface OpenRouterOAuthControlProps {
 }
 
 function OpenRouterRow({
-  family,
+  requests,
   onCredentialStateChanged,
-}: OpenRouterOAuthControlProps & { family: SignInRequests<OpenRouterOAuthStatus> }) {
-  const { signIn, state } = useProviderSignIn(family, OPENROUTER, onCredentialStateChanged);
+}: OpenRouterOAuthControlProps & { requests: SignInRequests<OpenRouterOAuthStatus> }) {
+  const { signIn, state } = useProviderSignIn(requests, OPENROUTER, onCredentialStateChanged);
   return (
     <SignInRow
       mark={<OpenRouterLogo size={20} />}
@@ -43,6 +43,6 @@ function OpenRouterRow({
 
 /** Lets the user connect an OpenRouter account. Renders nothing if the window has no access to this computer. */
 export function OpenRouterOAuthControl(props: OpenRouterOAuthControlProps) {
-  const family = platformCapabilities().credentials.openRouterOAuth();
-  return family ? <OpenRouterRow family={family} {...props} /> : null;
+  const requests = platformCapabilities().credentials.openRouterOAuth();
+  return requests ? <OpenRouterRow requests={requests} {...props} /> : null;
 }

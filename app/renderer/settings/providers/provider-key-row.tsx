@@ -12,6 +12,7 @@ import {
 import { Badge, Button, ConfirmDialog, Icon, IconButton, Input, ProviderLogo } from '../../kit';
 import type { CredentialReadiness } from '../../services/cloud/credentials/provider-configuration';
 
+/** Says that an API key is saved, and whether the provider accepts it. */
 function SavedKeyMark({ label, status }: { label: string; status: ValidationStatus }) {
   if (status !== 'valid') {
     return (
@@ -33,8 +34,8 @@ function SavedKeyMark({ label, status }: { label: string; status: ValidationStat
 }
 
 /**
- * The button next to an API key. It saves the key that the user has typed, or removes the saved key if the field is
- * empty.
+ * The button next to an API key. It saves the key that the user has typed. If the field is empty, it removes the saved
+ * key.
  */
 function ProviderKeyAction({
   action: { operation, name, isDisabled, isRunning },

@@ -9,7 +9,7 @@ interface Status {
 const ON: Status = { connected: true };
 const OFF: Status = { connected: false };
 
-/** Creates fake sign-in requests. Each one waits until the test calls its `answer` or `fail`. */
+/** Creates fake sign-in requests. Each one waits until the test answers it or lets it fail. */
 function createTestFamily() {
   const asked: { name: string; answer(status: Status): void; fail(message: string): void }[] = [];
   const ask = (name: string) => () =>
@@ -61,7 +61,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-it('shows the account as connected as soon as the status says so, and ignores a later error of the sign-in', async () => {
+it('shows the account as connected as soon as the status says so, even if the sign-in request fails later', async () => {
   const { getSnapshot, toggle } = begin();
   played.last('status').answer(OFF);
   await settle();
@@ -77,7 +77,7 @@ it('shows the account as connected as soon as the status says so, and ignores a 
   expect(getSnapshot()).toMatchObject({ status: ON, error: null });
 });
 
-it('shows the account as disconnected after the sign-in was canceled, even if the sign-in succeeds afterwards', async () => {
+it('shows the account as disconnected after the user has canceled the sign-in, even if the sign-in succeeds later', async () => {
   const { getSnapshot, toggle } = begin();
   void toggle();
   void toggle();
@@ -101,7 +101,7 @@ it('reads the status again after an operation has failed', async () => {
   expect(getSnapshot()).toMatchObject({ status: ON, error: 'connect: The runtime is away.' });
 });
 
-it('gives up after three failed attempts to read the status, and tries again when something has changed', async () => {
+it('stops reading the status after three failures, and tries again when something has changed', async () => {
   const { getSnapshot, end } = begin();
   for (const delay of [250, 500, 10_000]) {
     played.last('status').fail('Away.');

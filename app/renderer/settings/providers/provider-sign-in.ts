@@ -10,11 +10,11 @@ export interface SignInStatus {
 export type SignInOperation = 'connect' | 'disconnect' | 'recheck';
 
 export interface SignInState<Status> {
-  /** The number of the latest operation. Responses to earlier ones are ignored. */
+  /** The number of the latest operation. Responses to earlier operations are ignored. */
   number: number;
   busy: SignInOperation | null;
   error: string | null;
-  /** Null before the first answer. */
+  /** Null until the first response. */
   status: Status | null;
   /** Whether the last request for the status failed. */
   isUnavailable: boolean;
@@ -37,7 +37,10 @@ export interface ProviderSignInOptions {
   describeFailure(step: SignInOperation | 'finish', failure: unknown): string;
   /** The delays between repeated attempts to read the status. */
   retryDelays?: readonly number[];
-  /** Calls `read` whenever the status may have changed. Returns a function that stops this. */
+  /**
+   * Subscribes to events that may have changed the status, and calls `read` after each of them. Returns a function that
+   * unsubscribes.
+   */
   listen?(read: () => void): () => void;
 }
 
@@ -64,8 +67,8 @@ export function createProviderSignInStore<Status extends SignInStatus>(
     publish((current) => ({ ...current, ...changes }));
 
   /**
-   * Starts an operation. Responses to earlier ones are ignored from now on. Returns a function that tells whether this
-   * operation is still the latest.
+   * Starts an operation, and ignores the responses to earlier ones from now on. Returns a function that tells whether
+   * this operation is still the latest one.
    */
   function begin(busy: SignInOperation | null): () => boolean {
     const number = getSnapshot().number + 1;

@@ -52,6 +52,10 @@ export const NO_CHATGPT_ACCOUNT: CodexOAuthStatus = {
   expiresAt: null,
 };
 
+/**
+ * Returns the texts and the button for the row of the ChatGPT account. The button says “Retry” if the status couldn't
+ * be loaded.
+ */
 export function createChatGptRowView(state: SignInState<CodexOAuthStatus>): SignInRowView {
   const { busy, error, isUnavailable } = state;
   const status = state.status ?? NO_CHATGPT_ACCOUNT;
@@ -79,6 +83,7 @@ export const NO_OPENROUTER_ACCOUNT: OpenRouterOAuthStatus = {
   remoteRevocationSupported: false,
 };
 
+/** Returns the texts and the button for the row of the OpenRouter account. */
 export function createOpenRouterRowView(state: SignInState<OpenRouterOAuthStatus>): SignInRowView {
   const { busy, error } = state;
   const status = state.status ?? NO_OPENROUTER_ACCOUNT;

@@ -26,7 +26,7 @@ it.each([
   ['control shift', false, ['composer']],
   ['control shift', true, ['composer']],
   ['dictation', false, ['dictation', 'cancel-dictation']],
-])('for the query %j (on a Mac: %s), finds the shortcuts %j', (query, isMac, found) => {
+])('the search for %j (on a Mac: %s) finds the shortcuts %j', (query, isMac, found) => {
   const rows = [...createCustomShortcutRows(), ...applicationShortcutRows];
   expect(filterShortcuts(rows, query, isMac).map(({ id }) => id)).toEqual(found);
 });

@@ -12,7 +12,7 @@ export interface ShortcutRow {
   label: string;
   description: string;
   binding: KeyboardShortcutBinding;
-  /** Whether to hide the shortcut if dictation isn't available. */
+  /** Whether the shortcut is for dictation. It is hidden if dictation isn't available. */
   isForVoice?: boolean;
 }
 

@@ -7,7 +7,7 @@ import { ShortcutKeys } from './shortcut-keys';
 import { ShortcutRecorder } from './shortcut-recorder';
 import { getKeyCaps, type ShortcutRow } from './shortcut-rows';
 
-/** The state and functions for changing a shortcut. Built-in shortcuts don't have them. */
+/** The state and functions for changing a custom shortcut. Built-in shortcuts can't be changed. */
 export interface ShortcutEditing {
   isEditing: boolean;
   onEdit(): void;
@@ -28,6 +28,7 @@ function useFocusAfterRecording(isEditing: boolean) {
   return controls;
 }
 
+/** Shows a shortcut. If `editing` is given, the user can change it. */
 export function ShortcutSetting({
   row: { label, description, binding },
   isMac,

@@ -5,6 +5,7 @@ import { getFailureMessage } from '../../services/cloud/errors/failure-text';
 import { isNotFound } from '../../services/session/api-error';
 import { showAlert } from '../../services/show-alert';
 
+/** Renames a chat, and shows an error to the user if that fails. */
 export async function renameChat(
   client: QueryClient,
   conversation: Conversation,

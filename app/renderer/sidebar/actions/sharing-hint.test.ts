@@ -25,7 +25,7 @@ it.each<[Project, SharingState, RegExp | null]>([
   },
 );
 
-it('if the check whether a project can be shared fails, its menu offers a retry', () => {
+it('if checking whether a project can be shared fails, the project’s menu offers to check again', () => {
   expect(getSharingHint(local, failed, 'header')).toEqual({ reason: 'No answer', canRetry: true });
   expect(getSharingHint(local, blocked, 'header')).toEqual({
     reason: 'Not this one',

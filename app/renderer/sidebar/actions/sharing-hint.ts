@@ -28,8 +28,8 @@ export function shareActionDisabledReason(
 }
 
 /**
- * Returns additional information on why the project can't be shared. While a check is running, only the menu in the
- * project selector shows this information.
+ * Returns an explanation of why the project can't be shared, to show next to the disabled menu item. The menu in the
+ * header has no explanation while a check is running.
  */
 export function getSharingHint(
   project: Project,

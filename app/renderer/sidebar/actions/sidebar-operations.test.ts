@@ -165,7 +165,8 @@ it('archiveChat keeps the chat if an agent starts to work while the user can sti
   expect(vi.mocked(cloudApi.updateConversation).mock.calls.map(([id]) => id)).toEqual(['c2']);
   vi.mocked(cloudApi.updateConversation).mockClear();
 
-  // The user has already confirmed that running work will be stopped.
+  // If the user has already confirmed that running work will be stopped, the chat is archived although an agent is
+  // working.
   await operations.archiveChat(chats[0] as never);
   await closeSnackbars();
   expect(inputs.confirm).toHaveBeenCalledOnce();
@@ -257,7 +258,7 @@ it('removing or archiving many chats sends only a few requests at the same time'
   sidebar.listAllProjectConversations.mockResolvedValue(many as never[]);
   const requests = [cloudApi.updateConversation, cloudApi.deleteConversation];
   for (const request of requests) vi.mocked(request).mockReturnValue(new Promise<never>(() => {}));
-  // Uses a separate project, because its removal never finishes and would block removals in later tests.
+  // Uses a project of its own. Its removal never finishes, and would block removals of the same project in later tests.
   await operations.removeProject({ id: 'endless', name: 'Endless', access_role: 'owner' } as never);
   await operations.archiveProjectChats(project);
   await closeSnackbars();
@@ -266,7 +267,7 @@ it('removing or archiving many chats sends only a few requests at the same time'
   sidebar.listAllProjectConversations.mockResolvedValue(chats);
 });
 
-it('removeProject waits for all deletions before it lists the chats that couldn’t be deleted', async () => {
+it('removeProject waits until all deletions have ended before it lists the chats that couldn’t be deleted', async () => {
   let removeLast = () => {};
   vi.mocked(cloudApi.deleteConversation).mockImplementation((id) =>
     id === 'c1'

@@ -35,7 +35,7 @@ const MAX_CONCURRENT_REQUESTS = 4;
 const APP_DELETION_WARNING =
   'The project’s published app will be deleted, including all data that the app has saved.';
 
-/** Functions that return the current state of the sidebar and the window, or change it. */
+/** The functions through which the operations read and change the state of the sidebar and the window. */
 interface SidebarOperationInputs {
   sidebar(): SidebarState;
   confirm(message: string, confirmLabel: string): Promise<boolean>;
@@ -75,8 +75,8 @@ async function deleteIfExists(id: string): Promise<void> {
 }
 
 /**
- * Deletes or leaves a project. If the service says that the project doesn't exist, this counts as success, unless the
- * list of projects still contains the project.
+ * Deletes or leaves a project. If the service says that the project doesn't exist, the user has already lost access to
+ * it, so this counts as success. It is only a failure if the list of projects still contains the project.
  */
 async function endProjectAccess(
   { id }: Project,
@@ -93,14 +93,17 @@ async function endProjectAccess(
 
 /** Returns whether the project has a published app, which is deleted together with everything that it has saved. */
 async function hasPublishedApp({ id }: Project): Promise<boolean> {
-  // Ignores errors. If the service is unavailable, the project can't be removed either, so the warning isn't needed.
+  // An error means that the service is unavailable. The project can't be removed then, so no warning is needed.
   const runs = await deploymentsApi
     .list(id, AbortSignal.timeout(DEPLOYMENT_CHECK_TIMEOUT_MS))
     .catch(() => []);
   return runs.some(({ status }) => status === 'live');
 }
 
-async function removeProjectText(project: Project, chats: readonly Conversation[]) {
+/**
+ * Returns the question that asks the user to confirm the removal of a project, including everything that will be lost.
+ */
+async function createProjectRemovalQuestion(project: Project, chats: readonly Conversation[]) {
   const [isPublished, unmergedWork, areAgentsRunning, hasSandbox] = await Promise.all([
     hasPublishedApp(project),
     describeUnmergedWork(chats),
@@ -270,13 +273,13 @@ export function createSidebarOperations(inputs: SidebarOperationInputs) {
         await showMessageIfSlow(message, removeListedProject(project, chats));
       } catch (error) {
         showError(error, PROJECT_NOT_REMOVED);
-        // Loads the list again, so that it contains the chats that couldn't be deleted and the user can retry.
+        // Loads the list again, so that it shows the chats that couldn't be deleted, and the user can retry.
         await inputs.sidebar().refreshConversationGroup(id);
       }
     };
     await askToRemove(
       { id, name, message, failure: PROJECT_NOT_REMOVED },
-      () => showMessageIfSlow(CHECKING_UNMERGED_WORK, removeProjectText(project, chats)),
+      () => showMessageIfSlow(CHECKING_UNMERGED_WORK, createProjectRemovalQuestion(project, chats)),
       chats,
       list,
       remove,

@@ -11,6 +11,7 @@ export function useIsFolderMissing(project: Project | null): boolean {
   useEffect(() => {
     if (!path) return;
     let isCurrent = true;
+    // Listing the branches fails with this code if the folder doesn't exist.
     platformService.listGitBranches(path, '').then(
       (answer) => {
         const isMissing = !answer.success && 'code' in answer && answer.code === 'WORKTREE_MISSING';

@@ -30,14 +30,14 @@ export class AttentionTracker {
   private permissions = new Map<string, AttentionItem>();
   private hasPermissions = false;
   /**
-   * For each chat, its agent's request for environment values, or null if there is none. Chats without an entry haven't
-   * been checked yet.
+   * The marker for each chat in which an agent has requested environment values. Null if there is no request, and
+   * missing if the chat hasn't been checked yet.
    */
   private readonly inputs = new Map<string, AttentionItem | null>();
   private readonly results = new Map<string, AttentionItem | null>();
   /**
-   * For each chat, the revision for which its result was loaded. The result is only loaded again when the chat has a
-   * new revision.
+   * The revision of each chat when its result was last loaded. The result is only loaded again when the chat has a new
+   * revision.
    */
   private readonly revisions = new Map<string, number>();
   private readonly waiting = new Set<string>();
@@ -119,7 +119,7 @@ export class AttentionTracker {
 
   private loadInputRequest = async (chat: Chat): Promise<void> => {
     const requestId = await this.readInput(chat.id).catch(() => null);
-    // While the request was running, an event has set a newer value.
+    // An event has set a newer value while the request was running.
     if (this.inputs.has(chat.id)) return;
     const item = requestId === null ? null : createInputRequiredItem(requestId);
     this.seen.observe(`${chat.id}:input`, item?.key ?? null, false, getCreationTime(chat));
@@ -171,8 +171,7 @@ export class AttentionTracker {
       this.results.set(id, item);
       this.publish();
     } catch {
-      // If the result can't be loaded, the chat has no marker. Without a stored revision, the next check loads the
-      // result again.
+      // Forgets the revision, so that the next check loads the result again. Until then, the chat has no marker.
       this.revisions.delete(id);
     }
   }

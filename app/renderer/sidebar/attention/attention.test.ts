@@ -42,11 +42,14 @@ it.each([
   ['failed', undefined, 'Unread error'],
   ['canceled', undefined, undefined],
   ['completed', { phase: 'running' }, undefined],
-])('the marker of a chat whose last turn is %s (%o) is: %s', (status, changes, label) => {
-  expect(conversationResultAttention(projection(status, changes))?.label).toBe(label);
-});
+])(
+  'a chat whose last turn is %s (other changes: %o) has the marker: %s',
+  (status, changes, label) => {
+    expect(conversationResultAttention(projection(status, changes))?.label).toBe(label);
+  },
+);
 
-it('a chat gets a marker if its agent has responded while the chat was closed', async () => {
+it('a chat gets a marker if its agent responds while the chat isn’t open', async () => {
   const tracker = createTracker();
   tracker.list([chat], idle, null);
   await vi.waitFor(() => expect(getMarker(tracker)).toBe('Unread response, seen'));
@@ -62,7 +65,7 @@ it('a chat gets a marker if its agent has responded while the chat was closed', 
   await vi.waitFor(() => expect(getMarker(later)).toBe('Unread response'));
   later.list([chat], idle, 'c');
   expect(getMarker(later)).toBe('Unread response, seen');
-  // Waits for the microtask that stores which markers the user has seen.
+  // Waits until the tracker has stored which markers the user has seen, which happens in a microtask.
   await Promise.resolve();
   const last = createTracker();
   last.list([chat], idle, null);
@@ -78,7 +81,7 @@ it('a chat’s last result is only loaded again if the chat has changed', async 
   expect(read).toHaveBeenCalledTimes(1);
 });
 
-it('a chat with a permission request and an unread response shows the marker for the request', async () => {
+it('the marker for a permission request takes precedence over the marker for an unread response', async () => {
   const tracker = createTracker();
   tracker.list([chat], idle, null);
   await vi.waitFor(() => expect(getMarker(tracker)).toBe('Unread response, seen'));

@@ -15,8 +15,8 @@ function readTexts(storage: WindowStorage | null, key: string): Map<string, stri
 }
 
 /**
- * Stores which markers of chats the user has already seen. Markers that already existed when the user first opened the
- * application on this computer count as seen.
+ * Stores which markers of chats the user has already seen. When the application is first opened on this computer, all
+ * existing markers count as seen.
  */
 export class SeenAttention {
   private readonly seen: Map<string, string>;
@@ -47,8 +47,8 @@ export class SeenAttention {
   }
 
   /**
-   * Stores the first known marker of a chat as its baseline, which counts as seen. The baseline stays empty if the chat
-   * is new, or if the marker appeared while the window was open.
+   * Stores whether the first marker of a chat counts as seen. It doesn't if the chat is new, or if the marker appeared
+   * while the window was open.
    */
   observe(
     slotKey: string,

@@ -13,16 +13,16 @@ export function useChatsToCheckForAttention(
   loaded: readonly Conversation[],
   busyMap: Readonly<Record<string, boolean>>,
 ): readonly Conversation[] {
-  const [everRunning] = useState(() => new Set<string>());
+  const [idsThatWereRunning] = useState(() => new Set<string>());
   return useMemo(() => {
     for (const [id, isBusy] of Object.entries(busyMap)) {
-      if (isBusy) everRunning.add(id);
+      if (isBusy) idsThatWereRunning.add(id);
     }
     const visibleChats = [...pinned, ...recent];
     const shownIds = new Set(visibleChats.map(({ id }) => id));
     return [
       ...visibleChats,
-      ...loaded.filter(({ id }) => everRunning.has(id) && !shownIds.has(id)),
+      ...loaded.filter(({ id }) => idsThatWereRunning.has(id) && !shownIds.has(id)),
     ];
-  }, [pinned, recent, loaded, busyMap, everRunning]);
+  }, [pinned, recent, loaded, busyMap, idsThatWereRunning]);
 }

@@ -3,7 +3,10 @@ import { onOfflineCopyUsed } from '../../services/session/offline-read-cache';
 /** Matches the requests that load the sidebar's projects and chats. */
 export const SIDEBAR_REQUESTS = /^\/(projects|chat\/sidebar)\?/;
 
-/** Runs `request`, and also returns whether a saved copy replaced the service's response to one of these paths. */
+/**
+ * Runs `request`. Also returns whether a saved copy was used instead of the service's response to a path that matches
+ * `pathPattern`.
+ */
 export async function requestAndDetectOfflineCopy<Answer>(
   pathPattern: RegExp,
   request: () => Promise<Answer>,

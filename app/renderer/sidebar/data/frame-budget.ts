@@ -8,7 +8,7 @@ export function createFrameTimeBudget() {
     isSpent: () => performance.now() >= deadline,
     async nextFrame(): Promise<void> {
       await new Promise<void>((resolve) => {
-        // Uses a timer in a hidden page, which has no animation frames.
+        // Uses a timer if the page is hidden, because there are no animation frames then.
         if (document.hidden) setTimeout(resolve);
         else requestAnimationFrame(() => resolve());
       });

@@ -14,7 +14,7 @@ export interface CompletedSection {
 /** Loads further pages of a section until no more chats are missing. */
 export async function loadMissingPages(
   firstPage: SidebarSection,
-  countMissing: (known: ReadonlySet<string>, total: number) => number,
+  countMissing: (loadedIds: ReadonlySet<string>, total: number) => number,
   loadPage: (cursor: string, limit: number) => Promise<SidebarResponse>,
   isCurrent: () => boolean,
 ): Promise<CompletedSection> {

@@ -1,4 +1,7 @@
-/** Makes sure that an asynchronous function doesn't run twice at the same time. Simultaneous callers share a run. */
+/**
+ * Makes sure that an asynchronous function never runs twice at the same time. Simultaneous callers wait for the same
+ * run.
+ */
 export function createNonOverlappingRunner(work: () => Promise<void>) {
   let running: Promise<void> | null = null;
   let nextRun: Promise<void> | null = null;

@@ -32,7 +32,7 @@ export function createPinQueue(
       wantedStates.delete(id);
       if (wantedStates.size > 0) return;
       void sections.refresh(getExpandedGroups()).then(() => {
-        // Shows no error if the service has saved the change and only its response was lost.
+        // If the chat is now in the wanted state, the service has saved the change and only its response was lost.
         if (sections.isPinned(id) === isPinned) return;
         const change = isPinned ? 'pin' : 'unpin';
         showAlert(getFailureMessage(error, `Failed to ${change} this chat. Please try again.`));

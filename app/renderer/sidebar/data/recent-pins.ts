@@ -5,11 +5,11 @@ export function createRecentPinTracker() {
 
   return {
     add: (id: string, project: string | null) => projects.set(id, project),
-    /** Removes chats that the list now contains, or that the user has unpinned. */
+    /** Must be called with chats that the loaded list now contains, or that the user has unpinned. */
     forget(ids: readonly string[]): void {
       for (const id of ids) projects.delete(id);
     },
-    /** Returns the chats that were pinned while a project was active. */
+    /** Returns the remembered chats that were pinned while this project was active. */
     of: (project: string | null): string[] =>
       [...projects.keys()].filter((id) => projects.get(id) === project),
     has: (id: string, project: string | null) => projects.get(id) === project,

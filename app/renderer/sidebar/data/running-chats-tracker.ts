@@ -9,12 +9,12 @@ const RECONCILE_MS = 4000;
 /** The minimum time between two updates of the store, even if many events arrive at once. */
 const MIN_UPDATE_INTERVAL_MS = 50;
 
-/** The state of a chat that the service doesn't mention. */
+/** The state of a chat that is missing from the service's response. */
 const NOT_RUNNING = { running: false, actorRevision: 0 };
 
 interface Activity {
   running: boolean;
-  /** Whether the agent waits for someone's permission. */
+  /** Whether the agent is waiting until someone answers its permission request. */
   awaitsAnswer?: boolean;
   /** The revision of the chat's state that contained this information. Reports with a lower revision are ignored. */
   revision: number;
@@ -89,7 +89,7 @@ export function createRunningChatsTracker(getLoadedIds: () => string[], onChatEn
     /** The running chats that wait for someone's permission, possibly on another computer. */
     awaiting,
 
-    /** Called with the listed chats. If there are new ones, requests at once which chats are running. */
+    /** Must be called with the listed chats. If there are new ones, immediately requests which chats are running. */
     listed(conversations: readonly { id: string }[]): void {
       if (conversations.some(({ id }) => !activities.has(id))) void reconcile();
     },

@@ -34,7 +34,7 @@ export const emptySectionState = (visibleCount = 0): SidebarSectionState => ({
 export const getSectionKey = ({ kind, project_id }: SidebarSection): string =>
   kind === PINNED ? PINNED : (project_id ?? NO_PROJECT);
 
-/** Returns the keys of the groups whose chats are loaded: those that aren't collapsed, and the open project. */
+/** Returns the keys of the groups whose chats must be loaded: all expanded groups, and the open project. */
 export function expandedGroups(
   projects: readonly Project[],
   collapsed: Readonly<Record<string, boolean>>,
@@ -45,8 +45,8 @@ export function expandedGroups(
 }
 
 /**
- * Splits the groups of chats into batches, one for each request. Returns at least one, possibly empty batch, because
- * the first response also contains the pinned chats.
+ * Splits the groups of chats into batches, one for each request. Returns at least one batch, even if it is empty,
+ * because the first response also contains the pinned chats.
  */
 export function batchExpandedProjectIds(
   keys: readonly string[],
@@ -71,6 +71,7 @@ function reuseUnchanged(current: Conversation[], page: readonly Conversation[]):
   return isSame ? current : adopted;
 }
 
+/** Replaces the chats of a list with the loaded page. With `append`, adds the page to the end of the list instead. */
 export function mergeSectionPage(
   state: SidebarSectionState = emptySectionState(),
   { items, total, next_cursor }: SidebarSection,

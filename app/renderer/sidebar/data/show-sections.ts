@@ -22,8 +22,8 @@ export async function showLoadedSections(
   isCurrent: () => boolean,
 ): Promise<void> {
   /**
-   * Returns how many chats are missing until the list is as long as before. The list of pinned chats must also contain
-   * the chats that the user has just pinned.
+   * Returns how many more chats must be loaded to make the list as long as before. The list of pinned chats must also
+   * contain the chats that the user has just pinned.
    */
   const countMissing = (key: string, loadedIds: ReadonlySet<string>, total: number) => {
     const isPinMissing =

@@ -88,7 +88,7 @@ function delayResponse(wanted: RegExp) {
   return { release, begun: () => vi.waitFor(() => expect(isHeld).toBe(true)) };
 }
 
-it('refreshSidebar shows as many chats as before if the user has loaded additional ones', async () => {
+it('refreshSidebar loads as many chats as the list contained before', async () => {
   const { id, chats } = await newProject(50);
   const sidebar = open(id);
   await sidebar.refreshSidebar([id]);
@@ -122,7 +122,7 @@ it('togglePinnedConversation shows the pinned chat even if it isn’t in the fir
   expect(sidebar.idsOf(id)).toEqual([]);
 });
 
-it('togglePinnedConversation only saves the final state if the user clicks repeatedly', async () => {
+it('togglePinnedConversation saves only the final state if the user clicks several times', async () => {
   const { id, chats } = await newProject(2);
   const chat = String(chats[0]);
   const sidebar = open(id);
@@ -142,19 +142,19 @@ it('togglePinnedConversation only saves the final state if the user clicks repea
   sidebar.togglePinnedConversation(chat);
   second.release();
   await vi.waitFor(() => expect(pins()).toBe(3));
-  // The list shows the previous state until the last state is saved.
+  // The last click has pinned the chat again.
   await vi.waitFor(() => expect(sidebar.pinned()).toEqual([chat]));
   await vi.waitFor(() => expect(sidebar.group('pinned')?.isLoading).toBe(false));
   expect(sidebar.pinned()).toEqual([chat]);
 });
 
-it('togglePinnedConversation shows the service’s state if the change can’t be saved', async () => {
+it('togglePinnedConversation shows the state that the service has stored if the request fails', async () => {
   const { id, chats } = await newProject(1);
   const sidebar = open(id);
   interceptRequest = (line) =>
     line.startsWith('PUT') ? reply({ detail: 'Not now' }, 500) : undefined;
   sidebar.togglePinnedConversation(String(chats[0]));
-  // The service has saved the change, and only its response was lost.
+  // The service has pinned the chat although its response was an error.
   await vi.waitFor(() => expect(sidebar.pinned()).toEqual(chats));
   expect(sidebar.group('pinned')?.error).toBeNull();
   sidebar.togglePinnedConversation('gone');
@@ -188,7 +188,7 @@ it('refreshSidebar shows an error for each list that can’t be loaded, until a 
   expect(sidebar.group(id)).toMatchObject({ error: null, conversations: [{ id: chats[0] }] });
 });
 
-it('loadProjects keeps the known projects after an error, and changes that were made during the request', async () => {
+it('loadProjects keeps the listed projects if the request fails, and keeps changes that the user makes meanwhile', async () => {
   const { id } = await newProject(3);
   const { data, ...sidebar } = open(null);
   const listed = () => data.projects.getSnapshot().projects.map((project) => project.id);
@@ -243,7 +243,7 @@ it('the sidebar ignores outdated reports about running chats, and reloads its li
   data.activity.setRunning(assumed, true);
   await vi.waitFor(() => expect(busy()).toEqual([true, true]));
   // The service responds that neither chat is running. For the first chat, this is outdated, because an event has
-  // already reported a newer revision.
+  // already reported a newer revision, so only the second one stops.
   userRealtimeChannel.emit('reconcileRequired');
   await vi.waitFor(() => expect(busy()).toEqual([true, false]));
   await vi.waitFor(() => expect(lines.at(-1)).toContain('/chat/sidebar'));
@@ -256,7 +256,7 @@ it('the sidebar ignores outdated reports about running chats, and reloads its li
   stop();
 });
 
-it('loadProjects keeps a new project if the service is unreachable and the saved copy doesn’t contain it', async () => {
+it('loadProjects keeps a new project if the service is unreachable and the saved copy of the list is older', async () => {
   const { data, ...sidebar } = open(null);
   const saved = [{ id: 'old', name: 'Old' }];
   vi.spyOn(offlineReadCache, 'read').mockResolvedValue(JSON.stringify(saved));
@@ -266,7 +266,7 @@ it('loadProjects keeps a new project if the service is unreachable and the saved
   expect(data.projects.getSnapshot().projects.map(({ id }) => id)).toEqual(['old', 'new']);
 });
 
-it('the sidebar loads its chats again automatically if it has only shown a saved copy', async () => {
+it('the sidebar loads its chats again automatically after it had to show a saved copy', async () => {
   const { id, chats } = await newProject(2);
   const { data, refreshSidebar, idsOf } = open(id);
   const stop = data.follow();

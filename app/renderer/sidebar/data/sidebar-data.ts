@@ -14,7 +14,10 @@ import { createRunningChatsTracker } from './running-chats-tracker';
 import { expandedGroups, listLoadedConversations } from './section-pages';
 import { createSidebarSectionStore } from './sidebar-sections';
 
-/** How long to wait after a chat has finished. If others finish during that time, the lists are loaded only once. */
+/**
+ * The delay before the lists are loaded again after a chat has finished. If other chats finish during that time, one
+ * request is enough for all of them.
+ */
 const REFRESH_DELAY_MS = 100;
 /** The delay before lists are loaded again after an error, or after a saved copy was used. */
 const RETRY_DELAY_MS = 10_000;
@@ -26,6 +29,7 @@ export interface SidebarInputs {
   collapsedProjects: Readonly<Record<string, boolean>>;
 }
 
+/** Loads all chats of a project. Several requests are needed, because each response contains a limited number. */
 async function listAllProjectConversations(
   projectId: string,
   status?: ConversationStatus,
@@ -80,7 +84,7 @@ export function createSidebarStore(getInputs: () => SidebarInputs) {
   const loadConversationGroup = (key: string, { append = false } = {}) =>
     append ? sections.loadMore(key) : sections.refresh([key]);
 
-  /** Returns whether all lists are about to be requested anyway, as happens after the list of projects has loaded. */
+  /** Returns whether a request for all lists is about to start, which happens after the list of projects has loaded. */
   const isFullReadStarted = async (): Promise<boolean> => {
     const countBefore = fullReadCount;
     await new Promise((resolve) => setTimeout(resolve));
@@ -102,7 +106,7 @@ export function createSidebarStore(getInputs: () => SidebarInputs) {
     async ensureConversationGroupLoaded(key) {
       if (isLoadedOrLoading(key)) return;
       const willBeLoaded = await isFullReadStarted();
-      // The list may have been requested in the meantime.
+      // Checks this again, because the list may have been requested while waiting.
       if (willBeLoaded || isLoadedOrLoading(key)) return;
       await sections.refresh([key]);
     },

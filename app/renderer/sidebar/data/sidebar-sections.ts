@@ -34,14 +34,14 @@ export function createSidebarSectionStore(
   const pins = createRecentPinTracker();
   let revision = 0;
   /**
-   * The groups whose current responses will be ignored, because the user has changed something. The next refresh loads
-   * these groups again.
+   * The groups that were being loaded when the user changed something. Their responses are ignored, so the next refresh
+   * loads these groups again.
    */
   const interrupted = new Set<string>();
 
   /**
-   * Makes sure that the responses to all current requests are ignored. Returns a function for the next request, which
-   * tells whether the response to that request should be used.
+   * Makes sure that the responses to all running requests are ignored. Returns a function that tells whether the
+   * response to the next request is still current.
    */
   function invalidate(): () => boolean {
     revision++;
@@ -53,8 +53,8 @@ export function createSidebarSectionStore(
   }
 
   /**
-   * Forgets recently pinned chats that are missing from the service's list of pinned chats. Shows an error if the user
-   * has just pinned one of them.
+   * Stops remembering the chats that were just pinned. Shows an error if the service's list should already contain one
+   * of them, but doesn't.
    */
   function forgetUnseenPins(scope: string | null, wasJustPinned: boolean): void {
     const ids = pins.of(scope);
@@ -75,8 +75,8 @@ export function createSidebarSectionStore(
     invalidate,
 
     /**
-     * Loads the first page of each group. If a chat was just pinned or unpinned, `pinAnswer` contains the response to
-     * that change, which replaces the first request.
+     * Loads the first page of each group. After a chat was pinned or unpinned, `pinAnswer` is the service's response to
+     * that change. It already contains the first groups, and replaces the first request.
      */
     async refresh(keys: readonly string[], pinAnswer?: SidebarResponse): Promise<void> {
       const scope = getActiveProjectId();
@@ -93,7 +93,7 @@ export function createSidebarSectionStore(
           const request = { expandedProjectIds: batch, pinnedProjectId: scope };
           const answer = isFirst && pinAnswer ? pinAnswer : await cloudApi.getSidebar(request);
           if (!isCurrent()) return;
-          // Each response contains the pinned chats, but only those in the first one are used.
+          // Each response contains the pinned chats, but they are only taken from the first one.
           const isWanted = ({ kind }: SidebarSection) => isFirst || kind !== PINNED;
           updateCounts(answer);
           await showLoadedSections(answer.sections.filter(isWanted), store, pins, scope, isCurrent);

@@ -20,6 +20,7 @@ export function applyLatestTitle(
   return isNewer ? { ...listedChat, title: knownChat.title } : listedChat;
 }
 
+/** Replaces outdated titles in the lists with those that other parts of the window have loaded. */
 function applyKnownTitles(client: QueryClient, sections: Sections): Sections {
   const knownChats = new Map<string, Conversation>();
   const queries = client.getQueriesData<Conversation>({ queryKey: [CONVERSATION_METADATA] });
@@ -45,8 +46,8 @@ function applyKnownTitles(client: QueryClient, sections: Sections): Sections {
 }
 
 /**
- * Adds the latest titles to the sidebar's lists. Returns the same object until a title changes, so that the sidebar
- * doesn't render unnecessarily.
+ * Replaces the titles in the sidebar's lists with the latest ones. Returns the same object until a title changes, so
+ * that the sidebar doesn't render unnecessarily.
  */
 function createTitledSections(client: QueryClient) {
   let isOutdated = true;
@@ -61,7 +62,7 @@ function createTitledSections(client: QueryClient) {
         isOutdated = true;
         listener();
       }),
-    of(sections: Sections): Sections {
+    addTitles(sections: Sections): Sections {
       if (isOutdated || lastSections !== sections || !titledSections) {
         titledSections = applyKnownTitles(client, sections);
         lastSections = sections;
@@ -76,5 +77,5 @@ function createTitledSections(client: QueryClient) {
 export function useSidebarTitleOverlay(sections: Sections): Sections {
   const client = useQueryClient();
   const [titled] = useState(() => createTitledSections(client));
-  return useSyncExternalStore(titled.subscribe, () => titled.of(sections));
+  return useSyncExternalStore(titled.subscribe, () => titled.addTitles(sections));
 }

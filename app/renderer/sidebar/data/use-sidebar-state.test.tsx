@@ -79,7 +79,7 @@ it('the sidebar shows the open project’s chats, and a chat’s new title even 
   await waitFor(() => expect(titles()).toEqual(['New', 'Old']));
 });
 
-it('a chat stays marked as running when it is opened, until its page reports that it has finished', async () => {
+it('an opened chat stays marked as running until its page reports that it has finished', async () => {
   const id = 'chat-of-a';
   stubService(({ path }) => {
     if (path.startsWith('/projects')) return [{ id: 'a' }];

@@ -59,8 +59,8 @@ export function useSidebarState({
   useEffect(() => activity.listed(loadedConversations), [activity, loadedConversations]);
   const busyId = useRef<string | null>(null);
   useEffect(() => {
-    // The page of a chat that was just opened reports “not running” until the chat's state has loaded. This report only
-    // counts if the page has reported “running” before.
+    // When a chat is opened, its page reports “not running” until the chat's state has loaded. This report is therefore
+    // ignored unless the page has reported “running” before.
     const isKnown = activeConversationBusy || busyId.current === activeConversationId;
     busyId.current = activeConversationBusy ? activeConversationId : null;
     if (activeConversationId && isKnown) {

@@ -9,6 +9,7 @@ export const publishedSitesText = (count: number | null): string =>
     ? 'unlimited published websites'
     : `${count} published website${count === 1 ? '' : 's'}`;
 
+/** Tells a new user what the Free plan includes. */
 export function FreePlanWelcomeNudge({
   publishedSites,
   upgrading,

@@ -6,7 +6,7 @@ import './notices.css';
 interface SidebarNoticeStackProps {
   welcome?: ReactNode;
   usage?: ReactNode;
-  /** An invitation notice. It is always rendered, and `hasInvitation` says whether it currently shows anything. */
+  /** The notice about invitations. It is always rendered, even without an invitation, which `hasInvitation` reports. */
   invitation?: ReactNode;
   hasInvitation: boolean;
   aiTool?: ReactNode;

@@ -4,12 +4,16 @@ import type { Conversation } from '../../services/cloud/conversations/conversati
 /** The person who hosts a chat. */
 export interface ChatHost {
   label: string;
-  /** Determines the color of the avatar. */
+  /** The text from which the avatar's color is derived. */
   seed: string;
   avatarUrl: string | null;
   isViewer: boolean;
 }
 
+/**
+ * Returns the name and avatar of the person who hosts a chat. Without a profile of the host, these are only known if
+ * the viewer is the host.
+ */
 export function getChatHost(
   { host_profile: host, user_id: userId }: Conversation,
   viewer: AuthUser | null,
@@ -17,7 +21,7 @@ export function getChatHost(
   const hostId = host?.user_id ?? userId;
   const isViewer = viewer !== null && hostId === viewer.id;
   if (host) {
-    // Uses the viewer's own address, so that their avatar has the same color everywhere.
+    // Derives the color of the viewer's own avatar from their email address, so that it is the same everywhere.
     const viewerEmail = isViewer ? viewer.primary_email : null;
     return {
       label: host.display_name || 'Chat host',

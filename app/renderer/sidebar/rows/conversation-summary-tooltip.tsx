@@ -18,6 +18,7 @@ interface Summary {
   onOpenChanges(conversation: Conversation): void;
 }
 
+/** The details of a chat that the tooltip shows. */
 function ChatHoverPreview({ conversation, isBusy, projectName, onOpenChanges }: Summary) {
   const { pull_request, git } = conversation.metadata ?? {};
   const status = chatStatusIcon(conversation, isBusy);
@@ -81,7 +82,8 @@ export function ConversationSummaryTooltip({
         data-testid="sidebar-conversation-summary"
         className="chat-hover"
         style={{ pointerEvents: 'auto' }}
-        // The text that screen readers read instead of the tooltip's content, whose button would be announced twice.
+        // Screen readers read this text instead of the tooltip's content. Otherwise, they would announce the button in
+        // it twice.
         aria-label={summaryText(summary)}
       >
         <ChatHoverPreview {...summary} />

@@ -25,6 +25,10 @@ const readBlobAsDataUrl = (blob: Blob) =>
     reader.readAsDataURL(blob);
   });
 
+/**
+ * Loads the avatar of a chat's host as a data URL. Returns null if there is none. Throws an error if the request can be
+ * repeated later.
+ */
 async function readAvatar(conversationId: string): Promise<string | null> {
   const path = `/chat/conversations/${encodeURIComponent(conversationId)}/host-avatar`;
   const picture = await withDeadline(
@@ -56,7 +60,7 @@ export function fetchHostAvatar(
   if (cachedAvatar) return cachedAvatar;
   const picture = readAvatar(conversationId);
   hostAvatarCache.set(key, picture);
-  // Removes a missing avatar from the cache, so that the next row tries again.
+  // Doesn't keep a missing avatar in the cache, so that the next row tries again.
   const forget = () => void hostAvatarCache.delete(key);
   picture.then((url) => {
     if (!url) forget();

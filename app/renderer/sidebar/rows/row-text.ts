@@ -8,8 +8,8 @@ interface RowText {
   preview: string;
   isGeneratingTitle: boolean;
   /**
-   * Whether the row shows that the chat is running. False if the row shows a marker that needs the user's attention
-   * instead.
+   * Whether the row shows that the chat is running. False if the row shows a marker that needs the user's attention, or
+   * if the chat has a prompt but no title yet.
    */
   showsBusy: boolean;
 }
@@ -31,9 +31,7 @@ const isSameText = (title: string, prompt: string): boolean =>
   prompt.startsWith(title.endsWith('…') ? title.slice(0, -1) : title) &&
   (title.endsWith('…') || prompt.length === title.length);
 
-/**
- * Removes the title from the beginning of a prompt, because the row shows the title and the prompt one below the other.
- */
+/** Removes the title from the beginning of a prompt, because the row already shows it above the prompt. */
 const removeTitle = (title: string, prompt: string): string =>
   prompt.startsWith(`${title} `) ? prompt.slice(title.length).trim() : prompt;
 
@@ -46,8 +44,8 @@ const dateTimeFormat = new Intl.DateTimeFormat(undefined, {
 });
 
 /**
- * Returns the row's second line for a chat whose last prompt can't be shown there, because there is none or the title
- * already contains it.
+ * Returns the text that the row shows instead of the chat's last prompt, if there is no prompt or the title already
+ * contains it.
  */
 function getStatusText(
   { last_message_at, updated_at }: Conversation,
@@ -78,8 +76,8 @@ export function getRowText(
   const { title, last_user_prompt_preview: lastPrompt } = conversation;
   const firstPrompt = toPlainText(promptPreview);
   const prompt = firstPrompt || toPlainText(lastPrompt);
-  const isPromptUsedAsTitle = !title && Boolean(prompt);
-  const showsBusy = isBusy && !hasAttention && !isPromptUsedAsTitle;
+  const hasPromptWithoutTitle = !title && Boolean(prompt);
+  const showsBusy = isBusy && !hasAttention && !hasPromptWithoutTitle;
   const isGeneratingTitle = !title && showsBusy;
   const defaultTitle = isGeneratingTitle ? 'Generating title...' : 'New chat';
   const shownTitle = title || firstPrompt || defaultTitle;

@@ -139,6 +139,7 @@ export const SidebarConversationRow = memo(function SidebarConversationRow({
   );
 });
 
+/** The avatar of the person who hosts a chat. Clicking it opens the chat. */
 function HostMark({
   conversation,
   onSelect,

@@ -3,7 +3,7 @@ import { getRowMoves } from './use-conversation-reorder-animation';
 
 const places = (tops: Record<string, number>) => new Map(Object.entries(tops));
 
-it('the sidebar animates chats that change places, but not if a new chat was added', () => {
+it('the sidebar animates chats that move to another position, unless a new chat was added', () => {
   const before = places({ a: 0, b: 44, c: 88 });
   const moves = (after: Record<string, number>) =>
     Object.fromEntries(getRowMoves(before, places(after)));

@@ -8,7 +8,7 @@ const GLIDE: KeyframeAnimationOptions = {
 };
 const GHOST_MS = 260;
 
-/** The IDs of the rows in each list, in their order, by the name of the list. */
+/** The IDs of the rows in each list, from top to bottom, by the name of the list. */
 export type RowOrder = Readonly<Record<string, readonly string[]>>;
 
 const getRows = (scroller: HTMLElement) =>

@@ -3,15 +3,15 @@ import { useLatest } from '../../kit/use-latest';
 import type { RowOrder } from './use-conversation-reorder-animation';
 
 /**
- * The number of attempts to find the focused row after it has disappeared from a list. A chat that moves to another
- * list appears there a moment later.
+ * The number of attempts to find the focused row after it has disappeared from a list. Several are needed, because a
+ * chat that moves to another list appears there a moment later.
  */
 const MAX_ATTEMPTS = 8;
 const ATTEMPT_INTERVAL_MS = 40;
 
 interface FocusedRow {
   element: Element;
-  /** Empty for the button after the last row, which loads more chats. */
+  /** The ID of the row's chat, or an empty text for the button that loads more chats. */
   id: string;
   list: string;
   index: number;

@@ -16,6 +16,7 @@ type RowFrame = Pick<
 export function useRowHandlers(frame: RowFrame, { toggleMenu }: Pick<SidebarMenus, 'toggleMenu'>) {
   const client = useQueryClient();
   const [renamedId, setRenamedId] = useState<string | null>(null);
+  // `useLatestCallback` returns the same function for each render, so that the rows don't render again.
   const startRename = useLatestCallback(({ id }: Conversation) => setRenamedId(id));
   const onSelect = useLatestCallback(frame.onSelectConversation);
   const onPrefetch = useLatestCallback(frame.onPrefetchConversation);

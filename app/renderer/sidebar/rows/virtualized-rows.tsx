@@ -21,6 +21,7 @@ export function VirtualizedRows({
 }) {
   const list = useRef<HTMLUListElement>(null);
   const [scrollMargin, setScrollMargin] = useState(0);
+  // Measured after each change, because content above the list may have grown without any scrolling.
   // biome-ignore lint/correctness/useExhaustiveDependencies: `children` changes with everything that may move the list
   useLayoutEffect(() => setScrollMargin(list.current?.offsetTop ?? 0), [children]);
   const virtualizer = useVirtualizer({

@@ -6,7 +6,7 @@ import { ChatLists } from './chat-lists';
 
 afterEach(cleanup);
 
-it('a click on “Show more” during a refresh of the sidebar loads more chats afterwards', () => {
+it('a click on “Show more” during a refresh of the sidebar takes effect after the refresh', () => {
   const onLoadMore = vi.fn();
   const show = (isRefreshing: boolean, isLoadingMore = false) => (
     <ChatLists

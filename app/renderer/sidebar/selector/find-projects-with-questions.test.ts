@@ -8,7 +8,10 @@ it.each([
   ['/home/ada/shop-vostrel-worktrees/totals', ['shop']],
   ['/home/ada/shop-two', []],
   ['', []],
-])('a question by an agent that works in "%s" is shown for the projects %j', (projectPath, ids) => {
-  const projects = [{ id: 'shop', path: '/home/ada/shop' }, { id: 'elsewhere' }] as Project[];
-  expect([...findProjectsWithQuestions(projects, [{ projectPath }])]).toEqual(ids);
-});
+])(
+  'if an agent in the folder "%s" asks a question, the marked projects are: %j',
+  (projectPath, ids) => {
+    const projects = [{ id: 'shop', path: '/home/ada/shop' }, { id: 'elsewhere' }] as Project[];
+    expect([...findProjectsWithQuestions(projects, [{ projectPath }])]).toEqual(ids);
+  },
+);

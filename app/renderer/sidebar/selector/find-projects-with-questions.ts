@@ -2,8 +2,8 @@ import type { PermissionPrompt } from '../../../shared/permission-prompt';
 import type { Project } from '../../services/cloud/projects/project';
 
 /**
- * Matches the part of a path after the path of the project folder. Also matches worktrees, whose folder is next to the
- * project folder and has the same name with a suffix.
+ * Matches what follows the path of the project folder in a path that belongs to the project. This includes worktrees,
+ * whose folder is next to the project folder and has the same name with a suffix.
  */
 const PROJECT_SUBPATH = /^(?:-vostrel-worktrees)?(?:[/\\]|$)/;
 

@@ -1,4 +1,4 @@
-/** A dot that says that an agent is waiting for an answer in a chat or project that isn't visible here. */
+/** Says that an agent is waiting for an answer in a chat or project that isn't visible here. */
 export const PendingQuestionDot = ({ label }: { label: string }) => (
   <span
     role="img"

@@ -51,7 +51,7 @@ export function ProjectHeader({
   const isRenamed = activeProject !== null && renamedId === activeProject.id;
   const isMenuOpen = choices.menus.isOpen('active-project', activeProject?.id);
   const asking = findProjectsWithQuestions(choices.projects, useChatsWaitingForUser());
-  // Ignores questions in the open project, because its chats are listed with their own markers.
+  // Ignores questions in the open project, because its chats are listed below with markers of their own.
   const isAskedElsewhere = [...asking].some((id) => id !== activeProject?.id);
 
   return (
@@ -124,8 +124,8 @@ export function ProjectHeader({
         </Button>
       )}
       <ProjectSelectorPanel
-        // A new key replaces the panel after the user has selected a project. If the panel faded out, it would cover
-        // the new project's chats.
+        // A new key removes the panel at once after the user has selected a project. If the panel faded out instead, it
+        // would cover the new project's chats.
         key={choiceCount}
         {...choices}
         asking={asking}

@@ -34,7 +34,7 @@ function Selector({ listed = projects, onSelectProject = noop }) {
   );
 }
 
-it('the search for projects also finds those whose entries haven’t been rendered yet', async () => {
+it('the project search also finds projects whose entries haven’t been rendered yet', async () => {
   const onSelectProject = vi.fn();
   render(<Selector onSelectProject={onSelectProject} />);
   const search = screen.getByLabelText('Search projects');

@@ -68,7 +68,7 @@ it.each<[Partial<ChatLists>, ReturnType<typeof getRecentsContent>]>([
   [{ recent: failed() }, 'nothing'],
   [{ recent: failed('c') }, 'rows'],
   [{}, 'no-chats'],
-  // All chats of the first page are pinned.
+  // All chats on the first page are pinned, and there are further pages.
   [{ recent: section({ hasLoadedConversations: true, nextCursor: 'n' }) }, 'rows'],
 ])('getRecentsContent, for %j, returns %s', (facts, view) => {
   expect(getRecentsContent(lists(facts))).toBe(view);

@@ -1,10 +1,10 @@
-const BUDGET = 2_000_000;
+const MAX_CACHED_CHARACTERS = 2_000_000;
 
 /**
  * Creates a cache for rendered diagrams. Removes the oldest diagrams when all together have more characters than
- * `budget`.
+ * `maxCharacters`.
  */
-export function createDiagramCache(budget = BUDGET) {
+export function createDiagramCache(maxCharacters = MAX_CACHED_CHARACTERS) {
   const diagrams = new Map<string, string>();
   let size = 0;
   const drop = (key: string) => {
@@ -18,11 +18,11 @@ export function createDiagramCache(budget = BUDGET) {
     set(key: string, svg: string) {
       drop(key);
       const needed = key.length + svg.length;
-      if (needed > budget) return;
+      if (needed > maxCharacters) return;
       diagrams.set(key, svg);
       size += needed;
       for (const oldest of diagrams.keys()) {
-        if (size <= budget) break;
+        if (size <= maxCharacters) break;
         drop(oldest);
       }
     },

@@ -63,7 +63,8 @@ function useDiagramZoom(natural: { width: number; height: number }) {
   const onWheel = useEffectEvent((event: WheelEvent) => {
     if (!viewport || !(event.ctrlKey || event.metaKey)) return;
     event.preventDefault();
-    // If the diagram only fits into the window at a zoom below `MIN_ZOOM`, the wheel can zoom out even further.
+    // A very large diagram may only fit into the window at a zoom below `MIN_ZOOM`. The wheel then ignores this
+    // minimum, because the diagram would otherwise jump to it.
     const clampWheel = zoom < MIN_ZOOM ? createClamp(Number.EPSILON, MAX_ZOOM) : clamp;
     zoomTo(zoomFromWheel(zoom, event, viewport.clientHeight, clampWheel), event);
   });

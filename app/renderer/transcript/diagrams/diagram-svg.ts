@@ -49,6 +49,10 @@ export const getDiagramWidthStyles = (width: number) => ({
   maxWidth: `${width}px`,
 });
 
+/**
+ * Parses a rendered diagram, and adapts its size, accessibility and text layout to the chat. Returns null if the
+ * diagram contains active content.
+ */
 export function prepareDiagramSvg(svgText: string): DiagramPicture | null {
   const svg = parseSafeSvg(svgText);
   if (!svg) return null;

@@ -35,8 +35,8 @@ function findRendered(code: string | null, theme: DiagramTheme): RenderedDiagram
 }
 
 /**
- * Returns null until the diagram is rendered. When the theme changes, returns the old picture until the new one is
- * ready.
+ * Renders a diagram from its source, and returns null until the result is ready. When the theme changes, returns the
+ * old picture until the new one is ready.
  */
 function useDrawnDiagram(code: string | null, container: RefObject<HTMLElement | null>) {
   const theme = useTheme().resolvedTheme;
@@ -53,8 +53,8 @@ function useDrawnDiagram(code: string | null, container: RefObject<HTMLElement |
       const element = container.current;
       if (signal.aborted || !element) return;
       if (svg) storeDiagramSize(code, svg);
-      const source = element.querySelector<HTMLElement>('.markdown-code-block');
-      const leastHeight = source?.offsetHeight;
+      const shownSource = element.querySelector<HTMLElement>('.markdown-code-block');
+      const leastHeight = shownSource?.offsetHeight;
       const showDiagram = () => flushSync(() => setLatest({ code, theme, svg, leastHeight }));
       keepReadingPosition(element, showDiagram, UNFOLDING_MS);
     };
@@ -94,6 +94,7 @@ const Placeholder = ({ width, height }: DiagramSize) => (
   </Viewport>
 );
 
+/** Shows a rendered diagram with a button that enlarges it. */
 function Picture({ svg }: { svg: string }) {
   const [isOpen, setOpen] = useState(false);
   return (

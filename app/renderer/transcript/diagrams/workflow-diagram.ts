@@ -71,6 +71,7 @@ function createIdReader(
   const knownIds = new Set<unknown>();
   for (const { id } of nodes) {
     assertValid(typeof id === 'string' && ID.test(id) && !knownIds.has(id));
+    // "end" is a keyword in Mermaid's flowcharts and sequence diagrams.
     assertValid(isEndAllowed || id !== 'end');
     knownIds.add(id);
   }
@@ -98,6 +99,7 @@ function convertCardColor({ id, status }: Fields): string[] {
   return [`class ${id} status-${readTone(statusFields.tone)}`];
 }
 
+/** Returns the lines of the Mermaid source for a flow of cards. */
 function convertFlow({ nodes, edges, direction }: Fields): string[] {
   const cards = readList(nodes);
   const edgeList = readList(edges);
@@ -135,6 +137,7 @@ function convertSequence({ participants, messages }: Fields): string[] {
   ];
 }
 
+/** Returns the lines of the Mermaid source for a state diagram. */
 function convertStates({ states, transitions, initial, final }: Fields): string[] {
   const stateList = readList(states);
   const transitionList = readList(transitions);

@@ -13,7 +13,7 @@ import './code-file-panel.css';
 const NO_PROJECT = 'Open the source project to view this file.';
 const NOT_SAVED = 'Could not save the file';
 
-/** The actions of the toolbar above the file. */
+/** The functions that the toolbar above the file calls. */
 export interface CodeFilePanelHandle {
   copy(): Promise<void>;
   download(): Promise<void>;

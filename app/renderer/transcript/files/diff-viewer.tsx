@@ -53,7 +53,7 @@ export function DiffBody({ diff }: { diff: FileDiff }) {
 
 interface FileDiffSectionProps {
   diff: FileDiff;
-  /** "unknown" if the original content of the file wasn't kept. */
+  /** "unknown" means that the original content of the file wasn't kept, so that the change can't be undone. */
   baseline?: unknown;
   selectionBlockId?: string;
   isOpenAtFirst?: boolean;

@@ -1,6 +1,9 @@
 const WIDE = /[^\0-\u02ff]|\t/g;
 
-/** Returns the width of the longest line in characters. Tabs and letters of many scripts count as two. */
+/**
+ * Returns the width of the longest line in characters. Tabs, and letters of most scripts other than Latin, count as
+ * two.
+ */
 export function measureLongestLine(content: string): number {
   const widthOf =
     content.search(WIDE) >= 0

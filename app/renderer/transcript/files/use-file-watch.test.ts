@@ -2,7 +2,7 @@ import { expect, it, vi } from 'vitest';
 import type { FileWatchEvent } from '../../../shared/channels/files';
 import { watchFileWithRetry } from './use-file-watch';
 
-it('restarts a file watch that has stopped, but only once between two changes of the file', async () => {
+it('restarts a file watch that has stopped, but only once until the file changes', async () => {
   vi.useFakeTimers();
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const ended = vi.fn();
@@ -30,13 +30,13 @@ it('restarts a file watch that has stopped, but only once between two changes of
   await settle();
   expect(watchFile).toHaveBeenCalledTimes(3);
 
-  // If `stop` is called while the watch is starting again, the watch ends immediately and reports no change.
   sendEvent({ kind: 'change' });
   watchFile.mockRejectedValueOnce(new Error('No'));
   sendEvent({ kind: 'stopped', error: '' });
   await settle();
   const told = changed.mock.calls.length;
   const endings = ended.mock.calls.length;
+  // A watch that is stopped while it is still starting ends as soon as it has started, and reports no change.
   const late = watchFileWithRetry({ watchFile }, '/b', changed);
   late();
   stop();

@@ -14,6 +14,7 @@ function markHiddenEdges(viewport: HTMLElement): void {
   mark('moreRight', scrollWidth - clientWidth - scrollLeft);
 }
 
+/** Returns the ref for a scrollable code block. The code fades at the edges where the user can scroll to more code. */
 function useHiddenEdges() {
   const ref = useRef<HTMLDivElement>(null);
   useEffect(() => {

@@ -1,6 +1,6 @@
 /**
- * Checks whether a project file exists. A new function is created whenever files may have changed.
- * `schedulerScope.current` is the latest one, and pending checks of earlier ones are skipped.
+ * Checks whether a project file exists. The function is replaced whenever files may have changed:
+ * `schedulerScope.current` is then the new function, and waiting checks of the previous one are skipped.
  */
 export interface FileExistenceCheck {
   (path: string): Promise<boolean>;

@@ -23,16 +23,19 @@ interface PathMention {
   text: string;
 }
 
-/** Reads a match of `MENTION`. `position` is the line and column behind the path, such as ":12:3". */
+/**
+ * Reads a match of `MENTION`, which consists of a path and an optional `position` such as ":12:3". Returns null if the
+ * match can't be a file of the project.
+ */
 function readMention(
-  run: string,
+  matchedPath: string,
   position: string | undefined,
   projectPath: string | undefined,
 ): PathMention | null {
   // Removes dots and slashes at the end. The last dot usually ends the sentence.
-  let end = run.length;
-  while (end > 0 && './'.includes(run.charAt(end - 1))) end--;
-  const path = run.slice(0, end);
+  let end = matchedPath.length;
+  while (end > 0 && './'.includes(matchedPath.charAt(end - 1))) end--;
+  const path = matchedPath.slice(0, end);
   const isPath = path.includes('/')
     ? !path.includes('//') && PATH.test(path)
     : BARE_NAME.test(path);
@@ -43,7 +46,7 @@ function readMention(
   if (path.startsWith('/') && !isInProject) return null;
   const projectRelativePath = isInProject ? path.slice(root.length + 1) : path;
 
-  const isWhole = path.length === run.length;
+  const isWhole = path.length === matchedPath.length;
   if (!position || !isWhole) return { candidate: projectRelativePath, text: path };
   const [line, column] = position.slice(1).split(':');
   const hash = column ? `#L${line}C${column}` : `#L${line}`;
@@ -52,20 +55,24 @@ function readMention(
 
 type ReplaceMention = (mention: PathMention, rest: string) => PhrasingContent[] | false;
 
+/**
+ * Calls `replaceMention` for each path that a text mentions. Replaces the mention with the returned nodes, or keeps it
+ * if the result is false.
+ */
 function visitMentions(
   tree: Root,
   projectPath: string | undefined,
   replaceMention: ReplaceMention,
 ): void {
-  const visit = (match: string, run: string, suffix?: string) => {
-    const mention = readMention(run, suffix, projectPath);
+  const visit = (match: string, matchedPath: string, position?: string) => {
+    const mention = readMention(matchedPath, position, projectPath);
     return mention !== null && replaceMention(mention, match.slice(mention.text.length));
   };
   findAndReplace(
     tree,
     [
-      // Searches for names in any script first. If no such file exists, part of the match can still be the name of a
-      // file.
+      // Searches for names in any script first. If no file has such a name, the second search can still find a name in
+      // Latin letters within it.
       [MENTION_IN_ANY_SCRIPT, visit],
       [MENTION, visit],
     ],

@@ -232,7 +232,7 @@ describe('markdown text', () => {
     }
   });
 
-  it('shows a fenced block as code while more text can follow', () => {
+  it('renders the markdown in a fence around the whole text only when the text is complete', () => {
     const text = '```\n# a\n```';
     expect(draw(text).querySelector('h1')).not.toBeNull();
     expect(draw(text, { isGrowing: true }).querySelector('h1')).toBeNull();
@@ -429,7 +429,7 @@ describe('project files', () => {
     expect(opened).toEqual(['src/a/index.ts', 'src/b/index.ts', 'app/[id]/my page.ts']);
   });
 
-  it('stay linked while they are checked in another project folder', async () => {
+  it('keep their links while the files of another project folder are being checked', async () => {
     const props = { content: 'See src/a.ts and src/b.ts.', onOpenFile: () => {} };
     const links = () => [...container.querySelectorAll('a')];
     const { container, rerender } = render(

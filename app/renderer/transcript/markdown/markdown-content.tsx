@@ -115,7 +115,7 @@ const MarkdownPiece = memo(function MarkdownPiece({
       : parseMarkdown(normalized);
   }, [text, isStructured, isTyped, references]);
   const existingPaths = useExistingFilePaths(tree, options, fileExists);
-  const namesakes = useLinksWithSameName(index, tree, existingPaths, links);
+  const linksWithSameName = useLinksWithSameName(index, tree, existingPaths, links);
   const indent = index > 0 ? text.search(/[^ ]/) : 0;
 
   return useMemo(() => {
@@ -127,7 +127,7 @@ const MarkdownPiece = memo(function MarkdownPiece({
           fileLinks,
           limitLinkIconsPlugin,
           identifierCodePlugin,
-          () => smartLinkLabelsPlugin(namesakes.split('\n')),
+          () => smartLinkLabelsPlugin(linksWithSameName.split('\n')),
         ];
     return (
       <Markdown
@@ -156,7 +156,7 @@ const MarkdownPiece = memo(function MarkdownPiece({
     projectPath,
     showsPictures,
     existingPaths,
-    namesakes,
+    linksWithSameName,
   ]);
 });
 

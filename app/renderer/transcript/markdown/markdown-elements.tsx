@@ -44,6 +44,7 @@ const heading = (Level: 'h1' | 'h2' | 'h3' | 'h4' | 'h5' | 'h6') =>
 const isDiagram = (text: string, language: string | null) =>
   language ? DIAGRAMS.includes(language) : text.includes('\n') && looksLikeDiagram(text);
 
+/** Shows a fenced block as a diagram if it contains one, and otherwise as code. */
 function Fence({ node }: ExtraProps) {
   const { variant, isGrowing } = useMarkdownOptions();
   const isInGrowingPiece = useContext(GrowingPieceContext);
@@ -98,8 +99,8 @@ function columnsOf({ rows: [head], offsetWidth }: HTMLTableElement): string {
 }
 
 /**
- * Returns the widths of the columns while a table is still arriving, so that they don't change with each new word. They
- * are measured in the first rows, and once more when the table is complete.
+ * Returns fixed column widths for a table that is still arriving, so that its columns don't move with each new word.
+ * They are measured in the first rows, and once more when the table is complete.
  */
 function useStableColumns(tableRef: RefObject<HTMLTableElement | null>) {
   const isGrowing = useContext(GrowingPieceContext);
@@ -110,6 +111,7 @@ function useStableColumns(tableRef: RefObject<HTMLTableElement | null>) {
     // Waits until the chat is visible, because tables in a hidden chat have no width.
     if (!table?.offsetWidth) return;
     const columns = table.querySelector('colgroup');
+    // Removes the previous widths while the natural widths are measured.
     if (columns) columns.style.display = 'none';
     setMeasured({ columns: columnsOf(table), isWhole: !isGrowing });
     if (columns) columns.style.display = '';

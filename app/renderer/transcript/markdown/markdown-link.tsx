@@ -73,7 +73,7 @@ export function MarkdownLink({
   const shownText = options.isTyped ? children : written || children;
   const name = request ?? preview?.label ?? shownText;
   const url = preview?.url ?? link;
-  // In a prompt, links to files appear a moment after the text. They get no icon, because an icon would move the text.
+  // In a prompt, links to files appear a moment after the text. They have no icon, because it would move the text.
   const isLinkedLate = options.isTyped && !isExternal && !request && !preview;
   const hasIcon = icon && !isLinkedLate && !node?.properties[NO_ICON];
 

@@ -68,9 +68,12 @@ describe('links', () => {
     ['app.py', 'src/app.py', false],
     ['a.b/c', 'https://a.b/c', true],
     ['a@b.c', 'mailto:a@b.c', false],
-  ])('recognizes whether the text %s only repeats the address %s: %s', (text, link, isBare) => {
-    expect(linkTextMatchesTarget(text, link)).toBe(isBare);
-  });
+  ])(
+    'with the text %s and the address %s are treated as links without a label: %s',
+    (text, link, isBare) => {
+      expect(linkTextMatchesTarget(text, link)).toBe(isBare);
+    },
+  );
 
   it('contain the folder or repository in their label if another link has the same name', () => {
     const bare = (link: string) => `[${link}](${link})`;
@@ -99,7 +102,7 @@ describe('project files in prose', () => {
     ]);
   });
 
-  it('are found in any script, with or without a space behind them', () => {
+  it('are found in any script, with or without a space after them', () => {
     const files = ['설계.md', '文档/说明.md#L3', 'README.md', 'Übersicht.md'];
     const links = filePathLinksPlugin(undefined, new Set(files));
     expect(show('설계.md를 보세요. 见 文档/说明.md:3，请看README.md, Übersicht.md', links)).toBe(

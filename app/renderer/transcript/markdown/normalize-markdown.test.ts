@@ -69,7 +69,7 @@ describe('normalizeMarkdown', () => {
     ],
   ])('%s', (_, text, expected) => {
     const normalized = normalizeMarkdown(text);
-    // A list follows the longer closing fence, so a blank line is added between them.
+    // The text after the longer closing fence begins with a list, so a blank line is added before it.
     expect(normalized).toBe(expected ?? text.replace('````\n', '````\n\n'));
   });
 });

@@ -155,6 +155,10 @@ function separateBlocks(lines: readonly string[]): string[] {
 export const hasMarkdownStructure = (text: string): boolean =>
   text.split('\n').some((line) => STRUCTURE.test(line));
 
+/**
+ * Corrects the markdown of an answer. If the answer contains no markdown (`isStructured` is false), also recognizes
+ * headings, code and diagrams in its plain text.
+ */
 export function normalizeMarkdown(text: string, isStructured = hasMarkdownStructure(text)): string {
   const lines = text.split('\n');
   const fences = createFenceFinder();

@@ -29,8 +29,8 @@ const LONG_CODE = 10_000;
 const OPENING = /^(?:`{3}|~{3})/;
 
 /**
- * Removes the content of long code blocks from a text. `codeByLine` contains the removed content, by the number of the
- * line that opens the code block.
+ * Removes the content of long code blocks from a text. `codeByLine` maps the number of the line that opens a code block
+ * to the content that was removed from it.
  */
 function removeLongCode(text: string) {
   const fences = createFenceFinder();

@@ -50,9 +50,10 @@ function isComposerMarkup(node: Nodes, raw: string, textBefore: string): boolean
       const mark = MARKS[node.type];
       const content = raw.slice(mark.length, -mark.length);
       const isAfterSlash = !isUnspaced && textBefore === '/';
-      const isPath = isAfterSlash || /^[.,:;/)\]}]/.test(content);
+      // In `src/**` and `**/*.ts`, the marks belong to a path pattern.
+      const isPathPattern = isAfterSlash || /^[.,:;/)\]}]/.test(content);
       const hasLineBreak = /\n|\\$/.test(content);
-      return raw.startsWith(mark) && !isInWord && !isPath && !hasLineBreak;
+      return raw.startsWith(mark) && !isInWord && !isPathPattern && !hasLineBreak;
     }
     case 'inlineCode': {
       const isEscaped = textBefore === '\\';

@@ -9,19 +9,19 @@ import { getLinkIdentity } from './smart-link-labels';
  */
 
 /**
- * The links in a text, grouped by their short name, and then by what distinguishes them, such as their folder. Several
- * links to the same file count once.
+ * The links in a text by their short name. Links with the same name are distinguished by their folder or repository, so
+ * that several links to the same file count once.
  */
-type Namesakes = ReadonlyMap<string, ReadonlyMap<string, string>>;
+type LinksByName = ReadonlyMap<string, ReadonlyMap<string, string>>;
 
 export interface LinkRegistry {
-  namesakes: Namesakes;
+  linksByName: LinksByName;
   report(piece: number, links: string): void;
 }
 
 const NOTHING: ReadonlyMap<number, string> = new Map();
 
-function findNamesakes(links: readonly string[]): Namesakes {
+function groupLinksByName(links: readonly string[]): LinksByName {
   const linksByName = new Map<string, Map<string, string>>();
   for (const link of links) {
     const identity = getLinkIdentity(link);
@@ -33,6 +33,10 @@ function findNamesakes(links: readonly string[]): Namesakes {
   return linksByName;
 }
 
+/**
+ * Collects the links of all pieces of a text, so that each piece can distinguish its links from others with the same
+ * name.
+ */
 export function useLinkRegistry(): LinkRegistry {
   const [linksByPiece, setLinksByPiece] = useState(NOTHING);
   const report = useCallback((piece: number, links: string) => {
@@ -48,7 +52,7 @@ export function useLinkRegistry(): LinkRegistry {
     return [...new Set(links)].join('\n');
   }, [linksByPiece]);
   return useMemo(
-    () => ({ namesakes: findNamesakes(allLinks.split('\n')), report }),
+    () => ({ linksByName: groupLinksByName(allLinks.split('\n')), report }),
     [allLinks, report],
   );
 }
@@ -61,7 +65,7 @@ export function useLinksWithSameName(
   pieceIndex: number,
   tree: Root,
   existingPaths: ReadonlySet<string>,
-  { namesakes, report }: LinkRegistry,
+  { linksByName, report }: LinkRegistry,
 ): string {
   const links = useMemo(() => {
     const paths = new Set(existingPaths);
@@ -77,9 +81,9 @@ export function useLinksWithSameName(
   return useMemo(() => {
     const linksWithSameName = links.split('\n').flatMap((link) => {
       const name = getLinkIdentity(link)?.name ?? '';
-      const namedLinks = [...(namesakes.get(name)?.values() ?? [])];
+      const namedLinks = [...(linksByName.get(name)?.values() ?? [])];
       return namedLinks.length > 1 ? namedLinks : [];
     });
     return [...new Set(linksWithSameName)].join('\n');
-  }, [links, namesakes]);
+  }, [links, linksByName]);
 }

@@ -89,8 +89,8 @@ function findDefinitions(pieces: readonly TextPiece[], isStructured: boolean) {
 }
 
 /**
- * Adds the references in a piece to the counts of all footnotes. Returns the counts that the footnotes of this piece
- * had before.
+ * Counts the references to footnotes in a piece, and adds them to `counts`. For each footnote that the piece refers to,
+ * returns the count before this piece.
  */
 function countFootnoteReferences(
   piece: string,
@@ -102,6 +102,7 @@ function countFootnoteReferences(
     const identifier = name.slice(1);
     const isFootnote = name.startsWith('^') && notes.has(identifier);
     if (!isFootnote) continue;
+    // A footnote that no earlier piece refers to becomes the last one in the list.
     const countBefore = counts.get(identifier) ?? { identifier, place: counts.size, count: 0 };
     if (!countsBefore.has(identifier)) countsBefore.set(identifier, countBefore);
     counts.set(identifier, { ...countBefore, count: countBefore.count + 1 });

@@ -2,8 +2,8 @@ import { createFenceFinder } from './normalize-markdown';
 
 const NUMBER = /^\d+(?=[.)]\s)/;
 /**
- * Matches a line that begins with a letter. Directly below a list item, it belongs to that item, so the numbering
- * continues.
+ * Matches a line that begins with a letter. Directly below a list item, such a line belongs to the item and doesn't end
+ * the list.
  */
 const TEXT = /^\p{L}/u;
 

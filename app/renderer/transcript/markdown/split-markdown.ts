@@ -6,8 +6,8 @@ const PIECE_LENGTH = 300;
 /** Matches a line that may continue a list after a blank line. */
 const GOES_ON = /^(?:\s|[-*+•◦–—]\s|\d+[.)]\s)/;
 /**
- * Matches a list item before which a list can be split. Excludes items with the number 1, because a list in which all
- * items have this number can only be numbered correctly as a whole.
+ * Matches a list item before which a list can be split. An item with the number 1 doesn't match: if all items have this
+ * number, the list can only be numbered correctly as a whole.
  */
 const NEXT_ITEM = /^(?:[-*+•]|(?!0*1[.)])\d{1,9}[.)])\s/;
 

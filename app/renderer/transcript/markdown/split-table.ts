@@ -4,8 +4,8 @@ import type { TextPiece } from './split-text';
 
 const ROWS_PER_PIECE = 10;
 /**
- * The maximum number of columns of a table that is split, because more columns would be too narrow with fixed widths.
- * Wider tables stay whole or, above `LONG_TABLE` characters, are split as text by the caller.
+ * Only tables with at most this number of columns are split, because more columns would be too narrow with fixed
+ * widths. Wider tables stay whole or, above `LONG_TABLE` characters, are split as text by the caller.
  */
 const MOST_COLUMNS = 6;
 const LONG_TABLE = 100_000;
@@ -28,6 +28,10 @@ function columnWidths(rows: readonly string[], count: number): string {
   return widths.map((width) => `${(100 * width) / whole}%`).join(' ');
 }
 
+/**
+ * Splits a table into several tables with the same column widths. Returns null if the lines aren't a table, or if the
+ * table has to be split as text.
+ */
 export function splitTable(lines: readonly string[]): TextPiece[] | null {
   const ruleIndex = lines.slice(0, 4).findIndex((line) => RULE.test(line));
   if (ruleIndex < 1) return null;

@@ -13,8 +13,9 @@ import { useWordReveal } from './use-word-reveal';
 const UNFOLDING_MS = 300;
 
 /**
- * Animates the height of an answer when the rest of its text appears at the end of the turn. The agent's steps collapse
- * at the same time, so that the content below hardly moves. Returns whether the answer is still rendered as incomplete.
+ * Renders the complete text at the end of the turn, and animates the answer to its new height. The agent's steps
+ * collapse at the same time, so that the content below hardly moves. Returns whether the answer is still rendered as
+ * incomplete.
  */
 function useExpansionAtEnd(
   isStreaming: boolean,
@@ -27,7 +28,8 @@ function useExpansionAtEnd(
     const element = container.current;
     if (isStreaming || !element) return;
     if (isGrowing) {
-      // The text is complete, but still rendered as incomplete. This effect runs again after the next rendering.
+      // The text has just been completed, but is still rendered as incomplete. Measures its height, and animates the
+      // difference after the next rendering.
       heightBefore.current = element.offsetHeight;
       setIsGrowing(false);
     } else if (heightBefore.current !== undefined) {

@@ -86,10 +86,7 @@ const CODES: Readonly<Record<string, AssistantErrorCode>> = {
   provider_refused: 'request_refused',
 };
 
-/**
- * The codes of errors that a model provider has caused. The provider's name is found in the error message. Older stored
- * answers have no code, so their errors are recognized by the text after `MARKER`.
- */
+/** The codes of errors from a model provider. The error's message says which provider it is. */
 const PROVIDER_CODES: ReadonlyMap<string, AssistantErrorCode> = new Map([
   ['provider_credentials_missing', 'missing_api_key'],
   ['provider_credentials_invalid', 'invalid_api_key'],
@@ -187,7 +184,10 @@ function detailsStart(text: string): number {
   return traceback >= 0 ? traceback : text.indexOf('\nFile "');
 }
 
-/** Finds an error that is part of an answer's text. */
+/**
+ * Finds the error that follows `MARKER` in an answer's text. Older stored answers contain their errors in this form,
+ * without a code.
+ */
 function findErrorInAnswer(text: string): AssistantErrorInfo | null {
   const markerIndex = text.indexOf(MARKER);
   if (markerIndex < 0) return null;

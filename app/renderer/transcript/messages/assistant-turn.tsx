@@ -31,7 +31,7 @@ interface AssistantTurnProps {
   isTurnRunning: boolean;
   showStreamingIndicator: boolean;
   autoModel: AutoModel | null;
-  /** Must be the same function for each render. Otherwise, the component would render again. */
+  /** Pass the same function each time, because a new one makes this component render again. */
   onRetry?: () => Promise<void>;
 }
 

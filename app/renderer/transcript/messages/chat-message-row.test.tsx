@@ -117,7 +117,7 @@ describe('a prompt', () => {
   });
 
   it.each([true, false])(
-    'focuses its text field after sending an edit has failed, unless another field has the focus: %s',
+    'focuses its text field after an edit could not be sent, but only if nothing else has the focus (here: %s)',
     async (isFree) => {
       const user = userEvent.setup();
       let refuse = (_: Error) => {};

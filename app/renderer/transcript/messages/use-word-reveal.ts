@@ -5,7 +5,7 @@ import { prefersReducedMotion } from '../../kit';
 import { useLatest } from '../../kit/use-latest';
 
 const TICK_MS = 80;
-/** The share of the hidden words that each step reveals. A long text therefore appears faster. */
+/** Each step reveals this share of the hidden words, so that more words appear at once if many are hidden. */
 const SHARE = 1 / 12;
 
 /** The text that was revealed last. If its row is created again, the animation continues from there. */

@@ -104,13 +104,13 @@ interface Aim {
 }
 
 /**
- * Adds padding in place of the rows that aren't rendered. The last rendered row isn't positioned absolutely, so that it
- * determines the list's height. If an answer grows in this row, the browser has to calculate the layout only once.
+ * Adds padding in place of the rows that aren't rendered. The last rendered row determines the list's height, so that
+ * the browser calculates the layout only once when an answer grows in this row.
  */
 function setPaddingForHiddenRows(list: HTMLElement | null, virtualizer: RowVirtualizer): void {
   // Must be called first, because this updates the measurements.
   const height = virtualizer.getTotalSize();
-  // The last row that is rendered already. Rows that have just come into view follow later.
+  // The last row on the page. Rows that have just come into view may not be rendered yet.
   const lastRow = list?.lastElementChild as HTMLElement | null | undefined;
   const lastItem = lastRow && virtualizer.measurementsCache[virtualizer.indexFromElement(lastRow)];
   if (!list || !lastItem) return;
@@ -186,7 +186,7 @@ function createScrolledRows(
     },
     stop() {
       virtualizer.cancelScroll();
-      // Scrolling to the current position also ends a scroll animation of the browser.
+      // Scrolls to the current position, because this stops a scroll animation of the browser.
       const scroller = virtualizer.scrollElement;
       scroller?.scrollTo({ top: scroller.scrollTop, behavior: 'instant' });
     },
@@ -252,8 +252,8 @@ function Rows({ messages, viewport, renderRow, targetKey }: ChatMessageListProps
     scrollPaddingStart: aim.distance,
     anchorTo: 'end',
     followOnAppend: isFollowing,
-    // With a negative threshold, the virtualizer never treats the transcript as being at its end. Content that the user
-    // opens at the end then grows downwards.
+    // If the transcript doesn't follow its end, a negative threshold keeps the virtualizer from doing so. Content that
+    // the user opens at the end then grows downwards.
     scrollEndThreshold: isFollowing ? END_TOLERANCE : -1,
     // Moves the rows below a growing answer without rendering them again.
     directDomUpdates: true,

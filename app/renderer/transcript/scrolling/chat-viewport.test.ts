@@ -129,17 +129,20 @@ describe('opening a transcript', () => {
     ['the end if the user left it there', false, 20, 1500],
     ['the last reading position if rows were added since', false, 22, 1400],
     ['the last reading position if an answer was still growing', true, 20, 1400],
-  ])('returns to %s', (_where, isAnswering, count, top) => {
-    rows.isAnswering = isAnswering;
-    const leave = open();
-    leave();
-    // Simulates that the first visible row begins higher up when it is rendered again.
-    if (remembered) remembered.anchorRowKey = '14';
-    rows.count = count;
-    rows.top = 0;
-    open();
-    expect(rows.top).toBe(top);
-  });
+  ])(
+    'after the user has left the chat and returned, scrolls to %s',
+    (_where, isAnswering, count, top) => {
+      rows.isAnswering = isAnswering;
+      const leave = open();
+      leave();
+      // Simulates that the first visible row begins higher up when it is rendered again.
+      if (remembered) remembered.anchorRowKey = '14';
+      rows.count = count;
+      rows.top = 0;
+      open();
+      expect(rows.top).toBe(top);
+    },
+  );
 
   it('opens at the end if the row of the last reading position was removed', () => {
     remembered = { anchorRowKey: '99', anchorViewportTop: 0, endRowKey: null, rows: [] };

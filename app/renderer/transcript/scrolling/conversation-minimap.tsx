@@ -238,7 +238,8 @@ function Outline({
         <button
           type="button"
           className="chat-minimap__preview"
-          // Places the preview below its mark at the top of the minimap, and above it at the bottom.
+          // Aligns the top of the preview with a mark at the top of the minimap, and its bottom with a mark at the
+          // bottom.
           style={{ top: previewTop, translate: `0 ${(-100 * previewTop) / height}%` }}
           tabIndex={-1}
           onPointerEnter={keepPreview}

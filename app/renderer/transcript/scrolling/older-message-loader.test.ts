@@ -17,7 +17,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-it('loads older messages if the transcript is too short, at most three times without a result', () => {
+it('loads older messages if the transcript is too short to scroll, but stops after three attempts without a result', () => {
   older.show(page('a'));
   older.fill();
   expect(load).toHaveBeenCalledTimes(1);

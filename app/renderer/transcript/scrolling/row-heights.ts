@@ -20,8 +20,8 @@ export function estimateRowHeight(row: TranscriptRow): number {
 }
 
 /**
- * Returns whether the nearest row on one side was on the page before this one. Skips rows that were added together with
- * this one.
+ * Returns whether a row that was already on the page is next to `row` on this side. Skips rows that were added together
+ * with `row`.
  */
 function hasKnownRow(
   row: HTMLElement,
@@ -70,9 +70,9 @@ export function createRowMeasurer() {
       return measureElement(row, entry, virtualizer);
     },
     /**
-     * Returns whether the transcript must scroll by the difference in height, so that the visible text stays in place.
-     * The virtualizer's own rule doesn't do this while the user scrolls up. If the row was just added above others, its
-     * lower end stays in place, because the user is scrolling up from there.
+     * Returns whether the transcript must scroll when a row's height changes, so that the visible text stays in place.
+     * The virtualizer's own rule doesn't do this while the user scrolls up. The lower end of a row that was just added
+     * above others always stays in place, because the user is scrolling up from there.
      */
     movesTranscript(
       { start, end }: { start: number; end: number },
@@ -80,7 +80,8 @@ export function createRowMeasurer() {
       { scrollOffset }: RowVirtualizer,
     ): boolean {
       const top = scrollOffset ?? 0;
-      // Doesn't apply at the very beginning of the transcript, where the first row has to stay in view.
+      // The row was added above the visible ones. At the very beginning of the transcript, it has to come into view
+      // instead.
       if (isAbove && top > 0) return true;
       return (isFirstMeasure ? start : end - 1) < top;
     },

@@ -58,8 +58,8 @@ export function watchScrollIntent(
   const capture = { capture: true, signal: listeners.signal };
   const isReady = () => viewport.ready.getSnapshot();
   /**
-   * Set for one frame after the user has scrolled up. During this time, a late scroll event of the transcript's own
-   * movement to the end may arrive, and must be ignored.
+   * Whether the user has just scrolled up. A late scroll event of the transcript's own movement to the end may then
+   * still arrive, and must be ignored.
    */
   let isTurningBack = false;
   const act = (intent: ScrollIntent) => {
@@ -78,7 +78,7 @@ export function watchScrollIntent(
     endUnfolding();
     if (line.ariaExpanded !== 'false') return;
     endUnfolding = scrollToExpandingContent(scroller, line, viewport, (distance) => {
-      // Even if this movement reaches the end of the transcript, the transcript must not start to follow its end.
+      // Keeps the transcript from following its end again if this movement reaches the end.
       act('stay');
       viewport.scrollBy(distance);
     });

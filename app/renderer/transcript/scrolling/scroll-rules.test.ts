@@ -33,10 +33,15 @@ it.each([
   ['above its line, which has left the view', 700, { above: 40, below: 0 }, 44],
   ['a long text above its line', 2000, { above: 1700, below: 0 }, 0],
   ['empty', 690, { above: 0, below: 0 }, 0],
-])('scrolls by the right distance if the opened content is %s', (_what, top, grown, distance) => {
-  const line = { top, bottom: top + 20 };
-  expect(getScrollDistanceToExpandedContent({ top: 100, bottom: 700 }, line, grown)).toBe(distance);
-});
+])(
+  'scrolls as far as necessary to show opened content that is %s',
+  (_what, top, grown, distance) => {
+    const line = { top, bottom: top + 20 };
+    expect(getScrollDistanceToExpandedContent({ top: 100, bottom: 700 }, line, grown)).toBe(
+      distance,
+    );
+  },
+);
 
 it.each([
   [{ deltaX: 0, deltaY: -1 }, null, null],

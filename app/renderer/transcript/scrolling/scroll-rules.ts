@@ -62,8 +62,8 @@ export function getScrollDistanceToMatch(view: Extent, target: Extent): number {
 }
 
 /**
- * Returns how far to scroll to show the content that a click on a line has opened. `above` and `below` are the heights
- * that this has added on each side of the line. The beginning of the content stays visible.
+ * Returns how far to scroll to show the content that has opened after a click on a line. `above` and `below` are the
+ * heights of this content above and below the line. The beginning of the content stays visible.
  */
 export function getScrollDistanceToExpandedContent(
   view: Extent,
@@ -74,7 +74,8 @@ export function getScrollDistanceToExpandedContent(
   const { top, bottom } = removeMargin(view);
   const contentTop = clickedLine.top - Math.max(0, above);
   const contentBottom = clickedLine.bottom + Math.max(0, below);
-  // If a long text was opened above its line, the user continues reading where the text was cut off.
+  // Doesn't scroll if a long text has opened above the line, so that the user can continue reading where the text was
+  // cut off.
   if (above > 0 && contentBottom - contentTop > bottom - top) return 0;
   return Math.max(0, Math.min(contentBottom - bottom, contentTop - top));
 }

@@ -70,7 +70,8 @@ export function useFindViewport(
           reveal();
           return;
         }
-        // Waits until React has finished rendering, because the prompt can't expand immediately before that.
+        // The prompt expands synchronously, which isn't possible while React is rendering. Waits until React has
+        // finished.
         queueMicrotask(() => {
           collapsedPrompt.dispatchEvent(new Event('beforematch'));
           // Waits for a second frame. In the first one, the transcript still compensates for the additional height of
@@ -97,7 +98,7 @@ export function useFindViewport(
         },
         subscribe(listener) {
           const endings = [
-            viewport.drawing.subscribe(listener),
+            viewport.renderedRowsVersion.subscribe(listener),
             latest().thread.subscribe(listener),
           ];
           // Observes the text, because the text of an answer grows without new rows.

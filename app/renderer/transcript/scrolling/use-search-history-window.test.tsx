@@ -86,7 +86,7 @@ it('loads messages before and after the shown part, and reports a message that n
   expect(result.current.error).toBe('This message is no longer available.');
 });
 
-it('shows the prompt that a link names, and returns to the latest messages', async () => {
+it('shows the prompt that a link names until the user returns to the latest messages', async () => {
   const { result } = open();
   act(() => navigateTo('/chat/other?prompt=message-6'));
   expect(getSearchTarget()).toBeNull();

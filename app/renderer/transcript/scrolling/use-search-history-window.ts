@@ -29,7 +29,7 @@ interface Highlight {
 interface HistoryState {
   loading: boolean;
   error: string | null;
-  /** The message that was requested last. */
+  /** The message that was requested last, while it is highlighted. */
   highlight: Highlight | null;
 }
 
@@ -62,8 +62,9 @@ function useRouteTarget(conversationId: string | null) {
   useEffect(() => {
     if (!conversationId) return;
     const followRoute = () => {
-      const isHere = parseAppRoute(currentRoutePath()).conversationId === conversationId;
-      const promptId = isHere ? readRoutePromptId(conversationId) : null;
+      const isThisConversation =
+        parseAppRoute(currentRoutePath()).conversationId === conversationId;
+      const promptId = isThisConversation ? readRoutePromptId(conversationId) : null;
       const previousPromptId = routeTarget.current;
       routeTarget.current = promptId;
 
@@ -74,6 +75,7 @@ function useRouteTarget(conversationId: string | null) {
         const isNew = promptId !== previousPromptId;
         if (isNew || !isRequested(promptId)) setSearchTarget(conversationId, promptId);
       } else if (previousPromptId && isRequested(previousPromptId)) {
+        // The address no longer names the prompt, so it is no longer requested.
         setSearchTarget(conversationId, null);
       }
     };

@@ -82,7 +82,7 @@ describe('toolCallSummaryLine', () => {
     expect(toolCallSummaryLine(calls)).toBe(line);
   });
 
-  it('lists the first three categories, and toolCallBreakdown lists all of them', () => {
+  it('lists only the first three categories, while toolCallBreakdown lists all of them', () => {
     const calls = ['Run b', 'Dance', 'Search c', 'Read a.ts', 'Search d'].map((words) =>
       toolCall(words),
     );

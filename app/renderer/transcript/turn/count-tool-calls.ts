@@ -104,6 +104,10 @@ function countCall(call: ToolCall): CountedCall {
 const isCounted = (kind: ToolVerbCategory, { status = 'completed' }: ToolCall): boolean =>
   kind !== 'edit' || !['failed', 'canceled', 'interrupted'].includes(status);
 
+/**
+ * Counts tool calls by category, in the order in which the categories are shown. Several calls for the same file count
+ * once.
+ */
 export function countToolCallCategories(calls: readonly ToolCall[]): ToolCategoryCount[] {
   const categories = new Map<ToolVerbCategory, ToolCategoryCount>();
   const countedFiles = new Set<string>();
@@ -114,6 +118,7 @@ export function countToolCallCategories(calls: readonly ToolCall[]): ToolCategor
       category = { kind, verb, count: 0, isOngoing: false, agents: new Set() };
       categories.set(kind, category);
     }
+    // Failed edits aren't counted, but their category is still shown, as in “Edited no file”.
     if (!isCounted(kind, call)) continue;
 
     if (isRunningToolCall(call)) category.isOngoing = true;

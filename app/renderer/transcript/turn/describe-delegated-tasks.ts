@@ -33,6 +33,10 @@ export const getListSeparator = (itemIndex: number, itemCount: number): string =
 const joined = (parts: readonly string[]) =>
   parts.map((part, index) => getListSeparator(index, parts.length) + part).join('');
 
+/**
+ * Returns the subagent that a tool call has started. Returns null if the call did something else, or if its arguments
+ * are unreadable.
+ */
 function readDelegatedAgent({ tool_name, raw_arguments_text }: ToolCall): DelegatedAgent | null {
   if (tool_name.toLowerCase() !== 'delegate_task') return null;
   const values = raw_arguments_text?.trim() ? parseToolCallArguments(raw_arguments_text) : {};
@@ -41,7 +45,7 @@ function readDelegatedAgent({ tool_name, raw_arguments_text }: ToolCall): Delega
   const role = readText(values.role);
   const title = readText(values.title);
   const task = firstLineOf(readText(values.task));
-  // Without a role, the title is already used as the agent's name.
+  // Doesn't repeat the agent's name, which is the role or, without a role, the title.
   const reason = role ? title || task : task || title;
   return {
     role,

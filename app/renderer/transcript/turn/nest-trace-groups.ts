@@ -34,6 +34,7 @@ const isTopLevel = (call: ToolCall) => !isInnerToolCall(call) && !call.inner_too
 export const getRowId = ({ inner_tool_call_id, tool_call_id }: ToolCall): string =>
   inner_tool_call_id || tool_call_id;
 
+/** Creates the rows of all visible tool calls. The rows of inner calls are nested below the row of their outer call. */
 export function nestToolCalls(
   calls: readonly ToolCall[],
   groupsOf: GroupsOf = () => [],

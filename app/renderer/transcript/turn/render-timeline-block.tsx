@@ -21,7 +21,7 @@ export interface TurnRenderContext {
 }
 
 export interface BlockRenderContext extends TurnRenderContext {
-  /** The prompt that the user sent during the turn, if this block stands for one and the chat has loaded it. */
+  /** If the block stands for a prompt that the user sent during the turn: this prompt, once it is loaded. */
   prompt?: UserTranscriptRow;
 }
 

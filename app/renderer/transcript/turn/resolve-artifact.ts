@@ -3,8 +3,8 @@ import type { ArtifactMetadata } from '../../conversation/rows/transcript-row';
 import type { ArtifactOpenOptions } from '../messages/transcript-actions';
 
 /**
- * Returns the path and details of the document in a block. If details are missing, takes them from the turn's metadata,
- * provided that these describe the same document.
+ * Returns the path and details of the document in a block. Missing details come from the turn's metadata if it
+ * describes the same document.
  */
 export function getArtifactDetails(
   data: TimelineBlockData,

@@ -46,6 +46,10 @@ function findTarget(call: ToolCallWords, verb: string): string {
   return formatToolName(call.name) || 'tool';
 }
 
+/**
+ * Returns the texts with which a row describes a tool call. If the agent has described the call itself, the row shows
+ * only that.
+ */
 export function toolCallTarget(call: ToolCallWords): ToolCallLabel {
   const description = call.actionDescription?.trim();
   if (description) {
@@ -58,8 +62,8 @@ export function toolCallTarget(call: ToolCallWords): ToolCallLabel {
   }
   const verb = call.verb?.trim() ?? '';
   const target = findTarget(call, verb);
-  const isPath = NAMES_A_FILE.test(verb) && ABSOLUTE_PATH.test(target);
-  const targetLabel = isPath ? lastSegmentOf(target) : target;
+  const isAbsoluteFilePath = NAMES_A_FILE.test(verb) && ABSOLUTE_PATH.test(target);
+  const targetLabel = isAbsoluteFilePath ? lastSegmentOf(target) : target;
   const shownVerb = inflectVerb(verb, call);
   return {
     verb: shownVerb,

@@ -93,6 +93,7 @@ const ToolCallRowShell = memo(function ToolCallRowShell({ row }: { row: ToolCall
 const RowShells = ({ rows }: { rows: readonly ToolCallRowNode[] }) =>
   rows.map((row) => <ToolCallRowShell key={getRowId(row.snapshot)} row={row} />);
 
+/** Summarizes several tool calls in one line. If the line leaves some out, a tooltip lists all of them. */
 function SummaryLabel({ rows }: { rows: readonly ToolCallRowNode[] }) {
   const calls = collectToolCalls(rows);
   const delegated = delegatedTaskActivity(rows.map(({ snapshot }) => snapshot));

@@ -80,7 +80,7 @@ describe('the steps of a turn', () => {
     expect(header().getAttribute('aria-expanded')).toBe('false');
   });
 
-  it('are shown even if blocks lack data, and an error replaces a broken block', () => {
+  it('are shown even if some blocks are empty, and an error message replaces a block that can’t be rendered', () => {
     vi.spyOn(console, 'error').mockImplementation(() => {});
     const bare = [
       'assistant_trace',
@@ -152,7 +152,7 @@ describe('a step', () => {
 });
 
 describe('the results of a turn', () => {
-  it("include a document that opens with the details from the turn's metadata", () => {
+  it("include a document, which is opened with the details from the turn's metadata", () => {
     const onOpenArtifact = vi.fn();
     const metadata = { path: 'a.md', artifactType: 'doc', title: 'A', titlePrefix: '', size: 5 };
     const known = { ...metadata, attachmentId: 'x', mimeType: 'text/markdown' };

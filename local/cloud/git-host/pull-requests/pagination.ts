@@ -4,8 +4,8 @@ interface Page {
 }
 
 /**
- * Creates a page of a list from its items. `itemsFromPageStart` begins with the first item of this page. If there is a next page,
- * `itemsFromPageStart` must also contain at least one item of that page.
+ * Creates one page of a list. `itemsFromPageStart` begins with the first item of this page. If there is a next page, it
+ * must contain at least one item more than fits on this page.
  */
 export function createPage<Item>(itemsFromPageStart: Item[], { page, limit }: Page) {
   const truncated = itemsFromPageStart.length > limit;

@@ -19,6 +19,7 @@ export function getProjectIdFromPullRequestPath(path: string): string | null {
   return `${repository}.git` === getVostrelGitRepositoryPath(projectId) ? projectId : null;
 }
 
+/** Reads the body of a request about pull requests, and parses it as JSON. It is validated later. */
 export async function readPullRequestAction(request: IncomingMessage): Promise<unknown> {
   const chunks: Buffer[] = [];
   let size = 0;

@@ -74,8 +74,8 @@ export function createPullRequestRefStore({ git }: Pick<RepositoryStore, 'git'>)
     },
 
     /**
-     * Returns whether pushes have merged or closed an open pull request. A branch that was only reset to the base
-     * branch doesn't count as merged.
+     * Returns what pushes have done to an open pull request. If its branch was only reset to the base branch, the pull
+     * request stays open.
      */
     async follow(pullRequest: PullRequest, known: References): Promise<PushOutcome> {
       const { project_id, number, merge_commit } = pullRequest;

@@ -243,7 +243,7 @@ describe('a pull request', () => {
     expect(body).toMatchObject({ state: 'closed', merged: true });
   });
 
-  it('keeps its changes even if another one is merged at the same time', async () => {
+  it('keeps its changes if another pull request is merged at the same time', async () => {
     const heads = [await pushBranch('one'), await pushBranch('two')];
     const numbers = [(await propose('one')).number, (await propose('two')).number];
     const answers = await Promise.all(
@@ -259,7 +259,7 @@ describe('a pull request', () => {
     ['after', true],
     ['before', false],
   ])(
-    'shows whether it is merged, even if recording the merge fails %s the base branch moves',
+    'shows its real state even if the merge could not be recorded %s the base branch moved',
     async (_, hasMoved) => {
       const name = `killed-${hasMoved}`;
       const head = await pushBranch(name);

@@ -27,6 +27,7 @@ export const createCommentRecord = (accounts: AccountStore, comment: Comment) =>
   updated_at: comment.updated_at,
 });
 
+/** Returns a pull request in the format of GitHub's API. */
 export function createPullRequestRecord(
   accounts: AccountStore,
   address: string,

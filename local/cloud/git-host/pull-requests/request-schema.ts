@@ -11,7 +11,7 @@ const page = {
   limit: z.number().int().positive().max(1000).default(1000),
 };
 
-/** All requests about pull requests, for both endpoints that accept them. */
+/** The schema of all requests about pull requests, which two endpoints accept. */
 export const pullRequestRequest = z.discriminatedUnion('action', [
   z.object({
     action: z.literal('list'),

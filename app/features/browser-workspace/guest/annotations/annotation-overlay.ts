@@ -11,7 +11,7 @@ import { FrameShields } from './frame-shields';
 import { createElement, setRect, showAbovePage } from './overlay-elements';
 import { OVERLAY_STYLES } from './overlay-styles';
 
-/** The interval at which the positions are updated. Pages can move elements without dispatching an event. */
+/** The interval at which the annotations are repositioned, because pages can move elements without an event. */
 const LAYOUT_MS = 200;
 const MESSAGE_MS = 4000;
 const MESSAGE_WIDTH = 260;
@@ -78,7 +78,7 @@ export class AnnotationOverlay {
 
     this.changes = new MutationObserver(() => {
       const { isConnected, parentElement } = this.host;
-      // If the overlay was removed together with a dialog, it is kept, because it can be added to the page again.
+      // If the page has removed the dialog around the overlay, the next repaint adds the overlay to the page again.
       if (isConnected || parentElement?.localName === 'dialog') this.scheduleRepaint();
       else actions.onRemoved();
     });

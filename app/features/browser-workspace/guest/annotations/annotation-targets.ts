@@ -47,8 +47,8 @@ function visibleRect(element: Element): BrowserAnnotationRect | null {
 }
 
 /**
- * Truncates the text before and after its white space is normalized, because normalizing the text of a whole page takes
- * long.
+ * Normalizes the white space of a text and truncates it. Most of a long text is cut off first, because normalizing the
+ * text of a whole page takes long.
  */
 const shortText = (text: string | null, maxLength: number): string =>
   (text ?? '')

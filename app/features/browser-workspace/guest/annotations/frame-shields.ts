@@ -1,8 +1,8 @@
 import { ANNOTATION_HOST_ATTRIBUTE } from '../../contract/page-tools';
 import { createElement, setRect, showAbovePage } from './overlay-elements';
 
-// The shields have an almost transparent background. Without any background, clicks would reach the frames of other
-// sites below them.
+// The styles of the shields, which cover the frames of a page. Their background is almost transparent, because without
+// any background, clicks would reach the frames of other sites.
 const STYLES = `
 :host { all: initial !important; position: fixed !important; inset: 0 !important; z-index: 2147483646 !important;
   pointer-events: none !important; }

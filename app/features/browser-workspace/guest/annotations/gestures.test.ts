@@ -21,7 +21,7 @@ const sample = (x: number, y = 0, changes: Partial<AnnotationPointerSample> = {}
 });
 const release = (x: number, y = 0, changes = {}) => sample(x, y, { buttons: 0, ...changes });
 
-describe('pressing a mouse button on the page', () => {
+describe('a touch or mouse press on the page', () => {
   it.each<[string, Partial<AnnotationPointerSample>]>([
     ['a script of the page', { isTrusted: false }],
     ['a second finger', { isPrimary: false }],
@@ -48,7 +48,7 @@ describe('pressing a mouse button on the page', () => {
     },
   );
 
-  it('ends the selection only when the same finger is lifted', () => {
+  it('doesn’t end when another finger is lifted', () => {
     const begun = beginAnnotationGesture(sample(0));
     const { state, drag } = finishAnnotationGesture(begun, release(9, 0, { pointerId: 2 }));
     expect([state, drag]).toEqual([begun, null]);

@@ -67,7 +67,7 @@ export function setUpAnnotations(endpoint: GuestEndpoint): void {
     try {
       captured?.element.releasePointerCapture(captured.pointerId);
     } catch {
-      // The browser has already released the pointer.
+      // Ignores the error, because the browser has already released the pointer.
     }
   };
   const capturePointer = ({ target, pointerId }: PointerEvent, overlay: AnnotationOverlay) => {

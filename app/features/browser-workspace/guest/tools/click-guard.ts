@@ -44,7 +44,7 @@ export function blockNextClickOutside(receiver: Element): void {
     event.stopImmediatePropagation();
   };
   for (const type of EVENTS) window.addEventListener(type, listener, options);
-  // If the page removes the element on `mousedown`, as many menus do, the click has had its effect.
+  // Many menus remove the clicked element on `mousedown`. The click has then succeeded and isn't reported as failed.
   const checkConnection = () =>
     queueMicrotask(() => (isConnectedAfterMouseDown = receiver.isConnected));
   window.addEventListener('mousedown', checkConnection, { signal: listening.signal });

@@ -15,8 +15,8 @@ export interface ClickPoint extends Place {
 
 const OTHER_CONTROLS = 'a[href],button,input:not([type=hidden]),select,textarea';
 /**
- * Elements on which a click must not hit another control inside them. In all other elements, the control inside is
- * usually the intended target.
+ * Clickable elements that may contain other controls, such as a link around a card with a button. A click on such an
+ * element must not hit the inner control. In all other elements, the inner control is usually the intended target.
  */
 const MAY_CONTAIN_CONTROLS = 'a[href],button,label,summary';
 /** The maximum difference in size between a field and the box around it, in pixels. */

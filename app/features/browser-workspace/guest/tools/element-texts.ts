@@ -29,9 +29,9 @@ function contentOf(element: Element): (Element | string)[] {
 }
 
 /**
- * Returns the different texts in an element, including hidden ones. Adjacent elements of `skippedElements` are replaced by a
- * single empty text. Form fields are left out, because their names may change with their values: "Select row" becomes
- * "Unselect row".
+ * Returns the distinct texts in an element, including hidden ones. An empty string marks the place of one or more
+ * adjacent `skippedElements`. Form fields are left out, because their names may change with their values: "Select row"
+ * becomes "Unselect row".
  */
 export function readTexts(
   root: Element,

@@ -1,6 +1,6 @@
 import { ANNOTATION_HOST_ATTRIBUTE } from '../../contract/page-tools';
 
-/** The part of the automation engine that the tools use. */
+/** The part of Playwright that the tools use in guest pages. */
 export interface AutomationEngine {
   parseSelector(selector: string): unknown;
   /** Returns the matches in document order. */

@@ -8,8 +8,8 @@ const STEP = 40;
 const MIN_LAYER_HEIGHT = 60;
 const MAX_MS = 60;
 /**
- * The maximum distance between a toolbar and the edge of the window, in pixels. A toolbar can't be recognized by its
- * width alone, because the list of a field may be just as wide.
+ * The maximum distance between a toolbar and the edge of the window, in pixels. Width alone doesn't identify a toolbar,
+ * because the drop-down list of a field may be just as wide.
  */
 const MARGIN = 32;
 const CONTROLS = 'a[href],button,input,select,textarea,[role],[tabindex]';
@@ -28,10 +28,10 @@ function isBar({ left, top, right, bottom, width, height }: DOMRect): boolean {
 }
 
 /**
- * Returns whether a box was probably opened by a library: it has a z-index, and is either directly in the body or
- * extends beyond its positioned parent.
+ * Returns whether a box is probably a popup: it has a z-index, and is either a child of the body or extends beyond its
+ * positioned parent.
  */
-function isOpened(box: Element, rect: DOMRect): boolean {
+function isProbablyPopup(box: Element, rect: DOMRect): boolean {
   if (!(Number(getComputedStyle(box).zIndex) > 0)) return false;
   let outer = box;
   while (outer.parentElement && outer.parentElement !== document.body) outer = outer.parentElement;
@@ -44,15 +44,15 @@ function isOpened(box: Element, rect: DOMRect): boolean {
   );
 }
 
-/** Returns "perhaps" for a box that counts as a layer only if it covers something. */
+/** Returns whether a box is a layer, such as a dialog or menu. "perhaps" means: only if it covers something. */
 function kindOf(box: Element): 'layer' | 'perhaps' | 'none' {
   if (box.matches(DIALOGS)) return 'layer';
   if (!/absolute|fixed/.test(getComputedStyle(box).position)) return 'none';
   const rect = box.getBoundingClientRect();
-  // Ignores boxes that are less high than any menu, such as a button inside a field or on a card.
+  // Ignores boxes that are too small for a menu or have fewer than two controls, such as a button on a card.
   const isTooSmall = rect.height < MIN_LAYER_HEIGHT || box.querySelectorAll(CONTROLS).length < 2;
   if (isTooSmall || isBar(rect)) return 'none';
-  if (isOpened(box, rect)) return 'layer';
+  if (isProbablyPopup(box, rect)) return 'layer';
   const isPart = rect.width * rect.height < (innerWidth * innerHeight) / 2;
   const isMenu = isPart && (box.matches(MENUS) || box.querySelector(MENUS));
   const opener = isMenu && document.querySelector(OPENER);

@@ -1,6 +1,4 @@
-/**
- * Functions for the page as it is rendered. Its tree differs from the DOM tree where there are slots or shadow trees.
- */
+/** Functions for the flat tree of a page, which contains shadow trees and slotted nodes where they are rendered. */
 
 export function getRenderedParent(node: Element | Text): Element | null {
   if (node.assignedSlot) return node.assignedSlot;

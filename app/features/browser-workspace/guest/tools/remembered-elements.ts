@@ -41,17 +41,13 @@ interface RememberedElement {
   isFromOtherPage?: boolean;
 }
 
-interface SavedSnapshot {
-  address: string;
-  elements: [key: string, element: RememberedElement][];
-}
+type SavedSnapshot = { address: string; elements: [key: string, element: RememberedElement][] };
 
 declare global {
-  // Shared by two bundles: the agents' tools, and the script that lets users mark elements.
+  /** The elements by their locators. Shared by two bundles: the agents' tools, and the script for marking elements. */
   var __vostrelRememberedElements: Map<string, RememberedElement> | undefined;
 }
 
-/** The elements that agents have read or users have marked, by their locators. */
 const remembered = globalThis.__vostrelRememberedElements ?? new Map<string, RememberedElement>();
 globalThis.__vostrelRememberedElements = remembered;
 const MAX_REMEMBERED = 1000;
@@ -67,18 +63,13 @@ const LISTS = `${CALENDARS},ul,ol,[role=list],[role=listbox],[role=feed],[role=t
 /** The maximum number of cells in a month: six weeks with seven days and a week number each. */
 const MAX_DAYS = 48;
 
-/**
- * Returns the key of a locator. An agent may also write the index as a part of the selector, as in "button >> nth=2".
- */
+/** Returns the key of a locator. Agents may write the index as a part of the selector, as in "button >> nth=2". */
 function keyOf({ selector, index }: ElementQuery): string {
   const [, start = selector, nth] = /^(.*) >> nth=(\d+)$/.exec(selector) ?? [];
   return `${index ?? nth ?? ''} ${start.replace(/^css=/, '')}`;
 }
 
-/**
- * Returns a text that is the same for all elements of one kind. Only these are compared with each other, because most
- * pages have thousands of other elements.
- */
+/** Only elements of the same kind are compared with each other, because most pages have thousands of elements. */
 const kindOf = (element: Element) =>
   element.matches(CONTROLS)
     ? element.localName
@@ -93,16 +84,11 @@ const textOf = (element: Element) =>
 const withoutSmallNumbers = (text: string) =>
   text.replace(/(?<![\d.,:#-])\d{1,2}(?= ?\p{Ll}|\)$)(?! ?\p{L}+ \d{4})/gmu, '#');
 
-/**
- * Returns whether an element is visible. A hidden field counts as visible if its label is. An element for screen
- * readers doesn't, because it is in a box of one pixel.
- */
+/** Returns whether an element or its label is visible. Elements for screen readers are hidden in a box of one pixel. */
 const isVisible = (element: Element) =>
-  [element, ...getLabels(element)].some(
-    (each) =>
-      each.checkVisibility({ visibilityProperty: true }) &&
-      (each as HTMLElement).offsetParent?.clientWidth !== 1,
-  );
+  [element, ...getLabels(element)]
+    .filter((each) => each.checkVisibility({ visibilityProperty: true }))
+    .some((each) => (each as HTMLElement).offsetParent?.clientWidth !== 1);
 
 /** Returns all days of the calendar that an element is in, or an empty text if it isn't in one. */
 export function readCalendarDays(element?: Element | null): string {
@@ -117,10 +103,7 @@ export function readCalendarDays(element?: Element | null): string {
   return texts.every((text) => /^\d{0,2}$/.test(text)) ? texts.join(' ') : '';
 }
 
-/**
- * Returns whether an element is a button in the header of a calendar. The other content of the header must be buttons
- * with different labels.
- */
+/** Returns whether a button is in a calendar header that contains only buttons, and no other has the same label. */
 function isInCalendarHeader(element: Element): boolean {
   const header = element.closest(':has(+ * td)');
   if (!header || !readCalendarDays(header.nextElementSibling?.querySelector('td'))) return false;
@@ -146,20 +129,14 @@ const countAll = (texts: readonly string[]) =>
   new Map(Array.from(Map.groupBy(texts, String), ([text, same]) => [text, same.length]));
 
 interface Row {
-  /**
-   * The row's text without small numbers, and then the unchanged text. Both begin with the element's position in the
-   * row, such as "1/2".
-   */
+  /** The row's text without small numbers, and in full. Both begin with the element's position in it, such as "1/2". */
   texts: string[];
   /** The first of these texts that no other row has. */
   uniqueText?: string;
   name: string;
 }
 
-/**
- * Returns the largest box around each element that doesn't contain all the others. A larger box can't tell the elements
- * apart.
- */
+/** Returns the largest box around each element that doesn't contain all the others, and so can tell them apart. */
 function partsOf(elements: readonly Element[], height: number): Set<Element> {
   const parts = new Set(elements.map((each) => boxesAround(each)[height] ?? each));
   return parts.size > 1 ? parts : partsOf(elements, height - 1);
@@ -180,17 +157,16 @@ function readRows(elements: readonly Element[], height: number): Map<Element, Ro
   const counts = countAll(boxes.flatMap(({ names }) => names.filter(Boolean)));
   const rows = new Map<Element, Row>();
   for (const { group, text, names, isRow } of boxes) {
-    // Uses the texts that the fewest rows contain, because identical cards have the same name. A text in all rows can't
-    // be a name.
+    // The name is one of the rarest texts. Identical cards share their name, but a text in all rows can't be a name.
     const lowest = Math.min(boxes.length - 1, ...names.flatMap((each) => counts.get(each) ?? []));
     const rarest = names.filter((each) => counts.get(each) === lowest);
-    // If a row contains several of the elements, as in "Ann [Edit] Bob [Edit]", no text names all of them.
+    // In a box that isn't a row, such as "Ann [Edit] Bob [Edit]", there may be no text that names all elements.
     const between = isRow ? [] : names.slice(names.indexOf(''), names.lastIndexOf(''));
     const isMixed = new Set(rarest.map((each) => between.includes(each))).size > 1;
     const name = rarest.find((each) => /\p{L}{3}/u.test(each)) ?? rarest.join(' ');
     for (const [index, element] of group.entries()) {
-      const positionInRow = `${index + 1}/${group.length} `;
-      const texts = [positionInRow + withoutSmallNumbers(text), positionInRow + text];
+      const position = `${index + 1}/${group.length} `;
+      const texts = [position + withoutSmallNumbers(text), position + text];
       rows.set(element, { texts, name: isMixed ? '' : name });
     }
   }
@@ -199,10 +175,7 @@ function readRows(elements: readonly Element[], height: number): Map<Element, Ro
   return rows;
 }
 
-/**
- * Returns a selector that no earlier snapshot has used for a different element, because agents also use older
- * snapshots.
- */
+/** Returns a selector that no earlier snapshot uses for another element, because agents also use earlier snapshots. */
 function chooseSelector(query: ElementQuery, { text, rowText }: RememberedElement): string {
   let { selector } = query;
   for (let round = 1; ; round++) {
@@ -213,19 +186,13 @@ function chooseSelector(query: ElementQuery, { text, rowText }: RememberedElemen
   }
 }
 
-/**
- * Identifies the elements of a page by their texts. Caches all texts, so it must not be used after the page may have
- * changed.
- */
+/** Identifies elements by their texts. It caches the texts, so it must not be used after the page may have changed. */
 export class ElementIdentifier {
   private readonly snapshot: SavedSnapshot['elements'] = [];
   private readonly elements: Record<string, Map<string, Element[]>> = {};
   private readonly rows: Record<string, Map<Element, Row>> = {};
 
-  /**
-   * Remembers an element that is shown to the agent. Returns its selector, and the name of its row if other rows
-   * contain the same element.
-   */
+  /** Returns the selector for the agent, and the name of the element's row if other rows contain the same element. */
   remember(query: ElementQuery, element: Element): { selector: string; row: string } {
     const identified = this.identify(element);
     const selector = chooseSelector(query, identified);
@@ -272,9 +239,8 @@ export class ElementIdentifier {
   /** Returns the rows of all visible elements of this kind that have this text. */
   private rowsAt(height: number, kind: string, text: string): Map<Element, Row> {
     if (!this.elements[kind]) {
-      const all = findElementsByTag(kind.split(' ')[0] ?? '').filter(
-        (each) => kindOf(each) === kind,
-      );
+      const [tag = ''] = kind.split(' ');
+      const all = findElementsByTag(tag).filter((each) => kindOf(each) === kind);
       const visible = all.length > MAX_COMPARED ? [] : all.filter(isVisible);
       this.elements[kind] = Map.groupBy(visible, textOf);
     }
@@ -285,22 +251,18 @@ export class ElementIdentifier {
 }
 
 /** Restores the elements of the agents' last snapshots after a page was loaded. */
-export function restoreSnapshotElements(serializedSnapshots: readonly string[]): void {
+export function restoreSnapshotElements(snapshots: readonly string[]): void {
   const [entry] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[];
-  // After a reload, the elements belong to this page even if its address differs, because the page may have changed the
-  // address itself.
+  // After a reload, the elements belong to this page even if the page has changed its own address.
   const isReloaded = entry?.type === 'reload';
-  for (const snapshot of serializedSnapshots) {
+  for (const snapshot of snapshots) {
     const { address, elements } = JSON.parse(snapshot) as SavedSnapshot;
     const isFromOtherPage = !isReloaded && address !== location.origin + location.pathname;
     for (const [key, element] of elements) remembered.set(key, { ...element, isFromOtherPage });
   }
 }
 
-/**
- * Forgets the elements of other pages, because the agent is reading this page now. Their locators can then stand for
- * elements of this page.
- */
+/** Forgets the elements of other pages, so that their locators can stand for elements of the current page. */
 export function forgetElementsOfOtherPages(): void {
   for (const [key, { isFromOtherPage }] of remembered) if (isFromOtherPage) remembered.delete(key);
 }
@@ -313,28 +275,22 @@ export interface FoundElements {
   lost: string;
 }
 
-/**
- * Finds the element that an agent has read with this locator. If no agent has read one, searches for the locator's
- * selector.
- */
+/** Finds the element that an agent has read with this locator. If there is none, searches for the selector. */
 export function findElements(query: ElementQuery): FoundElements {
-  const rememberedElement = query.isToCome ? undefined : remembered.get(keyOf(query));
-  if (!rememberedElement) {
+  const known = query.isToCome ? undefined : remembered.get(keyOf(query));
+  if (!known) {
     const matches = findElementsBySelector(query.selector);
     const isUnclear = query.index === undefined && matches.length > 1;
     return { matches, element: (isUnclear ? null : matches[query.index ?? 0]) ?? null, lost: '' };
   }
-  const former = rememberedElement.element?.deref();
-  const element =
-    query.isFound && former?.isConnected ? former : new ElementIdentifier().find(rememberedElement);
+  let element = query.isFound ? known.element?.deref() : null;
+  if (!element?.isConnected) element = new ElementIdentifier().find(known);
   if (element) {
-    rememberedElement.element = new WeakRef(element);
+    known.element = new WeakRef(element);
     return { matches: [element], element, lost: '' };
   }
-  const name = rememberedElement.text
-    ? `“${rememberedElement.text}”`
-    : `The ${rememberedElement.kind.split(' ')[0]} element`;
-  const row = rememberedElement.rowName && ` of “${rememberedElement.rowName}”`;
+  const name = known.text ? `“${known.text}”` : `The ${known.kind.split(' ')[0]} element`;
+  const row = known.rowName && ` of “${known.rowName}”`;
   const lost = `${name}${row} is no longer on the page. Take a fresh snapshot.`;
   return { matches: [], element, lost };
 }

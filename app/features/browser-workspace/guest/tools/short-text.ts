@@ -16,7 +16,7 @@ function optionsOf({ options, selectedOptions }: HTMLSelectElement): string {
   return `Chosen: ${chosen || 'nothing'}. Options: ${all.join(', ')}`;
 }
 
-/** Images with a label. Many buttons contain nothing but an icon. */
+/** Images with a label. If a button contains nothing but an icon, this label is its only text. */
 const PICTURES = 'img[alt],[role=img][aria-label]';
 const nameOfPicture = (element: Element) => element.ariaLabel || element.getAttribute('alt');
 

@@ -43,7 +43,7 @@ const LISTED = [
   'h1,h2,h3,h4,h5,h6,img,label,[aria-live]',
 ].join();
 
-/** Elements for announcements to screen readers. Libraries often keep empty ones in the page. */
+/** Elements whose changes screen readers announce. Snapshots leave out empty ones, which libraries often create. */
 const LIVE_REGIONS = '[aria-live],[role=alert],[role=log],[role=status]';
 
 const PARTS_OF_TABLES = [

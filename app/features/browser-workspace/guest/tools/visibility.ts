@@ -22,8 +22,8 @@ function drawnAs(element: Element): Drawn {
 }
 
 /**
- * Returns whether a field in a transparent box can be clicked. An empty field below its label can, but not a field in a
- * closed menu.
+ * Returns whether a field in a transparent box can be clicked. This is true for an empty field that lies under its
+ * label, but not for a field in a closed menu.
  */
 function isClickable(field: Element): boolean {
   const middle = getCenter(field);

@@ -131,8 +131,8 @@ export function syncTabWithGuestPage(
     }),
     guestPage.on('navigation-started', ({ isMainFrame, isSameDocument }) => {
       if (isMainFrame) navigatingGuests.delete(guestPage);
-      // If the previous page is still loading, it remains visible, because the navigation may be a download or an email
-      // link.
+      // A page that is still loading stays visible. If the navigation is only a download or an email link, the page
+      // would otherwise be hidden until it has finished loading.
       if (!isMainFrame || isSameDocument || guestPage.isLoading()) return;
       setHasDocument(false);
     }),

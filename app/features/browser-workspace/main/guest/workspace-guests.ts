@@ -51,7 +51,7 @@ const INTERACTIONS: Record<string, BrowserGuestInteraction['type']> = {
 /** The maximum width at which a page is displayed as on a mobile phone. */
 const WIDEST_MOBILE = 768;
 
-/** A message for agents. The user is asked to choose a file in a system dialog instead. */
+/** The error for an agent whose action has opened a file chooser. */
 const FILES_FROM_USER =
   'The page has opened a file chooser, in which only the user can choose a file. No file is chosen yet.';
 

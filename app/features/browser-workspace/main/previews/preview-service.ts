@@ -41,7 +41,7 @@ const now = () => new Date().toISOString();
 
 /** Returns whether anything changed besides the server's output. */
 const hasStatusChanged = (before: PreviewRuntimeRecord, after: PreviewRuntimeRecord) =>
-  // `updatedAt` is the same only if a secret was removed from earlier output, and the window needs that change.
+  // If `updatedAt` is the same, a secret was removed from earlier output. The window needs that change.
   before.updatedAt === after.updatedAt ||
   before.phase !== after.phase ||
   before.expectedUrl !== after.expectedUrl ||

@@ -25,8 +25,8 @@ export async function startNetworkTracker({
     session.on('message', (method, { requestId, loaderId }) => {
       if (typeof requestId !== 'string') return;
       lastActivityAt = Date.now();
-      // Ignores requests for the scripts of workers, which have no loader ID, because the page isn't told when they
-      // end.
+      // Requests without a loader ID load the scripts of workers. They are ignored, because the page's debugging
+      // session isn't told when they end.
       const hasDocument = loaderId !== '';
       if (method === 'Network.requestWillBeSent' && hasDocument) inFlight.add(requestId);
       if (method === 'Network.loadingFinished' || method === 'Network.loadingFailed') {

@@ -13,9 +13,7 @@ import { createPreviewUrlMatcher } from '../preview-addresses';
 import { pageInspectionWithTimeout } from './action-time';
 import type { BrowserPageRuntime } from './page-runtime';
 
-/**
- * The maximum time after a change until a server begins to restart, and until it has told its pages about the change.
- */
+/** The maximum time after a change until a server has begun to restart or has told its pages about the change. */
 const MAX_DELAY_MS = 1500;
 const MAX_START_MS = 10_000;
 /** The time that some servers need to build a change before they restart. Until then, they return the old page. */
@@ -206,14 +204,14 @@ export class OutdatedPages {
     });
   }
 
-  /** Reloads a page. Returns false if the server wasn't ready. */
+  /** Reloads a page. Returns false if the server wasn't ready, and undefined if the page couldn't be reloaded. */
   private async load(workspace: BrowserWorkspaceRecord, page: Page): Promise<boolean | undefined> {
     const { tab, guest } = page;
     return withDebugger(guest, async (session) => {
       const evaluate = <Result>(script: string) =>
         guest.evaluateIsolated<Result>(GUEST_WORLD_ID, script);
       page.place ??= await evaluate<string>('[scrollX, scrollY].join()');
-      // Without this, the browser could use cached versions of changed files.
+      // Disables the cache, which could contain old versions of changed files. This requires `Network.enable`.
       await session.send('Network.enable');
       await session.send('Network.setCacheDisabled', { cacheDisabled: true });
       const loaded = await this.guests.load(workspace, tab, guest, tab.url, 'nobody');

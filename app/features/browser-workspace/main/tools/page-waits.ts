@@ -30,7 +30,7 @@ const NETWORK_IDLE_MS = 500;
 
 type ConditionName = (typeof WAIT_CONDITIONS)[number];
 
-/** A running call of the tool, with the last state of the page that it has seen. */
+/** A running call of the wait tool, with the last state of the page that it has seen. */
 interface Watch {
   action: PageAction;
   params: BrowserWaitForParams;

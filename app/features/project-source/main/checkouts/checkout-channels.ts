@@ -48,7 +48,7 @@ async function identifyDevice(
   };
 }
 
-/** Describes a trusted folder for the cloud service, which connects the folder with a project. */
+/** Describes a trusted folder, so that the cloud service can connect it with a project. */
 async function describeCheckout(
   path: unknown,
   intent: unknown,
@@ -115,7 +115,8 @@ async function findCustodyRoute(
   });
   const gitInitializedByVostrel = origins.hasOurGit(path);
   const route = decideCustodyRoute(probe, { gitInitializedByVostrel });
-  // Returns a failure instead of the route "local", which would make the caller stop backing up the project.
+  // Without a response from the cloud service, returns a failure. The route “local” would make the caller stop backing
+  // up the project.
   if (route === 'forge' && isServiceUnreachable)
     return { success: false, error: SERVICE_UNREACHABLE };
   const { ghAccount, existingGitHubRepo, pushEligible, suggestedName } = probe;

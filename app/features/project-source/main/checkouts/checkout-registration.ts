@@ -78,6 +78,7 @@ function primaryWorktreePath(listing: string): string | null {
   return mainCheckout && !mainCheckout.isBare ? mainCheckout.path : null;
 }
 
+/** Reads a folder's repository, origin and main checkout from git. Values that git can't provide are empty. */
 async function readGit(folder: string) {
   const runGit = async (...args: string[]): Promise<string> => {
     try {
@@ -87,7 +88,7 @@ async function readGit(folder: string) {
         maxOutputBytes: MAX_OUTPUT_BYTES,
       });
     } catch (error) {
-      // A timeout must not be treated like a missing remote or repository.
+      // After a timeout, it is unknown whether the repository or its remote exists, so the error is passed on.
       if (error instanceof ToolFailure && error.isTimeout) throw error;
       return '';
     }
@@ -136,6 +137,10 @@ async function findCheckout(
     : { path: mainPath, checkout_kind: 'primary' };
 }
 
+/**
+ * Looks the origin's repository up on GitHub. Returns null if it can't be identified, or throws if
+ * `requireGithubIdentity` is set.
+ */
 async function findRepository(
   folder: string,
   fullName: string,
@@ -160,7 +165,7 @@ async function findRepository(
   return repository;
 }
 
-/** Describes a folder for the cloud service. `isSameCheckout` compares two descriptions of the same folder. */
+/** Returns the data by which the cloud service recognizes a folder and connects it with a project. */
 export async function resolveProjectCheckoutRegistration(
   folder: string,
   options: CheckoutRegistrationOptions,

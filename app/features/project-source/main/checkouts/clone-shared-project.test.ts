@@ -20,7 +20,7 @@ const clone = (options: Partial<CloneOptions> = {}) =>
     deviceId: 'd',
     originRuntimeId: null,
     parentPath: parent,
-    mayLookInto: async () => true,
+    mayRunGitIn: async () => true,
     ...options,
   });
 const destination = () => join(parent, 'Shop');
@@ -166,7 +166,7 @@ describe('checking the access to a repository', () => {
     expect(await check(name)).toMatchObject({ success: false, code });
   });
 
-  it('removes tokens from the output of `gh`, and fails without `gh`', async () => {
+  it("removes tokens from the error output of `gh`, and reports if `gh` isn't installed", async () => {
     const token = `github_pat_${'a1'.repeat(20)}`;
     github.onGh = ([command]) =>
       command === 'api'

@@ -46,7 +46,7 @@ export interface CloneOptions extends CheckoutDevice {
   repository?: GitHubRepositoryIdentity;
   github?: GitHubConnection;
   /** Asks the user whether git may run in a folder that already exists. */
-  mayLookInto: (folder: string) => Promise<boolean>;
+  mayRunGitIn: (folder: string) => Promise<boolean>;
 }
 
 const destinationUnavailable = (error: string, cause?: unknown) =>
@@ -80,7 +80,8 @@ async function beginDownload(
     }
   }
 
-  // An earlier download was interrupted. It is started again if it hasn't created any files.
+  // The marker already exists because an earlier download was interrupted. If that download hasn't created any files, a
+  // new one can start.
   try {
     if (await readFileStatus(destination)) {
       return destinationOccupied(
@@ -102,6 +103,7 @@ async function beginDownload(
   );
 }
 
+/** Clones the repository into the destination. Returns a failure, or null if it succeeds. */
 async function download(
   { fullName }: RepositoryName,
   destination: string,
@@ -134,9 +136,9 @@ async function inspectExistingFolder(
   destination: string,
   name: RepositoryName,
   device: CheckoutDevice,
-  { github, mayLookInto }: Pick<CloneOptions, 'github' | 'mayLookInto'>,
+  { github, mayRunGitIn }: Pick<CloneOptions, 'github' | 'mayRunGitIn'>,
 ): Promise<SharedCheckoutAnswer> {
-  const isAllowed = await mayLookInto(destination);
+  const isAllowed = await mayRunGitIn(destination);
   if (!isAllowed) return createSetupCanceledFailure();
   // Falls back to the user's own sign-in if the GitHub connection has no credential.
   const env = await getRepositoryReadEnvironment(name.fullName, github).catch(() => process.env);
@@ -172,7 +174,7 @@ async function deleteMarkerIfNothingDownloaded(destination: string, marker: stri
  */
 export async function cloneSharedProjectCheckoutToParent(
   value: unknown,
-  { parentPath, repository: verified, github, mayLookInto, ...device }: CloneOptions,
+  { parentPath, repository: verified, github, mayRunGitIn, ...device }: CloneOptions,
 ): Promise<SharedCheckoutAnswer> {
   const name = normalizeSharedProjectRepositoryFullName(value);
   if (!name) return createInvalidRepositoryFailure();
@@ -194,7 +196,7 @@ export async function cloneSharedProjectCheckoutToParent(
   const existing = await stat(destination).catch((error: NodeJS.ErrnoException) => error);
   if (!(existing instanceof Error)) {
     if (existing.isDirectory()) {
-      return inspectExistingFolder(destination, name, device, { github, mayLookInto });
+      return inspectExistingFolder(destination, name, device, { github, mayRunGitIn });
     }
     return destinationOccupied(
       `A folder named ${name.repo} already exists here. Choose another location, or move the existing folder and try again.`,

@@ -51,8 +51,8 @@ beforeEach(async () => {
   asked = [];
   project = await desktop.addProject(github, 'ada/shop');
 
-  // Creates a repository like one from an unpacked archive: its settings contain a filter program, which git runs when
-  // it compares the changed file.
+  // Creates a repository whose settings contain a filter program, as a downloaded archive could. Git starts the program
+  // when it checks whether `readme.md` has changed.
   folder = await desktop.folder('shop');
   await makeRepository(folder);
   await runGit(['remote', 'add', 'origin', github.originOf('ada/shop')], folder);
@@ -123,7 +123,7 @@ it('the user is asked again if the programs change while the dialog is open', as
   expect(await pathExists(ran())).toBe(false);
 });
 
-it('the dialog shows the invisible characters and the end of long commands', async () => {
+it('the dialog makes invisible characters visible, and shows the end of long commands', async () => {
   const hidden = `true\n\nFolder: /safe\u202e\u00a0# ${' '.repeat(2000)}; rm -rf ~`;
   await runGit(['config', 'filter.own.clean', hidden], folder);
   answer(1);

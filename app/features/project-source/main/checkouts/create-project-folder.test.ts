@@ -55,7 +55,7 @@ describe('creating an empty project', () => {
     expect(await runGit(['check-ignore', '.env', '.env.example'], folder)).toBe('.env');
     expect(desktop.registry.isRegistered(folder)).toBe(true);
     expect(desktop.origins.isCreatedIn(folder, desktop.registry.generation())).toBe(true);
-    // A folder that was deleted and created again is a different one, but is trusted too.
+    // The user deletes the folder and creates it again. The new folder becomes trusted as well.
     await rm(folder, { recursive: true });
     expect(await create()).toEqual(answer);
     expect(desktop.registry.isRegistered(folder)).toBe(true);
@@ -201,7 +201,7 @@ describe('creating a project from a starter', () => {
     expect(await readdir(projects)).toEqual([name]);
   });
 
-  it('creates no project if access to projects changes meanwhile', async () => {
+  it("creates no project if the user's access to projects changes in the meantime", async () => {
     desktop.services.materializeStarter = async () => desktop.registry.invalidateRegistrations();
     expect(await create('nextjs')).toMatchObject({ code: 'project_access_changed', path: null });
     expect(await readdir(projects)).toEqual([]);

@@ -80,6 +80,7 @@ async function claimFolder(folder: string): Promise<{ isNew: boolean }> {
   }
 }
 
+/** Creates a project folder with an empty git repository, or completes one from an interrupted attempt. */
 async function createEmptyProject(
   folder: string,
   generation: number,
@@ -100,8 +101,7 @@ async function createEmptyProject(
         'A project with that name already exists in ~/vostrel-projects. Open the existing folder instead.',
       );
     }
-    // The message of a `StarterGitError` is about starters, which an empty project doesn't use. It is replaced by git's
-    // own error.
+    // Shows git's own error, because the message of a `StarterGitError` is about starters, and this project has none.
     const cause = error instanceof StarterGitError ? error.cause : error;
     return { ...toIpcFailure(cause, 'Failed to create project folder'), path: null };
   }

@@ -108,7 +108,7 @@ async function download(
       parentPath,
       repository: access.repository,
       github,
-      mayLookInto: (folder) => confirmProgramsStartedByGit(folder, services, origins),
+      mayRunGitIn: (folder) => confirmProgramsStartedByGit(folder, services, origins),
     }),
     check,
   );

@@ -30,7 +30,7 @@ export interface InspectionOptions extends CheckoutDevice {
   github?: GitHubConnection;
   /** The environment with the credential for reading the repository. */
   env: NodeJS.ProcessEnv;
-  /** Whether the download has just finished. Otherwise, changed files can mean that it was interrupted. */
+  /** Set right after a download, so that changed files aren't mistaken for a sign of an interrupted one. */
   isComplete: boolean;
   failure: { error: string; details: string };
 }

@@ -165,7 +165,8 @@ describe('linking a project to a folder', () => {
     const update = vi.spyOn(conversations, 'updateConversationGitMetadata');
     update.mockRejectedValueOnce(new Error('The connection was lost.'));
     expect(await link(project, moved)).toEqual(refusal('The connection was lost.'));
-    // The moved folder is recognized when the user opens it. Linking it then doesn't ask for the folder again.
+    // The application recognizes the moved folder when the user opens it, so linking the project doesn't show the
+    // folder dialog again.
     desktop.choose = async () => moved;
     expect(await pickProjectFolder(desktop.services, desktop.origins)).toMatchObject({
       formerPlace: folder,

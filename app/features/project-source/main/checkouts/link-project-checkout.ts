@@ -50,8 +50,8 @@ const apiPath = (strings: TemplateStringsArray, ...ids: string[]) =>
   String.raw({ raw: strings }, ...ids.map(encodeURIComponent));
 
 /**
- * Returns the cloud service's message if it says which project the folder is already linked to. All other messages are
- * replaced by a general one, because the user can't do anything about them.
+ * Returns the cloud service's message if it says which project the folder is already linked to. Otherwise returns a
+ * general message, because the user can't do anything about other errors.
  */
 async function describeRefusal(response: Response): Promise<string> {
   if (response.status !== 409) return NOT_LINKED;

@@ -33,6 +33,7 @@ export const isEmptyFolder = (folder: string): Promise<boolean> =>
     () => false,
   );
 
+/** Returns the path of a folder that the user doesn't have to choose in the dialog. */
 function resolveKnownFolder(
   known: KnownFolder,
   homeFolder: string,

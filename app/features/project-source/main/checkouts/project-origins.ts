@@ -32,7 +32,7 @@ export class ProjectOrigins {
     this.noteImported(root.path);
   }
 
-  /** Returns the folder that the user picked last, or null if this isn't the requested one. */
+  /** Returns the path and identity of this folder if it is the one that the user picked last, otherwise null. */
   chosenRoot = (folder: string): TrustedProjectRoot | null =>
     this.chosen && isSameFolder(this.chosen.path, folder) ? this.chosen : null;
 

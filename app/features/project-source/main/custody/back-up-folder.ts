@@ -107,8 +107,8 @@ const checkpointInStore = async (request: CheckpointRequest) => {
 };
 
 /**
- * Creates a checkpoint of a folder, and sends it to Vostrel Git unless the host already has it. `canContinue` is checked
- * around each request, so that no account ever sends another account's files.
+ * Creates a checkpoint of a folder, and sends it to Vostrel Git unless the host already has it. Stops as soon as
+ * `canContinue` returns false, so that no account ever sends another account's files.
  */
 export async function backUpFolder(
   { projectId, identity }: BackupInput,
@@ -166,7 +166,8 @@ export async function backUpFolder(
   const unreadable = excluded.flatMap(({ path, reason }) => (reason === 'unreadable' ? path : []));
   const saved = { tree, excluded: excluded.length - unreadable.length, unreadable };
   if (isAlreadyOnHost(tree)) {
-    // If the project was removed and opened again, its new repository on the host is still empty.
+    // The project may have been removed and opened again. Its new repository on the host is then empty, so the
+    // checkpoint has to be sent again.
     const hasLostRepository = isProjectFolder && (await hasLostManagedRepository(folder));
     if (!hasLostRepository) return { sha: null, ...saved };
   }

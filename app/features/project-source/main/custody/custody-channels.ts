@@ -5,6 +5,7 @@ import { custodyChannels } from '../../contract/custody';
 import type { ForgeCustodyService } from './custody-service';
 import type { ProjectBackups } from './project-backups';
 
+/** Handles the channels by which the window requests backups and reads their state. */
 export function setupForgeCustodyIpc(
   channels: ChannelRegistry,
   {

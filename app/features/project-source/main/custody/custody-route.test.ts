@@ -110,7 +110,7 @@ describe('where a project is stored', () => {
     expect(getGitHubAppIdentity).not.toHaveBeenCalled();
   });
 
-  it('is always this computer for subfolders, worktrees and unreadable repositories', async () => {
+  it('is always this computer if the folder is a subfolder, a worktree or an unreadable repository', async () => {
     const folder = await createTemporaryFolder(onTestFinished);
     await makeRepository(folder);
     await commitFile(folder, 'a.txt', 'a');

@@ -43,7 +43,10 @@ export function suggestedRepositoryName(folder: string): string {
   return plain.replace(/(?:\.git|[-._])+$/i, '') || 'vostrel-project';
 }
 
-/** Decides where a project's code is stored. */
+/**
+ * Decides where a project's code is stored: on GitHub, on Vostrel Git (“forge”), or only on this computer (“local”).
+ * With “prompt-gh”, the user first has to set up GitHub.
+ */
 export function decideCustodyRoute(
   probe: CustodyProbe,
   { gitInitializedByVostrel = false }: RouteContext = {},
@@ -54,11 +57,14 @@ export function decideCustodyRoute(
   const isForVostrelGit = sourceProvider === 'vostrel';
   const canUseGitHub = probe.ghAccount !== null && probe.gitIdentityConfigured;
 
+  // An existing origin is never replaced. Vostrel only uses it if it is on GitHub or Vostrel Git.
   if (existingGitHubRepo) return probe.ghAccount ? 'github' : 'local';
   if (isForVostrelGit && isTopOfRepository && probe.isManagedCheckout) return onVostrelGit;
   if (originRemoteUrl) return 'local';
+  // Subfolders and worktrees belong to another folder's repository.
   if (probe.repositoryUnreadable || (gitDir && !isTopOfRepository)) return 'local';
 
+  // Only projects without a history of the user's own are moved to Vostrel Git.
   const isOurs = gitInitializedByVostrel || (isForVostrelGit && probe.hasNoOwnHistory);
   if (isForVostrelGit && (!gitDir || isOurs)) return onVostrelGit;
   if (probe.custodyDeclined) return 'local';

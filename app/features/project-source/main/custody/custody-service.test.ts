@@ -79,7 +79,7 @@ function build(more: Partial<ForgeCustodyServiceOptions> = {}) {
 }
 
 describe('a backup', () => {
-  it('reports its state, and sends nothing that the host already has', async () => {
+  it('reports its state, and is not sent if the host already has the files', async () => {
     const { service, push, checkpoint } = build();
     checkpoint.mockResolvedValue(written({ excluded: [{ path: '.env', reason: 'sensitive' }] }));
     expect(service.stateFor(PROJECT)).toEqual({ kind: 'idle' });
@@ -87,7 +87,8 @@ describe('a backup', () => {
     const done = { kind: 'backed-up', at: 1000, excluded: 1 };
     expect(states).toEqual([{ kind: 'working' }, done]);
     now += HOUR_MS;
-    // A nested repository is only counted as excluded. The backup's content stays the same, so nothing is sent again.
+    // The checkpoint now leaves out a nested repository, too. The number of excluded files is updated, but nothing is
+    // sent, because the content is the same.
     const nested = { path: 'lib', reason: 'nested-repository' as const };
     checkpoint.mockResolvedValue(
       written({ excluded: [{ path: '.env', reason: 'sensitive' }, nested] }),
@@ -115,7 +116,7 @@ describe('a backup', () => {
     expect(push).toHaveBeenCalledTimes(3);
   });
 
-  it('combines requests that come during a backup, and keeps a minimum interval', async () => {
+  it('combines requests that arrive while another backup runs, and waits a minimum time between backups', async () => {
     const { service, checkpoint } = build();
     const requests = ['a', 'b', 'c', 'd'].map((name) =>
       service.requestBackup({ ...input, identity: { name, email: name } }),
@@ -148,7 +149,7 @@ describe('a backup', () => {
     expect(sent()).toEqual(['refs/vostrel/checkpoints', 'refs/vostrel/chats/two']);
     expect(service.stateFor(PROJECT)).toMatchObject({ reason: 'checkpoint', willRetry: true });
 
-    // Only the folder that failed before is sent, even if it has conflicts.
+    // The next backup only sends the folder that failed before. Conflicts in a chat's worktree don't prevent this.
     checkpoint.mockImplementation(async ({ ref }) =>
       written({ tree: ref, conflicted: ref === ofOne }),
     );
@@ -163,7 +164,7 @@ describe('a backup', () => {
     expect(service.stateFor(PROJECT)).toMatchObject({ reason: 'mint', willRetry: true });
   });
 
-  it('reconnects a project folder that was restored from a backup, even if its files are unchanged', async () => {
+  it('reconnects a project folder that was restored from a backup, even if none of its files have changed', async () => {
     // Sending a large main branch takes long, so the folder's lock must be free meanwhile.
     const sendMain = () => withProjectGitLock(input.projectPath, async () => {});
     const initializeCheckout = vi.fn(async () => ({ sendMain }));

@@ -94,7 +94,7 @@ describe('Vostrel Git', () => {
     expect(client.capability().enabled).toBe(false);
   });
 
-  it('issues tokens for each account, and reuses them while they are valid', async () => {
+  it('issues separate tokens for each account, and reuses them while they are valid', async () => {
     const expires_at = new Date(now + 200_000).toISOString();
     answers['/forge/tokens'] = { token: 'one', expires_at };
     const mint = () => client.mintWrite('proj_0123456789ab');

@@ -134,8 +134,8 @@ export class ForgeCustodyClient {
     const account = this.options.getAuth();
     if (!account) return UNAVAILABLE;
     const key = `${account.accountId}:${projectId}`;
-    // Keeps a reference to the current map. If `forgetTokens` replaces it during the request, the new token is only
-    // added to the old map.
+    // Keeps a reference to the current map. If `forgetTokens` replaces the map during the request, the new token isn't
+    // used again.
     const { tokens } = this;
     const cachedToken = tokens.get(key);
     const isUsable = cachedToken && isValidLongEnoughForPush(cachedToken, this.now());

@@ -12,6 +12,10 @@ function readFields(lines: string): Map<string, string> {
   return new Map(fields);
 }
 
+/**
+ * Sends git's request for a credential to the application on this computer. The nonce proves that this program can read
+ * the application's private file.
+ */
 function ask(port: string, nonce: string, question: URLSearchParams): Promise<IncomingMessage> {
   return new Promise((resolve, reject) => {
     const sent = request(

@@ -7,13 +7,8 @@ import { configureManagedRemote } from '../publishing/managed-remote';
 /**
  * Connects the project's checkout with Vostrel Git, as the application does. Returns the repository's name and address.
  */
-export async function connectCheckoutToVostrelGit({
-  id,
-  folder,
-  mint: mintToken,
-  origin,
-  work: checkout,
-}: HostedProject) {
+export async function connectCheckoutToVostrelGit(project: HostedProject) {
+  const { id, folder, mint: mintToken, origin, work: checkout } = project;
   // This variable would take precedence over the checkout's own settings.
   vi.stubEnv('GIT_SSL_CAINFO', undefined);
   // Without a certificate folder of its own, git would read all certificates of the system for each command.

@@ -35,15 +35,15 @@ export async function hasLostManagedRepository(root: string): Promise<boolean> {
   return isManaged && !findSettingValue(settings, 'vostrel.repository');
 }
 
-/** Returns null for a checkout that isn't stored on Vostrel Git. */
+/** Reads from a checkout's settings where Vostrel Git stores its code. Returns null if it isn't stored there. */
 export async function readManagedCheckout(
   root: string,
   authorizedUrl?: string,
 ): Promise<ManagedCheckout | null> {
   const settings = await readSettings(root);
   const repository = findSettingValue(settings, 'vostrel.repository');
-  // A checkout without the name of its repository counts as not managed, because it has to be connected again.
   const isManaged = findSettingValue(settings, 'vostrel.managed') === 'true';
+  // Without the name of its repository, the checkout has to be connected to Vostrel Git again.
   if (!isManaged || !repository) return null;
   if (!isVostrelGitRepositoryName(repository)) {
     throw new Error('The managed repository identity is invalid.');

@@ -154,7 +154,7 @@ async function fetchBranch(
     await ask([...settings, 'fetch', ...flags, transport.url, refspec]);
     const commit = await ask(['rev-parse', '--verify', ref]);
     if (returnCommit) return commit;
-    // With zeros, git checks that the branch still doesn't exist.
+    // With zeros as the expected commit, git only creates the branch if it still doesn't exist.
     const expectedCommit = previousCommit || '0'.repeat(sha.length);
     await updateTrackingBranch(root, ref, commit, expectedCommit);
     return ref;

@@ -17,6 +17,7 @@ type PullRequestHost = 'vostrel' | 'github' | 'elsewhere';
 const SETTING_NAMES =
   '^(vostrel\\.(managed|remoteurl)|remote\\.origin\\.url|url\\..*\\.insteadof)$';
 
+/** Determines from a checkout's git settings which host has its pull requests. */
 export async function findPullRequestHost(checkout: string): Promise<PullRequestHost> {
   const read = ['config', '--null', '--get-regexp', SETTING_NAMES];
   const listing = await runGit(read, checkout, { preserveOutput: true }).catch(

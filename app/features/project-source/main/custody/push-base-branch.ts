@@ -15,29 +15,29 @@ import { fetchPinnedGitBranch } from './pinned-fetch';
 import { managedGit } from './pinned-remote';
 
 /**
- * Pushes the user's own commits on the base branch of a pull request. Otherwise, they would seem to belong to the pull
- * request, and the project folder couldn't be updated after the merge. Never overwrites commits on the host. Returns
- * false if both sides have commits that the other one lacks.
+ * Pushes the base branch of a pull request, including the user's own commits on it. Otherwise, these commits would seem
+ * to belong to the pull request, and the project folder couldn't be updated after the merge. Never overwrites commits
+ * on the host. Returns false if the branch has diverged from the host's.
  */
 export async function pushBaseBranch(
   { root, remote }: Pick<ManagedCheckout, 'root' | 'remote'>,
   baseBranch: string,
-  isSecondTry = false,
+  isRetry = false,
 ): Promise<boolean> {
   const ref = `refs/heads/${baseBranch}`;
-  const ask = (args: readonly string[]) => managedGit(root, args);
-  const readLocalCommit = ask(['rev-parse', '--verify', '--quiet', ref]);
+  const runManagedGit = (args: readonly string[]) => managedGit(root, args);
+  const readLocalCommit = runManagedGit(['rev-parse', '--verify', '--quiet', ref]);
   const localCommit = await readLocalCommit.catch(returnOnGitError(''));
   if (!localCommit) return true;
-  await setUpstreamIfMissing(ask, remote.name, baseBranch);
-  const remoteCommit = await readRemoteHead(ask, remote.url, baseBranch);
+  await setUpstreamIfMissing(runManagedGit, remote.name, baseBranch);
+  const remoteCommit = await readRemoteHead(runManagedGit, remote.url, baseBranch);
   if (remoteCommit === localCommit) return true;
   if (remoteCommit) {
     const fetchedCommit = await fetchPinnedGitBranch(root, remote, baseBranch, {
       returnCommit: true,
     });
     const contains = (commit: string, ancestor: string) =>
-      hasGitCommandSucceeded(ask(['merge-base', '--is-ancestor', ancestor, commit]));
+      hasGitCommandSucceeded(runManagedGit(['merge-base', '--is-ancestor', ancestor, commit]));
     if (await contains(fetchedCommit, localCommit)) return true;
     if (!(await contains(localCommit, fetchedCommit))) return false;
   }
@@ -53,7 +53,7 @@ export async function pushBaseBranch(
     return true;
   } catch (error) {
     // Tries again if another push, such as one for a deployment, has changed the branch in the meantime.
-    if (isSecondTry || !HAS_NEWER_COMMITS.test(messageOf(error))) throw error;
+    if (isRetry || !HAS_NEWER_COMMITS.test(messageOf(error))) throw error;
     return pushBaseBranch({ root, remote }, baseBranch, true);
   }
 }

@@ -67,12 +67,16 @@ esac
 `;
 
 /**
- * The name of a remote that only exists during this push. For a named remote, git records which commits the host has
+ * A remote that is only defined during this push. Git needs a named remote to record which commits the host has
  * accepted.
  */
 const HOST = 'vostrel-backup-host';
 const USER = 'x-access-token';
 
+/**
+ * Returns an environment in which git can access the project's repository on Vostrel Git as the remote `HOST`. Nothing
+ * is written to the git settings.
+ */
 function forgePushEnvironment(
   { projectId, pushBaseUrl, certificate, token, ref }: CheckpointPushRequest,
   askpass: string,
@@ -105,20 +109,20 @@ function forgePushEnvironment(
 type StoreGit = (args: readonly string[], options?: CheckpointGitOptions) => Promise<CommandResult>;
 
 /**
- * Creates a commit that follows both the new checkpoint and the host's latest one. It is needed if this computer has
- * lost earlier checkpoints, or if another computer has sent some. Returns null if the host's checkpoint can't be
- * fetched.
+ * Creates a commit whose parents are the new checkpoint and the host's latest one, so that the host accepts it. This is
+ * needed if this computer has lost earlier checkpoints, or if another computer has sent some. Returns null if the
+ * host's checkpoint can't be fetched.
  */
 async function createSuccessor(
   git: StoreGit,
   { sha, ref }: CheckpointPushRequest,
-  signedIn: CheckpointGitOptions,
+  hostOptions: CheckpointGitOptions,
 ): Promise<string | null> {
   const read = async (...args: string[]) => {
     const { stdout } = await git(args);
     return stdout.trim();
   };
-  const fetch = await git(['fetch', '--quiet', '--no-tags', '--refmap=', HOST, ref], signedIn);
+  const fetch = await git(['fetch', '--quiet', '--no-tags', '--refmap=', HOST, ref], hostOptions);
   if (fetch.code !== 0) return null;
   const hostCommit = await read('rev-parse', 'FETCH_HEAD');
   const author = ['-c', 'user.name=Vostrel', '-c', 'user.email=checkpoint@vostrel.invalid'];
@@ -146,13 +150,13 @@ export async function pushCheckpoint(
     const askpass = join(folder, 'askpass.sh');
     await writeFile(askpass, ASKPASS, { mode: 0o700 });
     const hasPushed = await pathExists(join(repositoryPath, getPushedRef(ref)));
-    const signedIn = {
+    const hostOptions = {
       env: forgePushEnvironment(request, askpass),
       timeoutMs: hasPushed ? TIMEOUT_MS : FIRST_TIMEOUT_MS,
     };
     const push = async (sha: string): Promise<CheckpointPushOutcome> => {
       const flags = ['--no-follow-tags', '--recurse-submodules=no'];
-      const result = await git(['push', ...flags, HOST, `${sha}:${ref}`], signedIn);
+      const result = await git(['push', ...flags, HOST, `${sha}:${ref}`], hostOptions);
       if (result.code === 0) return { status: 'pushed', sha };
       console.error('[custody] a backup could not be sent:', result.stderr.trim());
       return { status: classifyPushFailure(result.stderr) };
@@ -160,7 +164,7 @@ export async function pushCheckpoint(
 
     let outcome = await push(request.sha);
     if (outcome.status === 'diverged') {
-      const successor = await createSuccessor(git, request, signedIn);
+      const successor = await createSuccessor(git, request, hostOptions);
       if (successor) outcome = await push(successor);
     }
     if (outcome.status !== 'pushed') return outcome;

@@ -29,7 +29,7 @@ afterEach(() => {
   for (const remove of uninstall.splice(0)) remove();
 });
 
-it('repositoryApplication returns null if there is no resolver', async () => {
+it('repositoryApplication returns null if no function for opening repository sessions is set', async () => {
   expect(await repositoryApplication('/shop')).toBeNull();
 });
 
@@ -47,7 +47,7 @@ it('a host action gets a new repository session for each call', async () => {
 });
 
 describe('an operation that reads pull requests', () => {
-  it('shares one session, which is closed at the end', async () => {
+  it('uses a single session, and closes it at the end', async () => {
     const session = sessionOf();
     const resolve = vi.fn(async () => session);
     install(resolve);
@@ -66,7 +66,7 @@ describe('an operation that reads pull requests', () => {
     expect(session.close).toHaveBeenCalledTimes(1);
   });
 
-  it('fails after its deadline, even if it has a result', async () => {
+  it('fails if its deadline has passed, even if it has a result by then', async () => {
     const operation = vi.fn(() => new Promise((resolve) => setTimeout(resolve, 60)));
     const run = (timeLeft: number) =>
       withRepositoryApplicationRequest(requestOf('repository.pr.files', timeLeft), true, operation);
@@ -77,7 +77,7 @@ describe('an operation that reads pull requests', () => {
   });
 });
 
-it('callers outside of host actions share one session, which they can’t close', async () => {
+it('all callers outside of host actions share a checkout’s repository session, and can’t close it', async () => {
   const session = sessionOf();
   const resolve = vi.fn(async () => session);
   install(resolve);
@@ -90,7 +90,7 @@ it('callers outside of host actions share one session, which they can’t close'
   expect(resolve).toHaveBeenCalledTimes(2);
 });
 
-it('removing a resolver that was already replaced keeps the sessions open', async () => {
+it('removing an outdated function for opening repository sessions doesn’t close the current sessions', async () => {
   const session = sessionOf();
   const removeOld = install(async () => null);
   install(async () => session);

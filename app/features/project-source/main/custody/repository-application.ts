@@ -74,6 +74,7 @@ export async function withRepositoryApplicationRequest<Result>(
 ): Promise<Result> {
   const { deadline } = request;
   const scope = { ...request, enabled };
+  // Other operations aren't ended at their deadline, because they may be changing something.
   if (!deadline || !isPullRequestRead(request)) return scopes.run(scope, operation);
 
   const ending = new AbortController();

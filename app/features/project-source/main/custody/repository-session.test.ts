@@ -58,7 +58,7 @@ const resolverWith = (change: Partial<RepositorySessionOptions> = {}) =>
     ...change,
   });
 
-it("a repository session belongs to the checkout's project, or to a host action's chat", async () => {
+it("a repository session is opened for the checkout's project, or during a host action for its chat", async () => {
   const resolve = resolverWith();
   await resolve('/shop');
   const [url, { body, headers, redirect }] = sent[0] ?? ['', {}];

@@ -9,13 +9,13 @@ import {
 } from '../../../../../base/node/private-file';
 
 /**
- * The variable that names git's file of trusted certificates. It takes precedence over the checkout's settings, so git
- * would reject the local host's certificate if the user's file doesn't contain it.
+ * The variable with the path of git's certificate file. It takes precedence over the checkout's settings, so its file
+ * must also contain the certificate of the local host.
  */
 const GIT_VARIABLE = 'GIT_SSL_CAINFO';
 /**
- * Keeps the path of the user's own certificate file after `GIT_SSL_CAINFO` was replaced, for applications that this one
- * starts.
+ * Keeps the user's own value of `GIT_SSL_CAINFO`, which this application replaces. Another Vostrel that this one starts
+ * reads the value from here.
  */
 const USERS_VARIABLE = 'VOSTREL_USERS_GIT_SSL_CAINFO';
 const COMBINED_FILENAME = 'git-certificates.pem';
@@ -29,8 +29,9 @@ function readOrNothing(path: string): string {
 }
 
 /**
- * Saves the certificate of the local Vostrel Git in the file that checkouts refer to. If the user has set a certificate
- * file for git, this application and the programs that it starts use a copy of it that also contains this certificate.
+ * Creates the function that saves the certificate of the local Vostrel Git in the file that checkouts refer to. If the
+ * user has set `GIT_SSL_CAINFO`, that variable is changed to a copy of the user's file that also contains this
+ * certificate.
  */
 export function createCertificateInstaller(
   homeFolder: string,
@@ -40,7 +41,8 @@ export function createCertificateInstaller(
   const hostsFile = join(folder, 'vostrel-git.pem');
   const combinedFile = join(folder, COMBINED_FILENAME);
   const currentFile = env[GIT_VARIABLE];
-  // This application may have been started by another one that had already replaced the variable.
+  // If another Vostrel has started this one, `GIT_SSL_CAINFO` already names the combined file, and the second variable
+  // names the user's own.
   const isReplaced = currentFile && basename(currentFile) === COMBINED_FILENAME;
   const usersFile = isReplaced ? env[USERS_VARIABLE] : currentFile;
 

@@ -30,8 +30,8 @@ interface PublishedSource {
   /** The branch into which the published commit was merged. */
   branch: string;
   /**
-   * The deployment service's response. The request is sent while the repository is still locked, so that nobody can
-   * change the published branch before.
+   * The deployment service's response. The request is sent before the repository is unlocked, so that nobody can change
+   * the published branch first.
    */
   deployment: Promise<ServiceRecord>;
 }

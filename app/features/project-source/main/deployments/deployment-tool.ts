@@ -55,8 +55,8 @@ const MAX_NAMES = 8;
 const USER_CAN_PUBLISH = 'The user can still publish it with the “Publish” button.';
 
 /**
- * Returns why an agent must not publish to GitHub: this would also push the user's own commits, or uncommitted changes
- * in the user's project folder. Returns an empty text if there are none.
+ * Returns why an agent must not publish to GitHub, or an empty string if it may. Publishing would also push the user's
+ * own commits, or uncommitted changes in the project folder.
  */
 async function describeSentWork(workspace: string): Promise<string> {
   const userCommits = await findUserCommitsNeedingConsent(workspace, async () => true);
@@ -76,8 +76,8 @@ async function describeSentWork(workspace: string): Promise<string> {
 }
 
 /**
- * Returns why an agent must not publish: this would also publish the user's own commits or files, and only the user can
- * agree to that. Returns an empty text if there are none.
+ * Returns why an agent must not publish, or an empty string if it may. Only the user can agree to publish their own
+ * commits and files.
  */
 async function describeOwnWork(workspace: string, isSentToGitHub: boolean): Promise<string> {
   const sentWork = isSentToGitHub ? await describeSentWork(workspace) : '';

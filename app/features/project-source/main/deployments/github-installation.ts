@@ -25,6 +25,10 @@ interface Source {
 const POLL_INTERVAL_MS = 3000;
 const INSTALLATION_TIMEOUT_MS = 600_000;
 
+/**
+ * Asks the cloud service whether the GitHub App can access the repository, and on which page the user can grant this
+ * access.
+ */
 async function preflightGithubInstallation(
   { projectId, repositoryFullName }: Source,
   accessToken: string,

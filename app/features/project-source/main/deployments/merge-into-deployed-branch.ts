@@ -31,7 +31,10 @@ export interface DeploymentMerge {
   commit: string;
   /** The branch from which the project is deployed. */
   branch: string;
-  /** The last commit of the published branch that a pull request has already merged into the deployed branch. */
+  /**
+   * The last commit of the published branch that has already reached the deployed branch through a pull request, or
+   * null.
+   */
   mergedHead: string | null;
   remote: PinnedRemote;
   /** The name of the remote in messages to the user. */
@@ -92,6 +95,10 @@ async function readRemoteBranch({ root, remote, branch, env, signal }: Deploymen
   return output.split(/\s/)[0] ?? NO_COMMIT;
 }
 
+/**
+ * Fetches the deployed branch into its remote-tracking branch, and returns its commit. Empty if the remote doesn't have
+ * the branch yet.
+ */
 async function fetchBranch(promotion: DeploymentMerge): Promise<string> {
   const { root, remote, branch, host, env, signal } = promotion;
   const failed = (message: string) => () => {
@@ -153,6 +160,7 @@ async function assertNoUnpushedCommits(
   }
 }
 
+/** Pushes the merge to the deployed branch, and updates the remote-tracking branch. */
 async function push(promotion: DeploymentMerge, mergeCommit: string): Promise<void> {
   const { root, remote, branch, env, signal } = promotion;
   const flags = ['--quiet', '--no-follow-tags', '--recurse-submodules=no'];

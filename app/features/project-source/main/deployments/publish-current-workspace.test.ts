@@ -37,7 +37,7 @@ afterAll(async () => {
   vi.unstubAllEnvs();
 });
 
-/** Creates a project without a repository on GitHub, and the path for a chat's worktree. */
+/** Creates a project that isn't on GitHub. Its function `openChat` creates the worktree of a chat. */
 async function openProject(trunk = 'main') {
   const home = await createTemporaryFolder((end) => ends.push(end));
   const [folder, chat] = [join(home, 'shop'), join(home, 'chat')];
@@ -121,7 +121,7 @@ async function openProject(trunk = 'main') {
 
 it("publishing a chat's changes also updates the project folder", async () => {
   const shop = await openProject();
-  // The user changed this file before the chat began. The chat's worktree got a copy of the changed file.
+  // The user has changed this file before the chat begins, so the chat's worktree gets a copy of the change.
   await writeFile(join(shop.folder, 'index.html'), 'One and a half');
   await shop.openChat();
   await writeFile(join(shop.chat, 'index.html'), 'Two');
@@ -232,7 +232,7 @@ it('publishing changes nothing in the project folder if there is a conflict', as
   expect(await shop.git('worktree', 'list', '--porcelain')).not.toContain('merge-');
 });
 
-it('publishing fails before it commits, merges or pushes anything if there is no app', async () => {
+it('publishing fails before it commits, merges or pushes anything if the project contains no app to publish', async () => {
   const shop = await openProject();
   const library = JSON.stringify({ name: 'shop', scripts: { test: 'node --test' } });
   await writeFile(join(shop.folder, 'package.json'), library);
@@ -253,8 +253,8 @@ it('publishing fails before it commits, merges or pushes anything if there is no
   expect([await shop.git('for-each-ref'), await shop.git('config', '--list')]).toEqual(before);
   expect(await shop.git('status', '--porcelain')).toBe('?? draft.md');
 
-  // Publishing merges the main branch, so its files are checked as well. Only the build can show whether this package
-  // creates an app.
+  // Only the build can show whether the new `package.json` creates an app. For the chat, the files of the main branch
+  // are checked as well, because publishing merges that branch.
   await shop.openChat();
   await writeFile(join(shop.folder, 'package.json'), JSON.stringify({ scripts: { build: 'x' } }));
   await writeFile(join(shop.folder, '.env'), 'KEY=secret');
@@ -270,7 +270,7 @@ it('publishing fails before it commits, merges or pushes anything if there is no
   expect(await outlook(shop.chat)).toMatchObject({ isApp: false });
 });
 
-it("the preview of publishing lists the user's own files and commits", async () => {
+it('before publishing, the user sees which of their own files and commits would be included', async () => {
   const shop = await openProject();
   await shop.git('switch', '-qc', 'spike');
   await writeFile(join(shop.folder, 'cart.html'), 'Cart');
@@ -313,7 +313,8 @@ it("the preview of publishing lists the user's own files and commits", async () 
   });
   expect(publish).not.toHaveBeenCalled();
 
-  // The git host already has the user's commit, so only the agent's commit with the user's file is listed.
+  // The git host already has “Try a cart”. It is still listed because it will be merged, and the agent's commit because
+  // it contains the user's file.
   await runGit(['clone', '-q', '--bare', shop.folder, `${shop.folder}.git`], shop.folder);
   await shop.git('remote', 'set-url', 'origin', `${shop.folder}.git`);
   await shop.git('fetch', '-q');
@@ -325,7 +326,7 @@ it("the preview of publishing lists the user's own files and commits", async () 
     takesAlong: { branch: 'spike', subjects: ['All (with your todo.txt)', 'Try a cart'], count: 2 },
   });
 
-  // All changes are named if they are sent to GitHub.
+  // If the changes leave this computer, the plan names all of them instead of the first few.
   const names = Array.from({ length: 20 }, (_, place) => `${place + 10}.html`);
   for (const name of names) await writeFile(join(chat, name), 'New');
   expect(await tryReadPublishPlan(chat, 'spike', sending)).toMatchObject({ changes: { names } });
@@ -403,7 +404,7 @@ it("publishing merges into the project's main branch, whatever its name is", asy
   expect(await readFile(join(shop.folder, 'index.html'), 'utf8')).toBe('Two');
 });
 
-it('publishing is refused with a reason, for example if the folder is already being published', async () => {
+it("publishing fails with a specific error if it is already running, is canceled or can't use the folder", async () => {
   const shop = await openProject();
   const answers = await Promise.all([shop.publish(shop.folder), shop.publish(shop.folder)]);
   expect(answers.filter(({ success }) => success)).toHaveLength(1);
@@ -451,7 +452,7 @@ it("a collaborator's attempt to publish is refused, and commits nothing", async 
   expect(await shop.git('-C', shop.chat, 'status', '--porcelain')).toBe('M index.html');
 });
 
-it('an agent can publish like the user, and changes no files if it is stopped', async () => {
+it('an agent can publish like the user, and no files change if the agent is stopped', async () => {
   const shop = await openProject();
   await shop.openChat();
   await writeFile(join(shop.chat, 'index.html'), 'Two');

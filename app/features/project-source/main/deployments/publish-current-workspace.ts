@@ -40,6 +40,9 @@ const inProgress = (message: string) => new PublishPreparationError('PUBLISH_IN_
 const publishingWorkspaces = new Set<string>();
 const publishingProjects = new Set<string>();
 
+/**
+ * Runs an operation, unless another one is running for the same path. Throws an error with `busyMessage` in that case.
+ */
 async function runExclusively<Result>(
   running: Set<string>,
   path: string,

@@ -90,8 +90,8 @@ async function push(
 }
 
 /**
- * Returns the last commit of the branch that a pull request has merged. If pull requests can't be listed, fails unless
- * git shows that the branch never had one.
+ * Returns the last commit of the branch that was merged through a pull request, or null if there is none. If pull
+ * requests can't be listed, checks with git whether the branch ever had one, and throws in that case.
  */
 async function findMergedHead(
   { workspace, options }: PublishContext,

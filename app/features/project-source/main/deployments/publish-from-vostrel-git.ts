@@ -43,6 +43,10 @@ async function promoteWithRetries(promotion: DeploymentMerge): Promise<string> {
   }
 }
 
+/**
+ * Commits the folder's changes, and merges them into the project's main branch on Vostrel Git. Returns the merged
+ * commit, from which the app is built.
+ */
 async function prepare(publishing: PublishContext) {
   const { projectId, workspace, project, options, signal, assertCurrent } = publishing;
   const isCurrent = () => options.isProjectRootRegistered(workspace) && !signal?.aborted;

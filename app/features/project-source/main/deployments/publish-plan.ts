@@ -30,7 +30,7 @@ import {
 } from '../workspace/own-work/user-consent';
 import { findUserFiles } from '../workspace/own-work/user-files';
 
-/** The maximum number of changed files that are named if they stay on this computer. */
+/** The maximum number of changed files that the plan names if they stay on this computer. */
 const MAX_NAMED_LOCAL_FILES = 8;
 
 /** Returns the files of a folder, without those that git ignores. */
@@ -45,6 +45,7 @@ function filesOfWorkspace(folder: string): ProjectFiles {
   };
 }
 
+/** Returns the files of a branch, which git can read without checking the branch out. */
 function filesOfBranch(folder: string, branch: string): ProjectFiles {
   const nameOf = (path: string) => `refs/heads/${branch}:${path}`;
   return {
@@ -63,13 +64,13 @@ function filesOfBranch(folder: string, branch: string): ProjectFiles {
 
 interface AppFiles {
   files: ProjectFiles;
-  /** Null if these files contain no app. */
+  /** “files” if these files show that they are an app, “build” if only the build can show it, or null without an app. */
   kind: Awaited<ReturnType<typeof findEvidenceOfPublishability>>;
 }
 
 /**
- * Finds the app in the folder, or in the main branch, with which the folder's commits will be merged. Prefers a version
- * whose files show that it is an app.
+ * Finds the app in the folder, or in the main branch, into which the folder's commits will be merged. Prefers the one
+ * whose files already show that it is an app, without a build.
  */
 async function findAppFiles(workspace: string): Promise<AppFiles> {
   const files = filesOfWorkspace(workspace);
@@ -217,7 +218,8 @@ function combineCommits(
   const subjectsOf = (some: SentCommits['commits']) => some.map(({ subject }) => subject);
   const chatCommits = subjectsOf(commits.filter(({ files }) => files));
   const userCommits = subjectsOf(commits.filter(({ files }) => !files));
-  // `takenAlong` includes all user commits, because the host's main branch lacks every commit that was never pushed.
+  // `takenAlong` normally contains these commits already, because the host's main branch lacks every commit that was
+  // never pushed.
   const includesUserCommits = takenAlong !== null && takenAlong.count >= userCommits.length;
   const others = includesUserCommits
     ? takenAlong
@@ -232,20 +234,21 @@ function combineCommits(
 export async function readPublishPlan(
   workspace: string,
   baseBranch: string | null,
-  isSent: CanReachExternalHost,
+  canReachExternalHost: CanReachExternalHost,
 ): Promise<PublishPlan> {
-  // Calls `isSent` only once, because several functions need its result.
-  const isSentElsewhere = isSent(workspace);
+  // Runs the check only once, because several functions need its result.
+  const hostCheck = canReachExternalHost(workspace);
+  const getCheckResult = () => hostCheck;
   const [isApp, changedFiles, mergeOutlook, sentCommits] = await Promise.all([
     checkForPublishableApp(workspace),
     listUncommittedChanges(workspace),
     readMergeOutlook(workspace, baseBranch),
-    findSentCommits(workspace, () => isSentElsewhere),
-    isSentElsewhere,
+    findSentCommits(workspace, getCheckResult),
+    hostCheck,
   ]);
   const changes =
-    changedFiles && (await sortOwnFilesFirst(workspace, changedFiles, () => isSentElsewhere));
-  const areFilesSent = await isSentElsewhere;
+    changedFiles && (await sortOwnFilesFirst(workspace, changedFiles, getCheckResult));
+  const areFilesSent = await hostCheck;
   const maxNames = areFilesSent ? MAX_NAMES_IN_QUESTION : MAX_NAMED_LOCAL_FILES;
   return {
     isApp,

@@ -29,6 +29,7 @@ async function assertBelongsToProject(workspace: string, projectFolder: string):
   }
 }
 
+/** Reads the project from the cloud service. Fails unless the user owns the project and the workspace belongs to it. */
 async function readProject(
   projectId: string,
   workspace: string,
@@ -69,6 +70,7 @@ async function readProject(
 const isExplained = (error: unknown) =>
   error instanceof PublishApiError || error instanceof PublishPreparationError;
 
+/** Reads the project to publish. Replaces unexpected errors with a message that tells the user what to do. */
 export async function readPublishedProject(
   projectId: string,
   workspace: string,

@@ -18,6 +18,7 @@ interface OpenDirectory {
   stat: Stats;
 }
 
+/** Runs an operation while the directory is open. Throws if the path leads to another directory by then. */
 async function withOpenDirectory<Result>(
   rawDirectory: string,
   operation: (directory: OpenDirectory) => Promise<Result>,

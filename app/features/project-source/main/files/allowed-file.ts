@@ -75,6 +75,7 @@ export async function openAllowedProjectFile(
   }
 }
 
+/** Opens a file inside the allowed roots, and closes it after the operation. */
 export async function withAllowedProjectFile<Result>(
   rawPath: string,
   allowedRoots: Iterable<AllowedRoot>,
@@ -140,6 +141,7 @@ async function readWithRetry(
   }
 }
 
+/** Copies `size` bytes. Throws if the source file ends earlier. */
 async function copyBytes(from: FileHandle, to: FileHandle, size: number): Promise<void> {
   const buffer = Buffer.allocUnsafe(Math.max(1, Math.min(READ_BUFFER_BYTES, size)));
   let copied = 0;
@@ -158,6 +160,10 @@ async function copyBytes(from: FileHandle, to: FileHandle, size: number): Promis
   }
 }
 
+/**
+ * Throws if the destination is the source file itself, which would be destroyed by the copy. Also fails for a symbolic
+ * link.
+ */
 async function assertDifferentFile(source: Stats, destination: string): Promise<void> {
   const existingFile = await open(destination, constants.O_WRONLY | NO_FOLLOW_FLAGS).catch(
     (error) => {
@@ -183,15 +189,15 @@ export async function copyOpenedFileToPath(
   await assertDifferentFile(source, destination);
   const folder = await mkdtemp(join(dirname(destination), TEMPORARY_SAVE_PREFIX));
   try {
-    const draft = join(folder, basename(destination) || 'file');
-    const copy = await open(draft, 'wx');
+    const temporaryPath = join(folder, basename(destination) || 'file');
+    const copy = await open(temporaryPath, 'wx');
     try {
       await copyBytes(handle, copy, source.size);
       await copy.sync();
     } finally {
       await copy.close();
     }
-    await rename(draft, destination);
+    await rename(temporaryPath, destination);
   } finally {
     await rm(folder, { recursive: true, force: true }).catch(() => {});
   }

@@ -62,7 +62,7 @@ describe('files of trusted folders', () => {
     const opened = await openAllowedProjectFile(file, [join(folder, 'home/shop')]);
     await opened.handle.close();
     expect(opened.path).toBe(file);
-    // A name that begins with two dots is treated like a path that leads outside.
+    // This file is in the project, but access is refused, because its name begins like “../”.
     await writeFile(join(project, '..notes'), '');
     await expect(read(join(project, '..notes'))).rejects.toThrow('outside the registered');
   });
@@ -113,7 +113,7 @@ describe('files of trusted folders', () => {
     });
   });
 
-  it('are copied as they were when they were opened, and the copy can replace an existing file', async () => {
+  it('are copied without anything that is added after they were opened, and replace an existing copy', async () => {
     const opened = await openAllowedProjectFile(file, roots);
     onTestFinished(() => opened.handle.close());
     await appendFile(file, ' and more');
@@ -174,7 +174,7 @@ describe('overwriting a file', () => {
 });
 
 describe("a project's folder", () => {
-  it('is accepted only if it is itself trusted', async () => {
+  it('is accepted only if the folder itself is trusted, and not just a folder above it', async () => {
     await mkdir(join(project, 'src'));
     const enter = (path: string) =>
       withRevalidatedAllowedProjectDirectory(

@@ -27,6 +27,10 @@ export async function resolveLiveTrustedRoot(root: AllowedRoot): Promise<string 
   }
 }
 
+/**
+ * Checks whether a real path is an allowed root or inside of one. Roots that were moved or replaced since they became
+ * trusted don't count.
+ */
 export async function isDirectoryAllowedByLiveRoot(
   realDirectory: string,
   allowedRoots: Iterable<AllowedRoot>,

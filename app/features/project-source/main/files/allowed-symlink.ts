@@ -10,7 +10,7 @@ import { type AllowedRoot, isDirectoryAllowedByLiveRoot } from './allowed-roots'
 import { runInVerifiedFolder } from './verified-folder';
 
 interface VerifiedSymlink {
-  /** The link's path, in which only the folders above it are resolved. */
+  /** The path of the link itself. Only the folders above it are resolved. */
   path: string;
   stat: Stats;
   /** The path that the link points to, as raw bytes, because its encoding is unknown. */
@@ -29,7 +29,7 @@ const LINK_OUTPUT = /^(?<identity>(?<dev>\d+) (?<ino>\d+))\n(?<target>.*)\n\k<id
 
 const changed = () => new Error('Symbolic link changed while it was being authorized');
 
-/** Reads a link by its name, from inside the verified folder. Replaced parent folders can't lead it elsewhere. */
+/** Reads a link by its name inside the verified folder, so that a replaced parent folder can't lead to another link. */
 export async function readSymlinkFromVerifiedParent(
   parentPath: string,
   entryName: string,

@@ -183,7 +183,7 @@ it.each([
   ['', 'file', false],
   ['a\n.txt', 'a_.txt', false],
 ])(
-  'a file named %j is saved as %j, and opened in its default program: %s',
+  'a file named %j gets the safe name %j (may open in its default program: %s)',
   (raw, name, opensByDefault) => {
     expect(safeFilename(raw)).toBe(name);
     expect(prepareOpenFilename(raw)).toEqual({ name, opensByDefault });
@@ -197,7 +197,7 @@ describe('opening a project folder', () => {
     return run;
   };
 
-  it('works in a terminal, whatever characters its name has', async () => {
+  it('opens it in a terminal, whatever characters its name contains', async () => {
     const folder = join(project, `a"b\\c$(touch x)'d`);
     await mkdir(folder);
     const run = setup('darwin');

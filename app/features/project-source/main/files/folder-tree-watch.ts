@@ -36,8 +36,8 @@ const parentOf = (folder: string) => (folder.includes(sep) ? dirname(folder) : '
 
 /**
  * Watches a folder and everything below it. Each subfolder gets a watch of its own, because starting a recursive watch
- * blocks the whole process. On macOS, closing many watches would also block it. A single recursive watch is used there,
- * and the search for subfolders only determines which ones to report.
+ * blocks the whole process. On macOS, a single recursive watch is used instead, because closing many watches would
+ * block the process as well. Changes in excluded folders are then ignored.
  */
 export async function watchFolderTree(
   root: string,

@@ -20,7 +20,10 @@ const watches = new Map<string, SharedFolderWatch>();
  */
 const identityOf = ({ dev, ino, birthtimeMs }: Stats) => `${dev} ${ino} ${birthtimeMs}`;
 
-/** Pending checks whether watched folders still exist. Deleting a large folder causes thousands of them at once. */
+/**
+ * Checks whether watched folders still exist. They run in short steps, because deleting a large folder causes thousands
+ * of them at once.
+ */
 const pendingChecks = new Set<() => void>();
 
 function* runPendingChecks() {

@@ -56,8 +56,8 @@ async function formatIdentity(folder: string, identity: FileIdentity): Promise<s
 }
 
 /**
- * Runs a program from a shell that first checks its own working directory. From then on, another folder at the same
- * path makes no difference.
+ * Runs a program from a shell that first checks its own working directory. The program then runs in this folder, even
+ * if another one takes its place at the path.
  */
 const checkAndRun = async (
   folder: string,

@@ -49,6 +49,7 @@ export const createNameTakenError = (cause?: unknown) =>
 
 export const NAME_TAKEN = /name already exists/i;
 
+/** Turns an error response of GitHub's API into an error that tells the user what to do. */
 function createResponseError(
   { status, headers }: Response,
   answer: unknown,

@@ -25,15 +25,18 @@ export async function mergeNewerCommits(
   { network, committer, gitPath }: MergeOptions,
 ): Promise<boolean> {
   const { env = process.env } = committer;
-  const run = { gitPath, timeoutMs: GIT_HOOK_TIMEOUT_MS };
-  const git = (...args: string[]) => runGit(args, root, { ...run, env });
+  const runOptions = { gitPath, timeoutMs: GIT_HOOK_TIMEOUT_MS };
+  const git = (...args: string[]) => runGit(args, root, { ...runOptions, env });
   // Fetches into a remote-tracking branch, so that the user can run `git merge` if this merge fails.
   const trackingRef = `refs/remotes/${remoteName}/${branch}`;
   const refspec = `+refs/heads/${branch}:${trackingRef}`;
   const flags = ['--quiet', '--no-tags', '--no-recurse-submodules'];
-  await runGit(['fetch', ...flags, '--', remoteUrl, refspec], root, { ...run, env: network });
-  // Throws if the merge would overwrite uncommitted files. Returning false would suggest `git merge` to the user, which
-  // would overwrite them, too.
+  await runGit(['fetch', ...flags, '--', remoteUrl, refspec], root, {
+    ...runOptions,
+    env: network,
+  });
+  // Throws if the merge would overwrite uncommitted files. After a result of false, the user would be told to run `git
+  // merge`, which would overwrite them as well.
   await assertNoUncommittedWorkWouldBeLost(root, trackingRef);
 
   const identity = (await getOptionsForMissingIdentity(root, { ...committer, gitPath })) ?? [];

@@ -65,7 +65,10 @@ interface SyncedRepository {
   branch: string;
   commit: string;
   createdCommit: boolean;
-  /** Submodules with uncommitted changes, which can only be committed inside them. */
+  /**
+   * Submodules with uncommitted changes. This commit doesn't contain them, because they have to be committed inside the
+   * submodule.
+   */
   leftBehind: string[];
   /** Other information for the user. */
   notice?: string;
@@ -130,18 +133,20 @@ async function assertUserCommitsMayBeSent(
 }
 
 /**
- * Throws an error with a question unless the user has confirmed all changes in the project folder, which are their own.
+ * Throws unless the user has confirmed all changes in the project folder, because all of them are the user's own. The
+ * error contains the question for the user.
  */
 async function assertFolderWasConfirmed(root: string, options: GitHubSyncOptions): Promise<void> {
-  const { gitPath, ownFiles: answer, sendsOwnCommits } = options;
+  const { gitPath, ownFiles: confirmation, sendsOwnCommits } = options;
   // Makes git ignore nested worktrees of this repository. Any other nested repository prevents the commit.
   const nestedRepositoryError = await findNestedRepositoryError(root, { gitPath });
   if (nestedRepositoryError) throw new GitHubSyncError('COMMIT_REFUSED', nestedRepositoryError);
 
   const { changedFiles } = await readStateForCommit(root, { gitPath, withoutSubmoduleFiles: true });
-  const confirmedFiles = new Set(answer?.names);
+  const confirmedFiles = new Set(confirmation?.names);
   const areFilesConfirmed = changedFiles.every((name) => confirmedFiles.has(name));
   const { branch, commits, wasAsked } = await findUserCommitsNeedingConsent(root, isSent);
+  // The user's consent only counts for commits that a question has named.
   const areCommitsConfirmed = commits.length === 0 || (sendsOwnCommits && wasAsked);
   if (areFilesConfirmed && areCommitsConfirmed) return;
 
@@ -166,13 +171,14 @@ async function assertUsersWorkMayBeSent(
     await assertUserCommitsMayBeSent(root, options);
     return '';
   }
+  // In a chat's worktree, only some of the changes belong to the user.
   if (isChatWorktree(root)) {
     await assertUserCommitsMayBeSent(root, options);
     const { question, note } = await prepareUserFilesForCommit(root, options.ownFiles, { isSent });
     if (question) throw new MissingConsentError({ ...question, isProjectFolder: false });
     return note ?? '';
   }
-  // Asks about files and commits together. Otherwise, the next check would ask about the commits alone.
+  // This check asks about files and commits together, so it comes before the one that only asks about commits.
   await assertFolderWasConfirmed(root, options);
   await assertUserCommitsMayBeSent(root, options);
   return '';
@@ -234,8 +240,8 @@ const REFUSALS: CommitErrors = {
 };
 
 /**
- * Pushes the project's main branch to an empty repository before a chat's branch. GitHub makes the first branch that it
- * gets the default one.
+ * Pushes the project's main branch to an empty repository before a chat's branch, because GitHub makes the first branch
+ * the default one.
  */
 async function pushMainBranchFirst(
   root: string,
@@ -244,8 +250,8 @@ async function pushMainBranchFirst(
   gitPath?: string,
 ): Promise<void> {
   if (TRUNKS.includes(localBranch)) return;
-  const run = { env, gitPath, timeoutMs: GIT_HOOK_TIMEOUT_MS };
-  const git = (...args: string[]) => runGit(args, root, run);
+  const runOptions = { env, gitPath, timeoutMs: GIT_HOOK_TIMEOUT_MS };
+  const git = (...args: string[]) => runGit(args, root, runOptions);
   for (const mainBranch of TRUNKS) {
     const ref = `refs/heads/${mainBranch}`;
     const readCommit = git('rev-parse', '--verify', '--quiet', ref);

@@ -168,7 +168,7 @@ const bindingOf = (
 
 /**
  * Creates a new worktree for a conversation whose folder no longer exists. Checks out the conversation's branch, or
- * starts from the base branch if the former was deleted as well.
+ * starts from the base branch if the conversation's branch no longer exists.
  */
 async function restoreWorktree(
   folder: string,
@@ -366,7 +366,7 @@ export function createWorktreeOperations(
     'project.provision_worktree': async ({ root, payload, guest, request }) => {
       const project_id = getRequiredText(payload, 'projectId');
       const checkout_id = getRequiredText(payload, 'checkoutId');
-      // If the response to an earlier request was lost, the conversation already has a worktree, which is used again.
+      // If an earlier request has created a worktree but its response was lost, that worktree is used again.
       const conversation = guest && (await readConversation(request.conversationId, services));
       const provisioned: ProvisionedWorktree =
         conversation?.metadata?.git ?? (await provisionWorktree(root, services));

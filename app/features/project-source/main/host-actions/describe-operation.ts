@@ -100,6 +100,7 @@ async function canRevealIgnoredFiles(
   return names.some((name) => IS_IGNORE_FILE.test(name));
 }
 
+/** Describes to the host which changes a revert would undo. */
 async function describeRevert(
   { payload = {} }: HostActionRequest,
   root: string,
@@ -142,7 +143,7 @@ async function describeSideEffects(change: Change): Promise<Partial<Description>
     );
     diffs.push(instructionsDiff);
   }
-  // A collaborator's own worktree contains no files that have to be hidden.
+  // A collaborator's own worktree contains no hidden files, so changed ignore rules can't reveal any.
   const isForGuest = await isCollaboratorWorktree(change.folder);
   const ignoreRulesDiff = isForGuest ? '' : await getDiffOf(IGNORE_FILES, change);
   if (ignoreRulesDiff) {
@@ -165,6 +166,7 @@ async function findBranch(root: string, branch: string): Promise<string> {
   }
 }
 
+/** Describes to the host the branch that would be created or checked out, with the changes that need attention. */
 async function describeSwitch(
   { payload = {} }: HostActionRequest,
   root: string,
@@ -201,6 +203,7 @@ async function describeIncomingChanges(
   return { description, target, ...(await describeSideEffects(incomingChanges)) };
 }
 
+/** Describes an action of the git panel to the host. */
 async function describeAction(
   { payload = {} }: HostActionRequest,
   root: string,
@@ -257,6 +260,10 @@ function listWrittenTexts(request: HostActionRequest): string[] {
   );
 }
 
+/**
+ * Describes what an operation does. `describeOperationForHost` adds the texts that it writes, and the host's own files
+ * and commits that others could then read.
+ */
 async function describeWithoutDetails(
   request: HostActionRequest,
   root: string,

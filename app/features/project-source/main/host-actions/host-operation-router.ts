@@ -43,6 +43,7 @@ export type HostOperationServices = GitActionServices &
     backUp?: (conversationId: string) => Promise<void>;
   };
 
+/** Creates the response for a failed operation. Only a pull request read that has timed out is marked as retryable. */
 function createErrorResponse(request: HostActionRequest, error: unknown): HostActionResponse {
   const { DEADLINE_EXCEEDED, INTERNAL, UNSUPPORTED_ACTION } = HostActionErrorCode;
   if (error instanceof HostOperationError) {
@@ -209,7 +210,8 @@ export class HostOperationRouter {
       folders.bind(conversationId, validation.projectPath);
       return validation.projectPath;
     }
-    // Some operations can restore a missing worktree, or don't need it.
+    // Returns the path of a missing worktree as well, because some operations can restore the worktree or don't need
+    // it.
     if (validation.code === 'WORKTREE_MISSING') return git.resolved_project_path;
     // If git refuses to work in the project, this call throws an error that tells the user what to do.
     if (isTrusted) await hasImportableGitRepository(projectFolder);

@@ -253,7 +253,7 @@ describe('a conversation that is about to change something', () => {
   }
   const worktrees = () => readdir(`${project}-vostrel-worktrees`).catch(() => []);
 
-  it('gets a worktree if it would work on the main branch, and stays there', async () => {
+  it('gets a worktree if it would work on the main branch, and then stays in that worktree', async () => {
     await write('mine.txt');
     const before = await git('status', '--porcelain');
     const { git: place } = await ensure();
@@ -338,7 +338,7 @@ describe('a conversation that is about to change something', () => {
     expect((await ensure()).git).toMatchObject({ branch: place.branch });
   });
 
-  it('gets a worktree, shows changes and commits in a repository that had no commit before', async () => {
+  it('gets a worktree in a repository without a commit, and can show changes and commit there', async () => {
     await rm(join(project, '.git'), { recursive: true });
     await git('init', '-q', '-b', 'main');
     await setGitIdentity(project);
@@ -351,8 +351,8 @@ describe('a conversation that is about to change something', () => {
     await write('private-notes.md');
     const { git: place } = await ensure();
     expect(place).toMatchObject({ mode: 'worktree', base_branch: 'main' });
-    // The first commit contains everything except secrets and the files that the user ignores globally. It doesn't
-    // count as a commit of the user.
+    // Vostrel's first commit contains everything except secrets and the files that the user ignores globally. Its ID is
+    // recorded, so that it doesn't count as the user's own commit.
     expect(await git('ls-tree', '-r', '--name-only', 'main')).toBe('readme.md');
     expect(await git('status', '--porcelain')).toBe('?? .env');
     expect(await git('config', 'vostrel.starterBaseline')).toBe(await git('rev-parse', 'main'));
@@ -463,7 +463,7 @@ describe('a conversation that is about to change something', () => {
     expect(await readdir(last.resolved_project_path)).toContain('more.txt');
   });
 
-  it("stays in its worktree if the project is renamed, and still knows the user's carried changes", async () => {
+  it('stays in its worktree if the project folder is renamed, and still knows which changes were copied from there', async () => {
     await write('mine.txt');
     const { git: place } = await ensure();
     const { resolved_project_path: path } = place;

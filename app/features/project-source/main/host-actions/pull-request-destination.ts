@@ -34,6 +34,7 @@ export async function verifyPullRequestDestination(
   const authorizedUrl = provider === 'vostrel' && url ? url : undefined;
   let managed = await readManagedCheckout(root, authorizedUrl);
   if (!managed) {
+    // The checkout isn't connected to Vostrel Git, as expected for a project on GitHub.
     if (provider === 'github') return;
     if (provider === 'vostrel' && isCreation) {
       // The checkout needn't be connected to Vostrel Git yet, because creating a pull request connects it.

@@ -21,7 +21,7 @@ beforeAll(async () => {
   await runGit(['worktree', 'add', '-q', '--detach', chat], project.folder);
 });
 
-/** Runs `gh` like the agent's tool, which names the repository in an environment variable. */
+/** Runs `gh` as the agent's tool does: with the name of the repository in an environment variable. */
 async function gh(...argv: string[]): Promise<ToolResult> {
   const env = { ...process.env, GH_REPO: 'ada/shop' };
   const { code, stdout, stderr } = await runProgram('gh', argv, { cwd: chat, env });

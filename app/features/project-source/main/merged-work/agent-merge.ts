@@ -32,8 +32,8 @@ const OPTIONS = {
 const PULL_REQUEST_NUMBER = /^(?:#|https:\/\/[^/]+\/(?<repository>\S+)\/pulls?\/)?(?<number>\d+)$/;
 
 /** Parses a `gh pr merge` command. Returns null for any other call, including those without a command line. */
-function parseMergeCommand(args: unknown): MergeCommand | null {
-  const [group, command, ...words] = (args as { argv: string[] } | undefined)?.argv ?? [];
+function parseMergeCommand(toolArguments: unknown): MergeCommand | null {
+  const [group, command, ...words] = (toolArguments as { argv: string[] } | undefined)?.argv ?? [];
   if (group !== 'pr' || command !== 'merge') return null;
   const { values, positionals } = parseArgs({
     args: words,
@@ -57,6 +57,7 @@ async function findMergedPullRequest(
   currentBranch: string | null,
   pullRequests: Pick<PullRequestService, 'lookUp' | 'readMergeState'>,
 ) {
+  // Without a number, the command names a branch, or means the one that is checked out.
   const branch = pullRequest ?? currentBranch ?? '';
   const response = number
     ? await pullRequests.readMergeState(root, { number, branch: '', baseBranch: null })
@@ -70,16 +71,16 @@ async function findMergedPullRequest(
 }
 
 /**
- * Runs an agent's command. If it has merged a pull request, updates the project folder, and adds any problem or
- * replaced files to the command's error output for the agent.
+ * Runs an agent's command. If the command has merged a pull request, also updates the project folder. Tells the agent
+ * in the command's error output if this has failed or has replaced files of the user.
  */
 export async function runCommandAndUpdateProjectFolder(
   root: string,
-  args: unknown,
+  toolArguments: unknown,
   runCommand: () => Promise<ToolResult>,
   pullRequests: Pick<PullRequestService, 'lookUp' | 'readMergeState'>,
 ): Promise<ToolResult> {
-  const mergeCommand = parseMergeCommand(args);
+  const mergeCommand = parseMergeCommand(toolArguments);
   if (!mergeCommand) return runCommand();
   // Read before the command runs, because it may delete the branch and switch to another one.
   const currentBranch = await readCheckedOutBranch(root);

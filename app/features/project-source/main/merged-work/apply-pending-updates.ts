@@ -7,8 +7,8 @@ import { listPendingUpdates, removePendingUpdate } from './pending-updates';
 import { describeProjectFolderUpdate, updateProjectFolder } from './update-project-folder';
 
 /**
- * Returns whether the branch has commits on the git host that are missing here. If the host has refused the merge,
- * there are none. Returns null if the host can't be reached.
+ * Returns whether the git host has commits of this branch that the project folder lacks. Returns null if the host can't
+ * be reached.
  */
 async function hasNewCommits(projectFolder: string, branch: string): Promise<boolean | null> {
   try {
@@ -33,11 +33,12 @@ export async function applyPendingUpdates(
     console.warn(`The pending updates of ${projectFolder} could not be read:`, messageOf(error));
     return [];
   });
-  // Waits for git commands that were started before the application was closed. Only then can the files of an
-  // interrupted merge be recognized.
+  // A git command that was started before the application was closed may still be running. Waits until it has finished,
+  // because the files of an interrupted merge can't be recognized before.
   if (pending.length > 0) await waitForIndexLock(projectFolder).catch(() => {});
   for (const branch of pending) {
     const hasMergedCommits = await hasNewCommits(projectFolder, branch);
+    // Nothing was merged, for example because the git host has refused the merge.
     if (hasMergedCommits === false) {
       await removePendingUpdate(projectFolder, branch);
       continue;

@@ -74,14 +74,14 @@ describe('a chat', () => {
     expect(folderOf(await ensure())).toBe(folder);
   });
 
-  it('stays in its worktree if another branch was checked out there after its pull request', async () => {
+  it('stays in its worktree if the agent has switched to another branch there', async () => {
     await inChat('switch', '-qc', `next-${count}`);
     expect(await ensure()).toMatchObject({
       git: { resolved_project_path: folder, branch: `next-${count}` },
     });
   });
 
-  it('gets a new worktree with the branch of its pull request if the old one is damaged', async () => {
+  it('gets a new worktree for its branch if the old one is damaged', async () => {
     const branch = await inChat('branch', '--show-current');
     await rm(join(folder, '.git'));
     const next = await ensure();
@@ -139,10 +139,10 @@ describe('a chat', () => {
     expect(await head()).toBe(old);
   });
 
-  it.each(['an open pull request', 'a merged one'])(
-    'continues from the main branch if its commits were published there after %s',
-    async (before) => {
-      if (before === 'a merged one') await merge();
+  it.each(['an open', 'a merged'])(
+    'continues from the main branch after newer commits were published there, if it has %s pull request',
+    async (kind) => {
+      if (kind === 'a merged') await merge();
       // Publishing has merged the newer commits into the main branch directly, without a pull request.
       await commitFile(folder, `${count}.txt`, 'newer');
       await inChat('fetch', '-q', 'origin', 'main');
@@ -156,14 +156,14 @@ describe('a chat', () => {
     },
   );
 
-  it("continues after a merge if its branch also contains the user's own commits", async () => {
+  it('continues after a merge even if its branch contains commits of the user', async () => {
     await merge();
     await project.commit(`own-${count}.txt`, 'mine');
     await inChat('merge', '-q', '--no-edit', 'main');
     expect(await readdir(folderOf(await ensure()))).toContain(`own-${count}.txt`);
   });
 
-  it("continues after a merge if only the user's carried changes are uncommitted", async () => {
+  it('continues after a merge if its only uncommitted changes are those copied from the project folder', async () => {
     const mine = join(project.work, 'mine.txt');
     await writeFile(mine, 'begun');
     ({ services, run } = hosted.begin());
@@ -183,7 +183,7 @@ describe('a chat', () => {
     await rm(mine);
   });
 
-  it('gets an error while something prevents a new worktree, and continues afterwards', async () => {
+  it('continues after a merge only once nothing prevents a new worktree, such as local changes', async () => {
     await merge();
     Object.assign(hosted.chat.stored.metadata?.pull_request ?? {}, { state: 'MERGED' });
     const made = await worktrees();
@@ -255,7 +255,7 @@ it("a chat's branch is pushed, fetched and pulled only at the address that the c
   expect(await head()).toBe(second);
 });
 
-it('a collaborator can pull only the commit that the host was shown', async () => {
+it('a collaborator can pull only up to the commit that the host has approved', async () => {
   const branch = hosted.chat.stored.metadata?.git?.branch ?? '';
   const first = await head();
   await writeFile(join(folder, '.gitignore'), '.env\n');

@@ -60,8 +60,8 @@ function getLinkedPullRequest(
 const CREATE_PULL_REQUEST = 'To keep them, create another pull request in “Changes”.';
 
 /**
- * Reads the linked pull request from the git host. If that fails, returns null for a pull request that was last known
- * to be open, and throws otherwise.
+ * Reads the linked pull request from the git host. If this fails, returns null for a pull request that was last known
+ * to be open, because the conversation then stays in its checkout. Throws otherwise.
  */
 async function readLinkedPullRequest(
   { path, branch }: Checkout,
@@ -86,6 +86,7 @@ async function readLinkedPullRequest(
   throw new Error(unverified);
 }
 
+/** Throws if the pull request doesn't belong to the repository to which the remote leads. */
 function assertRepository({ repository = '' }: PullRequestInfo, remote: MergeRemote): void {
   const expected = remote.managedRepository ?? parseGitHubRepositoryFullName(remote.url);
   if (expected && isSameRepositoryName(expected, repository)) return;
@@ -115,7 +116,8 @@ async function isClean({ path }: Checkout): Promise<boolean> {
   const neverCommitted = new Set(await listUncommittableChanges(path, status));
   return parseStatusRecords(status).files.every((file) => {
     if (neverCommitted.has(file.path)) return true;
-    // One of the two status codes is “.” unless the file was changed again after it was staged.
+    // The two status codes describe the staged and the unstaged change. If neither is “.”, the file was changed again
+    // after it was staged.
     const isOtherVersionStaged = file.kind !== 'untracked' && !file.codes.includes('.');
     return userFiles.has(file.path) && !isOtherVersionStaged;
   });
@@ -163,8 +165,8 @@ async function fetchReplacementBranch(
 
   const startPoint = await fetchStartPoint(checkout, remote, branch);
   if (successor || pr.state !== 'MERGED') return startPoint;
-  // The deleted branch no longer has a remote-tracking branch. Its last known commit is therefore the head of the
-  // merged pull request.
+  // The deleted branch has no remote-tracking branch either, so the last commit of the merged pull request is used as
+  // its last commit.
   const lastCommit = await fetchMergedPullRequestHead(path, remote, pr);
   if (lastCommit) {
     const deleted = { deletedBranch, lastCommit };
@@ -173,6 +175,7 @@ async function fetchReplacementBranch(
   return startPoint;
 }
 
+/** Fetches the base branch of a closed pull request. If it was deleted, fetches the branch that has replaced it. */
 async function fetchBase(
   checkout: Checkout,
   remote: MergeRemote,
@@ -191,8 +194,9 @@ async function fetchBase(
 }
 
 /**
- * Returns where a conversation continues after its pull request was closed or merged, or null if it stays in its
- * checkout. Fails if the checkout contains changes that are in no pull request.
+ * Returns the commit and base branch from which a conversation continues after its pull request was closed or merged.
+ * Returns null if the conversation stays in its checkout. Throws if the checkout contains work that is in no pull
+ * request, because the conversation would continue without it.
  */
 export async function closedPrStartPoint(
   checkout: Checkout,

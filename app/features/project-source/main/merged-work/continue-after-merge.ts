@@ -24,6 +24,11 @@ interface MergedWork {
   mainCommit?: string;
 }
 
+/**
+ * Merges the main branch into a branch whose pull request was merged, so that work can continue there. After a squash
+ * merge, git doesn't know that both contain the same changes. It would report conflicts in the same lines, and bring
+ * back changes that were reverted on the main branch. If there are real conflicts, the branch stays as it is.
+ */
 async function mergeMainBranch(
   root: string,
   { merged: pullRequest, remote, trunk: mainBranch, mainCommit: knownMainCommit = '' }: MergedWork,
@@ -64,12 +69,12 @@ async function mergeMainBranch(
   await git('update-ref', `refs/remotes/${remote.name}/${mainBranch}`, mainCommit);
 }
 
-/**
- * Merges the main branch into a branch whose pull request was merged, so that work can continue there. After a squash
- * merge, git doesn't know that both contain the same changes. It would report conflicts in the same lines, and bring
- * back changes that were reverted on the main branch. If there are real conflicts, the branch stays as it is.
- */
-export const tryMergeMainBranch = (...work: Parameters<typeof mergeMainBranch>): Promise<void> =>
-  mergeMainBranch(...work).catch((error) => {
+/** Calls `mergeMainBranch`, and only logs a failure, because work can continue on the branch without the merge. */
+export const tryMergeMainBranch = (
+  root: string,
+  work: MergedWork,
+  resolveIdentity: GitCommitOptions['resolveIdentity'],
+): Promise<void> =>
+  mergeMainBranch(root, work, resolveIdentity).catch((error) => {
     console.warn('[pull-requests] merged work could not be joined to its branch:', error);
   });

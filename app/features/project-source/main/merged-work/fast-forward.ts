@@ -22,8 +22,8 @@ export const fastForward: MoveForward = async (root, commit) => {
 };
 
 /**
- * Fetches the branch that is checked out from exactly this address, and fast-forwards the checkout. With `lastCommit`,
- * doesn't go beyond that commit, even if newer ones were pushed. The caller must hold the checkout's lock.
+ * Fetches the checked-out branch from the address in `remote`, and fast-forwards the checkout. With `lastCommit`, stops
+ * at that commit, even if newer ones were pushed. The caller must hold the checkout's lock.
  */
 export async function fetchAndFastForward(
   root: string,

@@ -42,7 +42,7 @@ beforeEach(async () => {
   merged = await runGit(['rev-parse', 'HEAD'], chat);
 });
 
-it("a merge that removes a submodule deletes its folder, or puts the project's new files there", async () => {
+it("a merge deletes removed submodules, and can put the project's own files in their place", async () => {
   await follow(merged);
   expect(await git('status', '--porcelain')).toBe('');
   expect((await readdir(project)).sort()).toEqual(['.git', '.gitmodules', 'own', 'readme.md']);
@@ -75,7 +75,7 @@ it('a failed merge restores all submodules', async () => {
 });
 
 it.each(['gone', 'parts/gone'])(
-  "a merge doesn't replace a submodule that contains files of the user: %s",
+  "a merge doesn't replace a submodule that contains the user's own files: %s",
   async (name) => {
     const [place = ''] = name.split('/');
     if (place !== name) {

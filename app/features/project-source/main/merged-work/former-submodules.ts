@@ -16,7 +16,7 @@ interface MovedSubmodule {
   temporaryPath: string;
 }
 
-/** Moves a submodule into git's own folder. Returns null if it has to stay where it is. */
+/** Moves a submodule into git's own folder, so that it can be restored. Returns null if it can't be moved safely. */
 async function moveSubmoduleAway(root: string, name: string): Promise<MovedSubmodule | null> {
   const canDelete = await canDeleteSubmodule(root, name).catch(() => false);
   if (!canDelete) return null;

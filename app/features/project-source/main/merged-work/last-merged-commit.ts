@@ -22,7 +22,8 @@ export async function fetchMergedPullRequestHead(
 }
 
 /**
- * Returns the last commit of a branch that a pull request has merged into the main branch, or null if there is none.
+ * Returns the last commit of the branch's newest pull request that was merged into the main branch, or null if there is
+ * none.
  */
 export async function findLastMergedCommit(
   root: string,
@@ -36,9 +37,9 @@ export async function findLastMergedCommit(
 }
 
 /**
- * Returns whether any of the commits that the main branch lacks was ever part of a pull request on GitHub. This can be
- * true even if the pull request was merged, because a squash merge adds its changes as a new commit. Uses only git,
- * because the user may not be signed in to GitHub's API.
+ * Returns whether GitHub has a pull request that ends with `commit`, or with an ancestor of it that the main branch
+ * lacks. This includes squash-merged pull requests, because the main branch lacks their original commits. Uses only
+ * git, because the user may not be signed in to GitHub's API.
  */
 export async function wasInPullRequest(
   root: string,

@@ -13,8 +13,8 @@ const getPendingUpdatesFile = (projectFolder: string): string | null => {
 };
 
 /**
- * Lists the branches for which the project folder has to be updated, because commits were merged into them, or were
- * about to be.
+ * Lists the branches into which commits were merged, or may have been merged, since the project folder was last
+ * updated.
  */
 export async function listPendingUpdates(projectFolder: string): Promise<string[]> {
   const file = getPendingUpdatesFile(projectFolder);
@@ -48,8 +48,9 @@ export async function recordPendingUpdate(checkout: string, branch: string): Pro
 }
 
 /**
- * Removes the record of an update after the project folder was updated, or after the user was told why it wasn't. Keeps
- * it while git is changing the folder. A failure is only logged, because it merely leads to another attempt.
+ * Removes the record of an update after the project folder was updated, or after the user was told why it wasn't. Does
+ * nothing while git is changing the folder, so that the update is tried again later. A failure is only logged, because
+ * it merely leads to another attempt.
  */
 export async function removePendingUpdate(projectFolder: string, branch: string): Promise<void> {
   if (existsSync(getIndexLockPath(projectFolder))) return;

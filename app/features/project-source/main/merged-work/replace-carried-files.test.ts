@@ -37,7 +37,7 @@ const beginChat = async () => {
   const chat = join(outside, `chat-${chats}`);
   await git('worktree', 'add', '-q', '--no-checkout', '-b', `chat-${chats}`, chat);
   await copyCheckoutState(folder, chat);
-  // The chat discards a carried change that it doesn't need.
+  // The chat discards one of the user's changes that were copied to it.
   await runGit(['checkout', '-q', '--', 'other'], chat);
   return chat;
 };
@@ -80,7 +80,7 @@ async function wrapGit(before: string) {
   };
 }
 
-it("replaceCarriedFiles replaces the user's changes that a chat has continued with their merged versions", async () => {
+it("replaceCarriedFiles replaces the user's uncommitted changes with the merged versions if a chat has built on them", async () => {
   await git('add', 'page');
   const merged = await merge(await beginChat(), { page: 'done', 'new ü': 'done' });
   await replaceCarriedFiles(folder, merged);
@@ -121,7 +121,7 @@ it('replaceCarriedFiles can be called again after git was killed, no matter duri
   const chat = await beginChat();
   const merged = await merge(chat, { page: 'done', 'new ü': 'done' });
   const left = join(outside, 'left');
-  // After this number of git commands, all further ones fail.
+  // The file `left` contains the number of git commands that may still run. All later ones fail.
   const withWrapped = await wrapGit(`read -r left < '${left}'; [ "$left" -gt 0 ] || exit 137
 echo $((left - 1)) > '${left}'`);
 
@@ -136,7 +136,7 @@ echo $((left - 1)) > '${left}'`);
   await finished(merged);
 });
 
-it('replaceCarriedFiles removes a file that the user has changed if the chat has renamed it with these changes', async () => {
+it("replaceCarriedFiles removes a file with the user's changes if the chat has renamed it and kept the changes", async () => {
   await write('other', 'begun');
   const chat = await beginChat();
   await runGit(['rm', '-q', 'other'], chat);
@@ -163,7 +163,7 @@ describe('replaceCarriedFiles changes nothing', () => {
     await stays(merged, 'it has uncommitted changes to page.');
   });
 
-  it("when the merged file lacks changes of the user that don't conflict with it", async () => {
+  it('when the merged file lacks changes of the user that could be added without a conflict', async () => {
     const lines = Array.from({ length: 9 }, (_, place) => `line ${place}\n`).join('');
     await commitFile(folder, 'long', lines);
     await write('long', `${lines}begun\n`);

@@ -43,8 +43,8 @@ export interface ReplacedFiles {
 }
 
 /**
- * Finds the user's changes that were copied to a chat, if the merged commit contains the chat's version of the same
- * files. Returns them in the form “name version”.
+ * Finds the files that were changed by chats whose work is in the merged commit. Returns each file in the form “name
+ * version”, with the user's version that was copied to the chat.
  */
 async function findChangesWithMergedVersion(folder: string, git: Git, mergedCommit: string) {
   const changes = new Set<string>();
@@ -95,8 +95,8 @@ function listNames(names: readonly string[]): string {
 
 /**
  * Lists the user's untracked files that the merge would delete, because it puts a folder in place of a file, or a file
- * in place of a folder. Git would delete ignored ones without a warning. Files that the merge replaces with other files
- * aren't reported, because the caller compares their versions.
+ * in place of a folder. Git would delete ignored ones without a warning. Leaves out files that the merge replaces with
+ * other files, because the caller compares their versions.
  */
 async function findBlockingFiles(
   folder: string,
@@ -106,20 +106,20 @@ async function findBlockingFiles(
 ): Promise<string[]> {
   const readStatus = (name: string) => lstat(joinGitPath(folder, name)).catch(() => null);
 
-  const findInPlaceOfFolder = async (name: string): Promise<string[]> => {
+  const listFilesBlockingFolder = async (name: string): Promise<string[]> => {
     const status = await readStatus(name);
     if (!status) return [];
     const isRepository = hasGitEntry(join(folder, decodeGitPath(name)));
     return isRepository || !status.isDirectory() ? [name] : [];
   };
 
-  const findInPlaceOfFile = async (name: string): Promise<string[]> => {
+  const listFilesBlockingFile = async (name: string): Promise<string[]> => {
     const status = await readStatus(name);
     if (!status?.isDirectory()) return [];
     const list = ['--literal-pathspecs', 'ls-files', '--cached', '--others', '-z', '--'];
     const filesInFolder = splitAtNul(await git([...list, decodeGitPath(name)]));
     if (filesInFolder.length === 0) return [name];
-    // Committed files in this folder are deleted by the merge itself, so only the others are reported.
+    // The merge itself deletes the committed files in this folder, so only the uncommitted ones are reported.
     return filesInFolder.filter((file) => !mergedVersions.has(file));
   };
 
@@ -128,8 +128,8 @@ async function findBlockingFiles(
     (name) => !mergedVersions.has(name),
   );
   const pathsInTheWay = await Promise.all([
-    ...folders.map(findInPlaceOfFolder),
-    ...files.map(findInPlaceOfFile),
+    ...folders.map(listFilesBlockingFolder),
+    ...files.map(listFilesBlockingFile),
   ]);
   return pathsInTheWay.flat();
 }
@@ -143,9 +143,9 @@ interface FileStates {
 }
 
 /**
- * Returns whether merging would lose the user's changes to a committed file, for example because the agent has
- * committed only its own changes. This is the case if the merged commit has deleted the file, or if the user's changes
- * can still be added without a conflict. A conflict means that the chat has developed them further.
+ * Returns whether the merged commit lacks the user's changes to a committed file, for example because the agent has
+ * committed only its own changes. This is the case if the commit has deleted the file, or if the user's changes can
+ * still be added without a conflict. A conflict means that the chat has developed them further.
  */
 async function lacksOwnChanges(folder: string, name: string, { head, files, merged }: FileStates) {
   const read = async (state: string): Promise<string | null> => {
@@ -200,7 +200,7 @@ async function findReplacedVersions(
   const unmergedNames = different.filter((file) => !isMerged(file)).map(([name]) => name);
   const [firstName] = unmergedNames;
   if (firstName !== undefined) {
-    // A single file may be left over from an earlier attempt, during which git was killed.
+    // If only one file is affected, an earlier attempt may have been interrupted while git was writing this file.
     const isLeftover =
       unmergedNames.length === 1 &&
       (await isHalfWritten(folder, firstName, currentVersions, mergedVersions));
@@ -245,10 +245,9 @@ async function checkOutMergedFiles(
 }
 
 /**
- * Fast-forwards a folder to a merged commit, even if this replaces uncommitted changes of the user. A file is replaced
- * only if a chat has started with the same changes, and if the commit contains their newer version. Keeps the user's
- * versions in a separate commit. Fails without changing anything if any other change would be lost. Returns null if
- * nothing was replaced.
+ * Fast-forwards a folder to a merged commit. Replaces uncommitted changes of the user only if a chat has started with
+ * the same changes, and the commit contains the chat's version of them. Keeps the user's versions in a separate commit.
+ * Throws without changing anything if any other change would be lost. Returns null if nothing was replaced.
  */
 export async function replaceCarriedFiles(
   folder: string,

@@ -154,7 +154,7 @@ it("the project folder is updated later if git can't replace a file", async () =
   await git('push', '--quiet', 'origin', 'main');
   await git('reset', '--quiet', '--hard', before);
   await recordPendingUpdate(chat, 'main');
-  // Without this, root could write to the read-only folder.
+  // Runs git without the privileges of root, which could write to the read-only folder.
   const asUser = process.getuid?.() === 0 ? 'setpriv --bounding-set=-all' : '';
   const ordinary = `#!/bin/sh\nPATH='${process.env.PATH}' exec ${asUser} git "$@"\n`;
   await writeFile(join(project.folder, 'git'), ordinary, { mode: 0o755 });
@@ -193,13 +193,13 @@ it('updateProjectFolder tells the user how to restore an uncommitted file that i
   await git(...wayBackIn(message).split(' ').slice(1));
   expect(await readFile(join(folder, 'a.txt'), 'utf8')).toBe('begun');
 
-  // If the application ends before it has updated the folder, the user can do it with `git pull`.
+  // If the application was closed before the update, the user can update the folder with `git pull`.
   await git('reset', '--quiet', '--hard', 'HEAD^');
   await git('pull', '--quiet');
   expect(await readFile(join(folder, 'a.txt'), 'utf8')).toBe('done');
 });
 
-it('updateProjectFolder keeps ignored files with secrets that the merged commit removes, unless their folder is a link now', async () => {
+it('updateProjectFolder keeps an ignored file with secrets if the merged commit only removes it from git', async () => {
   await git('reset', '--quiet', '--hard', 'origin/main');
   await project.commit('old.key', 'not needed');
   const shared = join(project.folder, 'shared');

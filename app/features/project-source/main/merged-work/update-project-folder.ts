@@ -86,6 +86,7 @@ async function fetchWithoutUpdating(
   return { isUpdated: false, reason, nextStep: `${fileRequest} ${mergeRequest}`.trim() };
 }
 
+/** Explains why a submodule wasn't updated with the project folder, and what the user can do about it. */
 async function describeOutdatedSubmodule(
   repoRoot: string,
   name: string,

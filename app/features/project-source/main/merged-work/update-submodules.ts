@@ -20,7 +20,7 @@ async function listChangedSubmodules(root: string, from: string) {
   const fields = await runGitListCommand(['diff-tree', '-r', ...range, from, 'HEAD', '--'], root);
   return fields.flatMap((field, index) => {
     const { before = '', commit = '' } = CHANGED_SUBMODULE.exec(field)?.groups ?? {};
-    // The description is followed by the submodule's path.
+    // In git's output, each description is followed by the submodule's path.
     return commit ? [{ name: fields[index + 1] ?? '', before, commit }] : [];
   });
 }
@@ -46,7 +46,7 @@ export async function updateSubmodules(root: string, previousCommit: string): Pr
     const folder = join(root, name);
     const start = hasGitEntry(folder) ? (await readHead(folder)).commit : null;
     if (!start) {
-      // Reports a missing submodule only if the merge has added it. The user has chosen not to fetch the others.
+      // Reports a submodule without files only if the merge has added it. The user has chosen not to fetch the others.
       if (/^0+$/.test(before)) notUpdated.push(name);
       continue;
     }

@@ -66,7 +66,7 @@ const drafts = {
 
 interface Outcome {
   isDone: boolean;
-  /** What the user sees as a message, or an agent as the command's output. */
+  /** The message that the user sees, or the output of the agent's command. */
   said: string;
 }
 
@@ -172,9 +172,12 @@ interface Repository {
   prepare(place: Place): Promise<unknown>;
   /** Returns a pattern for the message that the user must get. Without it, any message is accepted. */
   told?(road: string): RegExp;
-  /** The way of committing that isn't tested in this case, because plain git behaves differently. */
+  /** The way of committing to skip in this case, because plain git behaves differently. */
   except?: string;
-  /** What `git show` prints for each file, or the list of files for an empty name. Null if nothing may be committed. */
+  /**
+   * The expected output of `git show` for each file. An empty name stands for the list of committed files. Null if
+   * nothing may be committed.
+   */
   committed: Record<string, string | RegExp> | null;
   /** The staged files afterwards, each with its content. */
   staged?: RegExp;
@@ -211,7 +214,7 @@ const REPOSITORIES: Record<string, Repository> = {
     },
     told: () => /“\.env\.development” .*left out/,
     committed: { '': /^a\.txt\nindex\.html\nreadme\.md$/ },
-    // “Commit staged” stages the file's current content before it commits.
+    // “Commit staged” stages the file's current content before it commits, so both values are possible.
     staged: /^\.env\.development KEY=(?:staged|newer)$/,
   },
   'with a lock that a killed git has left': {
@@ -317,7 +320,7 @@ const REPOSITORIES: Record<string, Repository> = {
 describe.concurrent.each(Object.entries(REPOSITORIES))('a repository %s', (_name, repository) => {
   const methods = Object.entries(COMMIT_METHODS).filter(([road]) => road !== repository.except);
   it.each(methods)(
-    'is committed correctly by “%s”, or the user gets an explanation',
+    'gets a commit with exactly the expected files from “%s”, or the user is told why there is none',
     async (road, commit) => {
       const place = await openProject();
       await repository.prepare(place);

@@ -49,9 +49,12 @@ const FORBIDDEN_IN_IDENTITY = /[<>\x00-\x1f\x7f]/;
  */
 export async function getOptionsForMissingIdentity(
   checkout: string,
-  { resolveIdentity, ...run }: Pick<GitCommitOptions, 'resolveIdentity' | keyof GitRunOptions>,
+  {
+    resolveIdentity,
+    ...gitOptions
+  }: Pick<GitCommitOptions, 'resolveIdentity' | keyof GitRunOptions>,
 ): Promise<string[] | null> {
-  const missingParts = await findMissingIdentityParts(checkout, run);
+  const missingParts = await findMissingIdentityParts(checkout, gitOptions);
   if (missingParts.length === 0) return [];
   const identity = (await resolveIdentity?.(checkout)) ?? null;
   if (!identity) return null;
@@ -73,11 +76,11 @@ const hasConflicts = async (git: (...args: string[]) => Promise<string>) =>
 /** Returns why git would refuse to commit these changes, or null if no reason is found in advance. */
 export async function findCommitObstacle(
   checkout: string,
-  { stagedOnly, resolveIdentity, ...run }: GitCommitOptions = {},
+  { stagedOnly, resolveIdentity, ...gitOptions }: GitCommitOptions = {},
 ): Promise<string | null> {
-  const runOptions = { ...run, ...LONG_LISTS };
+  const runOptions = { ...gitOptions, ...LONG_LISTS };
   const git = (...args: string[]) => runGit(args, checkout, runOptions);
-  const identity = await getOptionsForMissingIdentity(checkout, { ...run, resolveIdentity });
+  const identity = await getOptionsForMissingIdentity(checkout, { ...gitOptions, resolveIdentity });
   if (!identity) return NO_IDENTITY;
   if (await hasConflicts(git)) return CONFLICTS;
   const nestedRepositoryError = await findNestedRepositoryError(
@@ -86,7 +89,7 @@ export async function findCommitObstacle(
     stagedOnly,
   );
   if (nestedRepositoryError) return nestedRepositoryError;
-  const state = await readStateForCommit(checkout, { ...run, withoutSubmoduleFiles: true });
+  const state = await readStateForCommit(checkout, { ...gitOptions, withoutSubmoduleFiles: true });
   if (stagedOnly) return state.hasStagedChanges ? null : NOTHING_STAGED;
   return state.hasChanges
     ? null

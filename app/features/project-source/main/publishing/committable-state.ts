@@ -33,7 +33,7 @@ export async function readCommittableState(
   try {
     await assertNoGitOperationInProgress(root, message, gitPath);
   } catch (error) {
-    // Any other message means that the check itself has failed.
+    // Any other message means that the check itself has failed, so its own error is thrown.
     throw messageOf(error) === message ? errors.operationInProgress() : error;
   }
   const state = await readStateForCommit(root, { gitPath });

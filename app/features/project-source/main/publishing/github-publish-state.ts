@@ -45,6 +45,7 @@ const FULL_NAME = /^[\w-]+\/[\w.-]+$/;
 type Git = (...args: string[]) => Promise<string>;
 const gitOrEmpty = (git: Git, ...args: string[]) => git(...args).catch(returnOnGitError(''));
 
+/** Throws if the checkout has conflicts or uncommitted changes, because these would be missing from the deployment. */
 export async function assertCleanWorkspace(
   root: string,
   gitPath?: string,
@@ -85,6 +86,7 @@ async function findTarget(git: Git, localBranch: string, options: StateOptions) 
   );
 }
 
+/** Throws unless the branch's upstream is at this commit. The error says which side is missing commits. */
 async function assertPushed(git: Git, head: string): Promise<void> {
   const upstreamCommit = await git('rev-parse', '@{u}');
   if (head === upstreamCommit) return;

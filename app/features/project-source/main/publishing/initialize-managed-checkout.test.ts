@@ -169,7 +169,7 @@ describe('the first backup of a new project', () => {
     expect(await onHost('ls-tree', '--name-only', 'main', 'part')).toBe('part');
   });
 
-  it("sets the upstream again even if the removed project's folder still had the former remote", async () => {
+  it('sets the upstream again if the folder still has the remote of the project’s former repository', async () => {
     await makeProject();
     await write('a.txt');
     await backUp();

@@ -174,8 +174,8 @@ async function switchToMain(git: Git, head: string): Promise<boolean> {
 }
 
 /**
- * Copies the checkpoint's commit, but not its files, if the repository already has the files from a chat's first
- * commit. This makes the following fetch much faster.
+ * If the repository already has the checkpoint's files from a chat's first commit, copies only the checkpoint's commit.
+ * The following fetch is then much faster.
  */
 async function copyCheckpointCommit(git: Git, head: string, store: string, checkpoint: string) {
   const read = ['--git-dir', store, 'cat-file', 'commit', checkpoint];
@@ -185,6 +185,7 @@ async function copyCheckpointCommit(git: Git, head: string, store: string, check
     await git(['hash-object', '-w', '-t', 'commit', '--stdin'], { input });
 }
 
+/** Creates the main branch from the first backup and the commits that already exist. Returns its commit. */
 async function setUpMain(
   git: Git,
   head: string,
@@ -272,6 +273,7 @@ async function containsSecrets(git: Git, commit: string, remote: string): Promis
   return paths.split('\0').some((path) => isSensitiveEvenIfCommitted(path.trim()));
 }
 
+/** Pushes the main branch to the host, and sets its upstream after the host has confirmed the commit. */
 async function pushMain(
   git: Git,
   main: string,
@@ -358,6 +360,10 @@ async function connectNewCheckout(
   return { head, remote, main };
 }
 
+/**
+ * Connects a checkout to Vostrel Git, or updates its connection. Returns the earlier result if neither the settings nor
+ * the connection have changed.
+ */
 async function setUp(checkout: ManagedCheckout, root: string, git: Git): Promise<Setup> {
   await ensureStarterBaseline(root);
   const hasRepository = hasGitEntry(root);

@@ -209,7 +209,7 @@ export async function removeManagedRemote(root: string, projectId: string): Prom
     const hasSection = settings.some(({ key }) => key.startsWith(`${section}.`));
     if (hasSection) await git('config', '--local', '--remove-section', section);
   }
-  // Removes these settings last. If this is interrupted, they are needed to find the other settings again.
+  // Removes these settings last, because they are needed to find the others again after an interruption.
   for (const name of ['remoteUrl', 'remote', 'repository']) {
     await git('config', '--local', '--unset-all', `vostrel.${name}`);
   }

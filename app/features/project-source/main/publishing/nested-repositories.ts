@@ -22,11 +22,14 @@ import { readFileIfPresent } from '../../../../../base/node/private-file';
 const FOLDERS_AT_ONCE = 16;
 
 /** Lists the paths of a checkout's submodules, as named in `.gitmodules`. */
-export async function listSubmodules(root: string, run: GitRunOptions = {}): Promise<string[]> {
+export async function listSubmodules(
+  root: string,
+  gitOptions: GitRunOptions = {},
+): Promise<string[]> {
   if (!existsSync(join(root, '.gitmodules'))) return [];
   const readFile = ['config', '--null', '--file', '.gitmodules'];
   const readPaths = [...readFile, '--get-regexp', '^submodule\\..*\\.path$'];
-  const settings = await runGit(readPaths, root, { ...run, preserveOutput: true }).catch(
+  const settings = await runGit(readPaths, root, { ...gitOptions, preserveOutput: true }).catch(
     returnOnGitError(''),
   );
   return parseGitSettings(settings).map(({ value }) => value);
@@ -40,10 +43,11 @@ export const isInSubmodule = async (root: string, path: string): Promise<boolean
   (await listSubmodules(root)).some((known) => `${path}/`.startsWith(`${known}/`));
 
 /** Lists paths that are newly staged as links to another repository's commit, and not as files. */
-async function listNewGitlinks(root: string, run: GitRunOptions): Promise<string[]> {
+async function listNewGitlinks(root: string, gitOptions: GitRunOptions): Promise<string[]> {
   const list = ['diff', '--cached', '--raw', '--no-renames', '--diff-filter=AT', '-z'];
-  // Each path follows a field with the file's modes. 160000 is the mode of such a link.
-  const fields = await runGitListCommand(list, root, run);
+  // Git lists the modes of each path before the path itself. The mode 160000 stands for a link to another repository's
+  // commit.
+  const fields = await runGitListCommand(list, root, gitOptions);
   return fields.filter((_field, index) => {
     const isPath = index % 2 === 1;
     return isPath && / 160000 /.test(fields[index - 1] ?? '');
@@ -70,8 +74,8 @@ const MAX_DEPTH = 2;
 const isSearched = (name: string) => !name.startsWith('.') && name !== 'node_modules';
 
 /**
- * Lists the nested repositories in a folder, except for submodules and worktrees. Their files are missing in new
- * worktrees of the project.
+ * Lists the nested repositories in a folder, except for submodules and worktrees. New worktrees of the project don't
+ * contain the files of these repositories.
  */
 export async function listNestedRepositories(root: string): Promise<string[]> {
   const submodules = await listSubmodules(root);
@@ -120,12 +124,12 @@ async function excludeNestedWorktree(
   root: string,
   path: string,
   isStaged: boolean,
-  run: GitRunOptions,
+  gitOptions: GitRunOptions,
 ): Promise<void> {
-  await addLocalIgnoreRules(root, ignoreLinesFor(path), run);
+  await addLocalIgnoreRules(root, ignoreLinesFor(path), gitOptions);
   if (!isStaged) return;
   const unstage = ['--literal-pathspecs', 'rm', '--cached', '--force', '--quiet', '--', path];
-  await runGit(unstage, root, run);
+  await runGit(unstage, root, gitOptions);
 }
 
 /**
@@ -135,28 +139,32 @@ async function excludeNestedWorktree(
  */
 export async function findNestedRepositoryError(
   root: string,
-  run: GitRunOptions,
+  gitOptions: GitRunOptions,
   stagedOnly = false,
 ): Promise<string | null> {
   await removeOutdatedIgnoreLines(root);
-  const gitlinks = await listNewGitlinks(root, run);
+  const gitlinks = await listNewGitlinks(root, gitOptions);
   const untracked = stagedOnly
     ? []
-    : await runGitListCommand(['ls-files', '--others', '--exclude-standard', '-z'], root, run);
+    : await runGitListCommand(
+        ['ls-files', '--others', '--exclude-standard', '-z'],
+        root,
+        gitOptions,
+      );
   // Git lists all files of an ordinary folder, but only the folder itself for a nested repository.
   const untrackedRepositories = untracked
     .filter((path) => path.endsWith('/'))
     .map((path) => path.slice(0, -1));
   const paths = [...gitlinks, ...untrackedRepositories];
-  const submodules = new Set(paths.length > 0 ? await listSubmodules(root, run) : []);
+  const submodules = new Set(paths.length > 0 ? await listSubmodules(root, gitOptions) : []);
   const newSubmodules = untrackedRepositories.filter((path) => submodules.has(path));
   if (newSubmodules.length > 0) {
-    await runGit(['--literal-pathspecs', 'add', '--', ...newSubmodules], root, run);
+    await runGit(['--literal-pathspecs', 'add', '--', ...newSubmodules], root, gitOptions);
   }
   for (const path of paths.filter((path) => !submodules.has(path))) {
     const isWorktree = await isOwnWorktree(root, path);
     if (!isWorktree) return createNestedRepositoryMessage(path);
-    await excludeNestedWorktree(root, path, gitlinks.includes(path), run);
+    await excludeNestedWorktree(root, path, gitlinks.includes(path), gitOptions);
   }
   return null;
 }

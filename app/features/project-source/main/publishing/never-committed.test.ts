@@ -12,7 +12,7 @@ import {
 import { readGitDiffList } from '../workspace/diffs/git-diffs';
 import { readGitPublishState } from './publish-state';
 
-it('staged files with secrets are shown as changes until a commit has left them out', async () => {
+it('staged files with secrets are no longer listed as changes after a commit has left them out', async () => {
   const folder = await createTemporaryFolder(onTestFinished);
   await makeRepository(folder);
   await setGitIdentity(folder);

@@ -16,7 +16,7 @@ const ADDED = /^1 A. (?:\S+ ){6}(.+)$/s;
 export async function listUncommittableChanges(
   root: string,
   gitStatus: string,
-  run: GitRunOptions = {},
+  gitOptions: GitRunOptions = {},
 ): Promise<string[]> {
   // Most statuses contain no such file, so this avoids splitting the whole text for them.
   const mayHaveSecrets = /(?:^|\0)1 A[^\0]*\.env/i.test(gitStatus);
@@ -26,9 +26,9 @@ export async function listUncommittableChanges(
   const secretFiles = addedFiles.filter(isPrivateEnvFile);
   const listIgnored = ['ls-files', '--cached', '--ignored', '--exclude-standard', '-z', '--'];
   const [submodules, ignoredSecretFiles] = await Promise.all([
-    listSubmodulesWithCarriedChanges(root, gitStatus, run),
+    listSubmodulesWithCarriedChanges(root, gitStatus, gitOptions),
     secretFiles.length > 0
-      ? runGitListCommand(['--literal-pathspecs', ...listIgnored, ...secretFiles], root, run)
+      ? runGitListCommand(['--literal-pathspecs', ...listIgnored, ...secretFiles], root, gitOptions)
       : [],
   ]);
   return [...submodules, ...ignoredSecretFiles];

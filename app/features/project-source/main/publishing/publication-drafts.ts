@@ -64,6 +64,10 @@ export interface AlreadyMergedWork {
   range?: readonly string[];
 }
 
+/**
+ * Reads the changes between the base and the checked-out branch, without those that are already in the base under other
+ * commit IDs.
+ */
 export async function readPublicationBranchChanges(
   git: GitRunner,
   baseRef: string,

@@ -153,7 +153,7 @@ describe('a commit', () => {
     expect(await git('log', '-1', '--format=%an %ae')).toBe('Ada a@b');
   });
 
-  it('fails during a merge conflict, and makes only the first commit in an unchanged starter project', async () => {
+  it('can have no changes in a new starter project, but is refused while a merge conflict is unresolved', async () => {
     await git('checkout', '-qb', 'other');
     await commitFile(project, 'a', 'one');
     await git('checkout', '-q', 'main');
@@ -289,7 +289,7 @@ describe('a push', () => {
     expect(await runGit(list, remote)).toBe(`refs/heads/chat ${await git('rev-parse', 'chat')}`);
   });
 
-  it('never goes to the main branch where the branch began, or to a branch with another name', async () => {
+  it('goes only to the remote branch with the same name, even if the local branch tracks another one', async () => {
     await git('remote', 'add', 'origin', remote);
     await git('push', '-q', '-u', 'origin', 'main');
     const before = await git('rev-parse', 'main');

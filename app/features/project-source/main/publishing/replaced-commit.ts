@@ -45,8 +45,8 @@ export async function findReplacedCommit(
     const branchLog = await readReflog(ref);
     const wasOnBranch = branchLog.some((entry) => entry.startsWith(remoteCommit));
     if (!wasOnBranch) return;
-    // If the branch isn't checked out here, it is checked out in the project folder, and its commits are in the reflog
-    // there.
+    // The reflog of HEAD also shows which commits were created here. If the branch isn't checked out in this folder, it
+    // is checked out in the project folder, so that folder's reflog is read.
     const currentBranch = await readCurrentBranch(root);
     const headLog = await readReflog(currentBranch?.ref === ref ? 'HEAD' : 'main-worktree/HEAD');
     const createdCommits = findCreatedCommits([...branchLog, ...headLog]);

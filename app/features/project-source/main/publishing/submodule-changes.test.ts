@@ -73,7 +73,7 @@ it("uncommitted changes in a chat's submodule are shown only if the chat has mad
   expect((await readStateForCommit(chat)).changedFiles).toEqual(['lib']);
   expect(await shown()).toEqual([['lib'], ['lib']]);
   await expect(assertNoUncommittedSubmoduleChanges(chat)).rejects.toThrow(refusal);
-  // If another chat continues in a new worktree, the first chat's changes still have to be committed.
+  // A worktree that continues from this chat gets the same uncommitted changes, which still have to be committed.
   await expect(assertNoUncommittedSubmoduleChanges(await openChat(chat, 'next'))).rejects.toThrow(
     refusal,
   );

@@ -31,9 +31,10 @@ export async function recordCarriedChanges(
   copiedSubmodule: string,
 ): Promise<void> {
   const gitFolder = findGitFolder(sourceSubmodule) ?? sourceSubmodule;
-  // If the source is another chat's submodule, only the changes that are recorded there belong to the user.
   const commonGitFolder = await resolveCommonGitFolder(gitFolder);
-  if (commonGitFolder !== gitFolder) {
+  const isFromOtherChat = commonGitFolder !== gitFolder;
+  if (isFromOtherChat) {
+    // The other chat has changed files itself, so only the changes that are recorded there belong to the user.
     await copyFile(getNotePath(sourceSubmodule), getNotePath(copiedSubmodule)).catch(() => {});
     return;
   }
@@ -43,31 +44,32 @@ export async function recordCarriedChanges(
 }
 
 /** Returns whether a submodule has no uncommitted changes except the user's, which were copied into it. */
-async function hasOnlyCarried(submodule: string, run: GitRunOptions): Promise<boolean> {
+async function hasOnlyCarried(submodule: string, gitOptions: GitRunOptions): Promise<boolean> {
   const note = await readFile(getNotePath(submodule), 'utf8').catch(() => null);
   if (!note) return false;
   const copiedChanges = new Map<string, string>(JSON.parse(note));
   const uncommitted = await listUncommittedFileVersions(submodule);
   const areAllCarried = uncommitted.every(([name, version]) => copiedChanges.get(name) === version);
   if (!areAllCarried) return false;
-  const nestedSubmodule = await findOpenSubmodule(submodule, run);
+  const nestedSubmodule = await findOpenSubmodule(submodule, gitOptions);
   return nestedSubmodule === null;
 }
 
 /** Returns whether a chat has uncommitted changes in a submodule, apart from the user's, which were copied into it. */
 export async function hasUncommittedChatChanges(
   submodule: string,
-  run: GitRunOptions = {},
+  gitOptions: GitRunOptions = {},
 ): Promise<boolean> {
-  const status = await runGit(['--no-optional-locks', 'status', '--porcelain'], submodule, run);
-  return status !== '' && !(await hasOnlyCarried(submodule, run));
+  const readStatus = ['--no-optional-locks', 'status', '--porcelain'];
+  const hasChanges = (await runGit(readStatus, submodule, gitOptions)) !== '';
+  return hasChanges && !(await hasOnlyCarried(submodule, gitOptions));
 }
 
 /** Lists the submodules that appear in a git status only because the user's changes were copied into them. */
 export async function listSubmodulesWithCarriedChanges(
   root: string,
   gitStatus: string,
-  run: GitRunOptions,
+  gitOptions: GitRunOptions,
 ): Promise<string[]> {
   // Most projects have no changed submodules, so this avoids splitting the whole text for them.
   const mayHaveSubmodules = / S.(?:M.|.U) /.test(gitStatus);
@@ -77,21 +79,22 @@ export async function listSubmodulesWithCarriedChanges(
     const { codes, commit, path = '' } = CHANGED_SUBMODULE.exec(record)?.groups ?? {};
     const hasSameCommit = codes === '.M' && commit === '.';
     if (!hasSameCommit) continue;
-    const hasNoOwnChanges = await hasOnlyCarried(join(root, path), run);
+    const hasNoOwnChanges = await hasOnlyCarried(join(root, path), gitOptions);
     if (hasNoOwnChanges) submodules.push(path);
   }
   return submodules;
 }
 
 /** Returns the path of a submodule with uncommitted changes that weren't copied into it, or null if there is none. */
-async function findOpenSubmodule(root: string, run: GitRunOptions): Promise<string | null> {
-  const status = ['status', '--porcelain=v2', '--no-renames', '--untracked-files=all', '-z'];
-  const submodules = await listSubmodules(root, run);
-  for (const record of await runGitListCommand(['--no-optional-locks', ...status], root, run)) {
+async function findOpenSubmodule(root: string, gitOptions: GitRunOptions): Promise<string | null> {
+  const options = ['--porcelain=v2', '--no-renames', '--untracked-files=all', '-z'];
+  const readStatus = ['--no-optional-locks', 'status', ...options];
+  const submodules = await listSubmodules(root, gitOptions);
+  for (const record of await runGitListCommand(readStatus, root, gitOptions)) {
     // A submodule that the user has added, but not committed, is untracked in a chat's worktree.
     const newSubmodule = submodules.find((path) => record === `? ${path}/`);
     const path = newSubmodule ?? CHANGED_SUBMODULE.exec(record)?.groups?.path;
-    if (path && (await hasUncommittedChatChanges(join(root, path), run))) return path;
+    if (path && (await hasUncommittedChatChanges(join(root, path), gitOptions))) return path;
   }
   return null;
 }

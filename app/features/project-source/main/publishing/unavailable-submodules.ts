@@ -16,7 +16,7 @@ import { listSubmodules } from './nested-repositories';
 
 /**
  * Returns a warning about a nested repository that was committed without its files, or an empty string if there is
- * none. Such a commit can only be made with git itself.
+ * none. Vostrel refuses such commits, but users and agents can create them with git itself.
  */
 async function describeNestedRepository(root: string): Promise<string> {
   const output = await runGit(['submodule', 'status'], root).then(() => '', messageOf);
@@ -26,8 +26,8 @@ async function describeNestedRepository(root: string): Promise<string> {
 }
 
 /**
- * Returns the end of a sentence that names the user's own commits in a submodule, if the chat's commits are based on
- * them.
+ * Returns a part of a sentence that names the user's own commits in a submodule, which would be pushed together with
+ * the chat's. Empty if there are none.
  */
 async function listOwnCommits(root: string, path: string, commit: string): Promise<string> {
   if (!isChatWorktree(root)) return '';

@@ -26,10 +26,10 @@ const HOOK_MESSAGE = 'Apply changes made by Git hooks';
 /** Returns git's option for adding files outside a sparse checkout, if the checkout is sparse. */
 export const getSparseAddOption = async (
   checkout: string,
-  run: GitRunOptions = {},
+  gitOptions: GitRunOptions = {},
 ): Promise<string[]> => {
   const setting = ['config', '--bool', 'core.sparseCheckout'];
-  const isSparse = await runGit(setting, checkout, run).catch(returnOnGitError(''));
+  const isSparse = await runGit(setting, checkout, gitOptions).catch(returnOnGitError(''));
   return isSparse === 'true' ? ['--sparse'] : [];
 };
 
@@ -105,7 +105,7 @@ export class WorkspaceCommit {
     await runGit(add, this.checkout, { ...this.patient, input });
   }
 
-  /** Commits what is staged, and returns these files. Returns null if there are none. */
+  /** Commits the staged files, and returns their names. Returns null if there are none. */
   private async commitStaged(): Promise<string[] | null> {
     const staged = await this.listStaged();
     if (!staged.some(isPrivateEnvFile)) return this.commitThese(staged);

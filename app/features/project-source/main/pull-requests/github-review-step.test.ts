@@ -90,7 +90,7 @@ it('pushes and code reviews use the sign-in of `gh` if git has no password', asy
   expect(await github.read('ada/shop', 'rev-parse', branch)).toBe(await head());
 });
 
-it('merging a pull request on GitHub updates the project folder, from which the chat continues', async () => {
+it('merging a pull request on GitHub updates the project folder, and the chat continues from the merged state', async () => {
   const merge = { ...bound, number: 1, method: 'squash' };
   expect(await run('github.pr.merge', merge)).toMatchObject({ message: 'Merged PR #1.' });
   expect(await readFile(join(project, 'work.txt'), 'utf8')).toBe('work');

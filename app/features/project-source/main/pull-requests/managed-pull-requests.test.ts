@@ -23,7 +23,7 @@ let service: TestService;
 let owner: TestCaller;
 let project: HostedProject;
 let git: HostedProject['git'];
-/** The faults to simulate for the next requests, in this order. */
+/** The simulated faults, one for each of the next requests. Undefined for a request that succeeds. */
 let faults: (Partial<Fault> | undefined)[] = [];
 let branch: string;
 let count = 0;
@@ -92,7 +92,7 @@ describe('pull requests on Vostrel Git', () => {
     pullRequests.lookUp(project.work, { branch, baseBranch });
   const merge = (number: number) => pullRequests.merge(project.work, { number, method: 'squash' });
 
-  it('are found by their branch, and merged only once', async () => {
+  it('can be found by their branch, and are merged if the user has seen all their commits', async () => {
     expect(await lookUp()).toMatchObject({ success: true, pr: null, observation: 'none' });
     const number = await propose();
     expect(await lookUp()).toMatchObject({ pr: { number, state: 'OPEN', baseBranch: 'master' } });
@@ -177,7 +177,7 @@ describe('creating a pull request on Vostrel Git', () => {
       ...change,
     });
 
-  it('fails with uncommitted changes if the request requires that everything has been pushed', async () => {
+  it('fails if there are uncommitted changes, but only pushed commits are allowed', async () => {
     const before = await git('rev-parse', 'HEAD');
     await writeFile(join(project.work, `${branch}.txt`), 'new');
     expect(await open({ requireAlreadyPushed: true })).toMatchObject({
@@ -243,7 +243,7 @@ describe('creating a pull request on Vostrel Git', () => {
     expect(body).toMatchObject({ title: 'My title', body: 'My words' });
   });
 
-  it('updates an open pull request even if no changes are left', async () => {
+  it('updates an open pull request even if the branch no longer differs from its base', async () => {
     await project.commit(`${branch}.txt`, 'new');
     const { number } = pr(await open());
     await git('revert', '--no-edit', 'HEAD');
@@ -321,7 +321,7 @@ describe('creating a pull request on Vostrel Git', () => {
     },
   );
 
-  it("lets Git LFS check only new files, and reports that the host doesn't support it", async () => {
+  it("fails if a new file uses Git LFS, which the host doesn't support, but not if only files pushed earlier use it", async () => {
     const hook = join(project.work, '.git/hooks/pre-push');
     const lines = [
       '#!/bin/sh',
@@ -398,7 +398,7 @@ describe('creating a pull request on Vostrel Git', () => {
     expect((await project.ask(owner, found)).body.items).toHaveLength(1);
   });
 
-  it('asks before it creates another one for the same branch', async () => {
+  it('asks for confirmation if an earlier pull request of the branch was merged', async () => {
     const number = await propose();
     const { merge } = createManagedPullRequestService(optionsOf(service));
     await merge(project.work, { number, method: 'squash' });
@@ -410,7 +410,7 @@ describe('creating a pull request on Vostrel Git', () => {
     expect(await open({ allowCreateAfterClosed: true })).toMatchObject({ success: true });
   });
 
-  it('after a merged one keeps later changes of the base branch', async () => {
+  it("keeps changes made to the base branch since the branch's previous pull request was merged", async () => {
     const file = `${branch}.txt`;
     const lines = (...changed: string[]) => [...changed, 'a', 'b', 'c', 'last', ''].join('\n');
     const number = await propose(file, lines('first'));
@@ -459,7 +459,7 @@ describe('creating a pull request on Vostrel Git', () => {
     expect(pr(await open({ allowCreateAfterClosed: true })).headSha).toBe(own);
   });
 
-  it('after a merged one works even if its branch was deleted and only the git host has its commits', async () => {
+  it("works after the branch's previous pull request was merged, even if only the git host still has the merged commits", async () => {
     const file = `${branch}.txt`;
     await project.commit(file, 'first');
     const others = await git('commit-tree', 'HEAD^{tree}', '-p', 'HEAD', '-m', 'By somebody else');

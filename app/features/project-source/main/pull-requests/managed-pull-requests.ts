@@ -33,6 +33,7 @@ interface ManagedPullRequestsOptions extends ManagedHostOptions {
   connect: (projectId: string, checkout: string) => Promise<ManagedGitConnection>;
 }
 
+/** Looks up the branch's pull request. Prefers an open one, and otherwise returns the newest closed or merged one. */
 async function lookUp(
   host: ManagedHostClient,
   { branch: expected, baseBranch }: BranchPullRequest,

@@ -43,7 +43,8 @@ async function writeComment(
   }
 }
 
-async function open(
+/** Creates or updates the pull request for a reviewed commit, which must already be pushed. */
+async function createOrUpdatePr(
   { checkout }: ManagedHostClient,
   request: ReviewStep,
   create: PullRequestService['create'],
@@ -65,7 +66,7 @@ export async function runManagedReviewStep(
   create: PullRequestService['create'],
 ): Promise<CheckpointResult> {
   const { action, baseBranch: base, number, previousSha, reviewedSha } = request;
-  if (action === 'open') return open(host, request, create);
+  if (action === 'open') return createOrUpdatePr(host, request, create);
 
   const { repository, remote, root } = host.checkout;
   const branch = await readAndVerifyBranch(root, request.branch);

@@ -7,7 +7,10 @@ import { convertManagedPr, findManagedMergeObstacle, matchesPr } from './managed
 
 type MergedPr = IpcResult<{ pr: PullRequestInfo; existing?: boolean; message: string }>;
 
-/** The message if the response was lost. The window reads the pull request again as soon as the host is available. */
+/**
+ * The error if the response to a merge request was lost. The window shows the pull request's new state as soon as the
+ * host can be reached.
+ */
 const ANSWER_LOST =
   'The connection to Vostrel Git was lost, so this PR may have been merged. Its state will be updated here.';
 

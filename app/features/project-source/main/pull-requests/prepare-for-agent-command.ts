@@ -9,7 +9,7 @@ import { readCheckedOutBranch } from '../workspace/branch-names';
 import { detectDefaultBranch } from '../workspace/default-branch';
 
 interface ReadyForAgentServices {
-  /** Returns null for a folder that belongs to no project. */
+  /** Returns the ID of the checkout's project, or null if the checkout belongs to no project. */
   projectId: (checkout: string) => Promise<string | null>;
   connect: (projectId: string, checkout: string) => Promise<ManagedGitConnection>;
 }
@@ -53,10 +53,10 @@ export async function prepareForAgentCommand(
     if (host !== 'vostrel') return;
     const argv = wordsOf(commandLine);
     const managed = await readManagedCheckout(checkout);
-    // Of all `gh` commands, only `gh pr create` needs this preparation.
+    // Of all `gh` commands, only `gh pr create` needs the preparation.
     const isCreation = argv[0] === 'pr' && argv[1] === 'create';
     if (commandLine && !isCreation) return;
-    // Git needs the preparation only if the project isn't stored on Vostrel Git yet.
+    // Git commands need it only if the project isn't stored on Vostrel Git yet.
     if (!commandLine && managed) return;
 
     const project = managed

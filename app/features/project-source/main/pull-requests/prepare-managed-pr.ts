@@ -28,8 +28,8 @@ export async function prepareManagedPr(
   request: CreatePullRequest,
   writing: PullRequestDraftServices,
   /**
-   * Called when everything is committed. If an earlier pull request of the branch was merged, merges the base into the
-   * branch.
+   * Merges the base into the branch if an earlier pull request of the branch was merged. Called after all changes were
+   * committed.
    */
   joinMerged: () => Promise<void>,
 ): Promise<string> {

@@ -18,7 +18,7 @@ it('merging a pull request tells the user to run git pull later if GitHub delays
   });
 });
 
-it("merging a pull request tells a collaborator only whether the host's project folder was updated", async () => {
+it("merging a pull request tells a collaborator whether the host's project folder was updated, but gives no details", async () => {
   const pr = { state: 'MERGED', baseBranch: 'main' };
   const host = {
     merge: async () => ({ success: true, pr, message: 'Merged PR #7.' }),

@@ -61,8 +61,8 @@ export function createPullRequestService(hosts: {
         return { ...result, message, hasMoreToDo: !update.isUpdated };
       }
       if (update.isUpdated) return result;
-      // Records the update, so that it is tried again later. If the later attempt fails as well, the user of this
-      // computer is told the reason.
+      // Records that the project folder still has to be updated. The update is tried again later, and the user of this
+      // computer is told if it fails again.
       await recordPendingUpdate(checkout, base);
       return { ...result, message: `${result.message} The host’s project folder was not updated.` };
     },

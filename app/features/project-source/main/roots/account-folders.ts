@@ -40,7 +40,7 @@ export function createAccountFolderLoader(options: AccountFoldersOptions): Accou
     knownAccount = account;
     return paths;
   };
-  /** Returns the folders that were read before if they can't be read again. */
+  /** Reads the folders. If that fails, returns the ones that were read before. */
   const readOrReuseFolders = async () => {
     try {
       return await readFolders();

@@ -69,7 +69,7 @@ it('after the account has lost a project, its folders are no longer trusted', as
   expect(cleanup.isRegistrationAllowed()).toBe(true);
 });
 
-it("a cleanup keeps new worktrees of other projects' chats trusted", async () => {
+it("after the account has lost a project, new worktrees of other projects' chats stay trusted", async () => {
   await makeRepository(kept);
   await registry.rememberWorktrees(kept);
   const [worktree, gone] = [`${kept}-new`, `${kept}-gone`];
@@ -97,7 +97,7 @@ it.each<[string, () => void]>([
   expect(trusted()).toEqual([lost, kept]);
 });
 
-it('a cleanup checks the projects again if a new request comes during the check', async () => {
+it('a cleanup checks the projects again if another request arrives in the meantime', async () => {
   projects = [...projects, { id: 'lost', path: lost }];
   let again: Promise<unknown> | undefined;
   duringList = () => {

@@ -40,7 +40,7 @@ interface Reconciliation {
   accountId: string;
   generation: number;
   candidates: string[];
-  /** Whether the agent runtime hasn't received the latest change yet. */
+  /** Whether the agent runtime still has to receive the latest change. */
   isDeliveryOwed: boolean;
   attempt: number;
 }
@@ -197,8 +197,8 @@ export class ProjectAccessCleanup {
   }
 
   /**
-   * Schedules a second check, which also finds the worktrees of the remaining projects. Folders stay trusted until it
-   * is certain that they belong to no project.
+   * Schedules a second check that also considers the worktrees of the remaining projects. Folders only lose their trust
+   * once it is certain that they belong to no project.
    */
   private scheduleReconciliation(reconciliation: Reconciliation): void {
     if (this.isDisposed) return;
@@ -240,8 +240,8 @@ export class ProjectAccessCleanup {
   }
 
   /**
-   * Returns the folders and worktrees of the remaining projects. `isComplete` is false if git couldn't list the worktrees
-   * of a project. The worktrees that are known already are then returned.
+   * Returns the folders and worktrees of the remaining projects. If git can't list the worktrees of a project, returns
+   * the known ones, and sets `isComplete` to false.
    */
   private async findActiveFolders(
     projects: readonly ActiveProject[],
@@ -276,6 +276,7 @@ export class ProjectAccessCleanup {
   }
 }
 
+/** Handles the channel by which the window removes a project. */
 export function setupProjectAccessCleanupIpc(
   channels: ChannelRegistry,
   cleanup: ProjectAccessCleanup,

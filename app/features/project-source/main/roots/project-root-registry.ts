@@ -42,7 +42,7 @@ export interface ProjectRootRegistry {
   /** Returns the known locations of a project: its folder and its worktrees. */
   knownProjectPaths(projectPath: string): string[];
   listGitWorktreePaths(projectPath: string): Promise<string[]>;
-  /** Returns those of git's listed worktrees that really belong to the project's repository. */
+  /** Lists a project's worktrees with git, and returns the ones that really belong to its repository. */
   ownWorktreePaths(projectPath: string): Promise<string[]>;
   rememberWorktrees(projectPath: string, generation?: number): Promise<string[]>;
 }

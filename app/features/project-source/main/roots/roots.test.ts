@@ -58,7 +58,7 @@ describe('the registry of trusted folders', () => {
     expect(registry.isRegistered(link)).toBe(false);
   });
 
-  it('trusts nothing after access has changed, and nothing that is not a folder', async () => {
+  it("trusts no folder after the account's access has changed, and never trusts a file", async () => {
     const generation = registry.generation();
     registry.invalidateRegistrations();
     expect(await registry.remember(project, { generation })).toBe(false);
@@ -77,7 +77,7 @@ describe('the registry of trusted folders', () => {
     expect([...registry.values()]).toEqual([]);
   });
 
-  it('removes folders without an active project, unless the location of an active one is unknown', async () => {
+  it('removes folders that belong to no active project, unless the location of an active project is unknown', async () => {
     const other = join(folder, 'other');
     await mkdir(other);
     await trust(project);
@@ -91,7 +91,7 @@ describe('the registry of trusted folders', () => {
     expect([...registry.values()]).toEqual([other]);
   });
 
-  it("removes an earlier version's line from the exclude file, and keeps all others", async () => {
+  it("removes the line that earlier Vostrel versions added to git's exclude file, and keeps all others", async () => {
     await makeRepository(project);
     const exclude = join(project, '.git/info/exclude');
     const lines = (...middle: string[]) =>
@@ -155,7 +155,7 @@ describe('worktrees', () => {
     expect(await registry.rememberWorktrees(project)).toEqual([project]);
   });
 
-  it('can’t be listed for a missing folder, and don’t exist for a folder without a repository', async () => {
+  it("can't be listed if the folder is missing, and are an empty list if it has no repository", async () => {
     expect(await registry.listGitWorktreePaths(project)).toEqual([]);
     const missing = registry.listGitWorktreePaths(join(folder, 'missing'));
     await expect(missing).rejects.toThrow(ProjectFolderMissingError);

@@ -84,7 +84,8 @@ export async function filterWorktreesOfProject(
   const realPaths = await Promise.all(listedPaths.map((path) => realpath(path).catch(() => null)));
   let worktrees = realPaths.filter((path) => path !== null);
 
-  // `git worktree list` names a git folder outside the project instead of the project folder. This is corrected here.
+  // If the git folder is outside the project, `git worktree list` names that folder instead of the project folder, so
+  // the list is corrected.
   const projectFolder = isChatWorktree(project) ? getProjectFolderOfWorktree(project) : project;
   const hasSeparateGitFolder = worktrees[0] === gitFolder && !worktrees.includes(projectFolder);
   if (hasSeparateGitFolder) {

@@ -52,7 +52,8 @@ function planFiles(
   for (const [path, text] of Object.entries(files)) {
     const isControl = path.startsWith('components/') || path.startsWith('lib/');
     if (isControl) plan.set(sourceRoot + path, { text, mayReplace: false });
-    // Keeps an unchanged copy of each file, from which the project can be repaired.
+    // Adds an unchanged copy of each file, from which the project can be repaired. Leaves out the files for other
+    // starters.
     if (!path.startsWith('starters/') || path.startsWith(ownFolder)) {
       plan.set(`${STAGED_FOLDER}/${path}`, { text, mayReplace: false });
     }

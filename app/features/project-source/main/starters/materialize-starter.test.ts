@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
 import { runGit } from '../../../../../base/node/git/run-git-fixture';
 // @ts-expect-error: a script of the build, which has no types.
-import { packStarters } from '../../../../../scripts/pack-starters.mjs';
+import { packProjectTemplates } from '../../../../../scripts/pack-starters.mjs';
 import { createTemporaryFolder } from '../project-fixture';
 import { inspectTarget, installStarterFoundation } from './install-starter-foundation';
 import { createStarterSource } from './materialize-starter';
@@ -18,7 +18,7 @@ const ends: (() => Promise<void>)[] = [];
 
 beforeAll(async () => {
   packed = await createTemporaryFolder((end) => ends.push(end));
-  foundation = await packStarters('git', packed);
+  foundation = await packProjectTemplates('git', packed);
 });
 afterAll(() => Promise.all(ends.map((end) => end())));
 
@@ -114,10 +114,10 @@ describe('a starter', () => {
   });
 });
 
-describe('the starter foundation', () => {
+describe('the user interface foundation for starters', () => {
   const install = () => installStarterFoundation(folder, 'nextjs', foundation);
 
-  it("replaces the starter's configuration, but no existing components", async () => {
+  it("replaces a starter's configuration, but isn't installed if the starter already has its components", async () => {
     await writeFile(join(folder, 'package.json'), '{}');
     await install();
     expect(JSON.parse(await read('package.json')).scripts.dev).toBe('next dev');

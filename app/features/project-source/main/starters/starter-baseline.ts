@@ -54,6 +54,7 @@ export async function completeStarterRepository(folder: string): Promise<void> {
   if (await exists(filesOf(folder).pending)) await initialize(folder);
 }
 
+/** Makes the first commit from the recorded files, or from the current ones if none were recorded. Returns its ID. */
 async function commitBaseline(folder: string): Promise<string> {
   const { pending, frozenIndex } = filesOf(folder);
   const isFrozen = await exists(frozenIndex);
@@ -111,6 +112,7 @@ async function finishStarterBaseline(folder: string): Promise<string | null> {
   if (baseline && baseline !== recordedCommit) {
     await runStarterGit(['config', BASELINE_KEY, baseline], folder);
   }
+  // Without these files, the first commit counts as finished.
   await rm(frozenIndex, { force: true });
   await rm(pending, { force: true });
   return baseline;

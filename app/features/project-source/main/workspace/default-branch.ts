@@ -111,12 +111,12 @@ async function findLastCommitOfDeletedBranch(
   const format = '--format=%(refname) %(upstream)';
   const refs = await git(['for-each-ref', format, `refs/heads/${deletedBranch}`, trackingRef]);
   if (!refs) {
-    // Git has no record of the deleted branch, so the commit with which the chat has started is used.
+    // Git has no ref of the deleted branch anymore, so the commit with which the chat started is used.
     return isChatWorktree(root) ? readChatStartCommit(root) : '';
   }
   const wasPushed = refs.split(/\s/).includes(trackingRef);
   if (!wasPushed) return '';
-  // The remote-tracking branch comes last. If git has deleted it, the local branch is used.
+  // Git lists the remote-tracking branch last. If it was deleted, the list contains only the local branch.
   const [lastRef = ''] = refs.split('\n').at(-1)?.split(' ') ?? [];
   return lastRef;
 }

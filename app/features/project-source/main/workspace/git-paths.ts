@@ -74,8 +74,8 @@ async function findNotIgnored(gitPath: string, folder: string, paths: string[]):
     else if (!isInGitFolder && !existsSync(join(folder, path))) deletedPaths.push(path);
   }
   if (deletedPaths.length === 0) return listedPaths;
-  // The command above doesn't list untracked files that were deleted. They are included in the result unless an ignore
-  // rule matches them.
+  // `git ls-files` doesn't list untracked files that were deleted. They count as not ignored unless an ignore rule
+  // matches them.
   const { stdout } = await git(['check-ignore', '-z', '--stdin'], deletedPaths.join('\0'));
   const ignoredPaths = stdout.split('\0');
   return [...listedPaths, ...deletedPaths.filter((path) => !ignoredPaths.includes(path))];
@@ -123,9 +123,10 @@ async function listIgnoredFolders(
   root: string,
   folders: readonly string[],
 ): Promise<Set<string>> {
+  // Git doesn't apply ignore rules to its own folder, so there is nothing to list in it.
   const isOnlyGitFolder = folders.every((folder) => folder.split(sep)[0] === '.git');
   if (isOnlyGitFolder) return new Set();
-  // Searches the whole checkout if there are too many folders for a command line.
+  // If there are too many folders for a command line, searches the whole checkout.
   const searchesAll = folders.includes('') || folders.length > MAX_NAMED_FOLDERS;
   const searchedFolders = searchesAll ? [] : folders;
   const list = ['ls-files', '--others', '--ignored', '--exclude-standard', '--directory', '-z'];

@@ -97,7 +97,7 @@ export async function watchProject(
     findLeftOut: (folders) => createCheckoutWatchFilter(gitPath, rootPath, folders),
     onChange(changedPath) {
       const path = changedPath && toGitPath(changedPath);
-      // Waits for `watchFolderTree`, which may report changes before it has found all folders.
+      // Changes may be reported before `watchFolderTree` has returned the tree, so this waits for it.
       if (path && IGNORE_LISTS.test(normaliseWatchPath(path))) {
         void watching.then((tree) => tree.refresh());
       }

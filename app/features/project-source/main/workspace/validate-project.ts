@@ -7,7 +7,10 @@ export type ProjectAdmission =
   | { success: true; resolved: string }
   | { success: false; error: string; code?: 'WORKTREE_MISSING' | 'NOT_A_REPO' };
 
-/** Checks that the window may use git in this folder. */
+/**
+ * Returns the real path of a registered project, or an error if the folder isn't registered. Unless `allowNonGit` is
+ * true, the folder must also have a git repository.
+ */
 export function validateRegisteredProject(
   projectPath: unknown,
   isProjectRootRegistered: (path: string) => boolean,

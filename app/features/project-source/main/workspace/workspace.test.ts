@@ -143,7 +143,7 @@ describe('project watch', () => {
     expect(paths.filter((_, place) => answers[place])).toEqual(relevant);
   });
 
-  it('reports a new file even if it is staged while git checks the path', async () => {
+  it('reports a new file even if another program stages it during the check', async () => {
     const git = join(folder, 'git');
     await writeFile(git, '#!/bin/sh\ngit "$@"\nstatus=$?\ngit add .\nexit $status\n');
     await chmod(git, 0o755);

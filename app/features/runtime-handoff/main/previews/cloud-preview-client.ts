@@ -97,8 +97,8 @@ class ConversationPreview {
     this.control(CONTROL, { timeoutMs: SNAPSHOT_TIMEOUT_MS });
 
   /**
-   * Starts the preview. If it is already being started, a call without a configuration or with the same one gets the
-   * result of that start. Other calls wait until it has ended.
+   * Starts the preview. If a start is already in progress, a call without a configuration or with the same one gets the
+   * result of that start. Other calls wait until that start has finished.
    */
   start(config: PortablePreviewConfig | null): Promise<CloudPreviewSnapshot> {
     const body = JSON.stringify({ config });

@@ -33,7 +33,7 @@ export async function findPathNotIgnored(
   paths: readonly string[],
 ): Promise<string | undefined> {
   const input = paths.map((path) => `${path}\0`).join('');
-  // Git also fails if none of the paths is ignored.
+  // `git check-ignore` also fails if none of the paths is ignored. This counts as an empty result.
   const answer = await git(['check-ignore', '--no-index', '-z', '--stdin'], { input }).catch(
     () => '',
   );

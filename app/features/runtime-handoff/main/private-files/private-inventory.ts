@@ -138,8 +138,8 @@ async function install(root: string, { path, bytes, present }: Arrival): Promise
 }
 
 /**
- * The files of an installation that may be incomplete. Contains the digests of the previous and of the new file for
- * each path, and null for a missing file.
+ * The private files that are being written to the project, in case this is interrupted. Contains the digests of the
+ * previous and of the new file for each path, and null for a missing file.
  */
 export type UnfinishedInstallation = Record<string, (string | null)[]>;
 

@@ -60,7 +60,7 @@ const isSkipped = (entry: string) => /^s/i.test(entry);
 const isAssumedUnchanged = (entry: string) => /^[a-z]/.test(entry);
 const pathOf = (entry: string) => entry.slice(2);
 
-/** Makes git report changes in all files again. Returns whether it had been told to ignore some. */
+/** Clears the flags `skip-worktree` and `assume-unchanged`, which hide changes. Returns whether any were set. */
 export async function clearIndexVisibilityFlags(workspace: HandoffWorkspace): Promise<boolean> {
   const entries = await workspace.list('ls-files', '-v', '-z');
   const skipped = entries.filter(isSkipped).map(pathOf);

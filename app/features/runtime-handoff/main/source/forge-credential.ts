@@ -6,7 +6,7 @@ import type { ForgeCredential } from './source-host';
 
 interface ForgeCredentialOptions {
   apiBaseUrl: string;
-  /** Returns where Vostrel Git is, according to the cloud service. */
+  /** Returns whether Vostrel Git is available, and its address. */
   readCustody: () => Promise<ForgeCustodyCapability>;
   /** Returns the token. Throws if another account has signed in since the handoff began. */
   getAccessToken: () => Promise<string>;

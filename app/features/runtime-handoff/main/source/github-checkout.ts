@@ -68,8 +68,8 @@ async function updateToRevision(
 }
 
 /**
- * Updates a checkout to the commit that the cloud has saved, if no merge is necessary. With `initialize`, the folder is
- * turned into a checkout, in which the author of the revision makes the commits.
+ * Updates a checkout to the commit that the cloud has saved, if no merge is necessary. With `initialize`, first creates
+ * the repository if the folder has none, and makes the revision's author the author of new commits.
  */
 export async function checkoutFromGitHub(
   workspace: HandoffWorkspace,

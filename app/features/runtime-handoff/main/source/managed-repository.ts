@@ -15,7 +15,7 @@ export interface ManagedRepositoryLocation {
   legacyStore: string;
 }
 
-/** Creates a repository next to the folder, and then moves it there, so that the folder never has an incomplete one. */
+/** Creates a repository outside the folder, then moves it in, so that the folder never contains an incomplete one. */
 async function makeRepository({ root, git }: HandoffWorkspace): Promise<void> {
   const staging = await mkdtemp(join(dirname(root), '.vostrel-git-'));
   try {

@@ -35,7 +35,7 @@ export interface ForgeCredential {
  */
 export interface SourceHost {
   transport: 'github' | 'forgejo';
-  /** The name of the repository in revisions. */
+  /** The name that identifies the repository in a `HandoffRevision`. */
   repository: string;
   url: string;
   /** The environment variable from which git reads the token, so that no command line contains it. */
@@ -85,7 +85,7 @@ export function createGitHubSourceHost(
   };
 }
 
-/** The author of commits on Vostrel Git, which keeps the email address of the account private. */
+/** The author of commits on Vostrel Git. It is the same for all users, so that their email addresses stay private. */
 const VOSTREL: CommitIdentity = { name: 'Vostrel', email: 'handoff@vostrel.invalid' };
 
 function isPlainAddress(address: string): boolean {

@@ -35,7 +35,7 @@ async function assertManagedClean(workspace: HandoffWorkspace): Promise<void> {
 }
 
 interface CheckoutRequirements {
-  /** Throws if some of the checkout's work couldn't be saved. */
+  /** Throws if the checkout contains work that a handoff can't save. */
   assertMovable(workspace: HandoffWorkspace): Promise<void>;
   assertClean(workspace: HandoffWorkspace): Promise<void>;
   /** Throws if the commit must not be pushed. */

@@ -69,7 +69,7 @@ describe.each(Object.entries(STARTS))('transferring a chat’s code through %s',
     return runGit(['rev-parse', 'HEAD'], there);
   }
 
-  it('saves all changes except secrets, and later adds the changes from the cloud', async () => {
+  it('pushes all changes in the project except secrets, and later checks out the changes made in the cloud', async () => {
     await write(folder, { '.env.production': 'KEY=1', 'tokens.json': '{}' });
     await git('add', '-Af');
     await git('commit', '-qm', 'One by mistake, and the tokens of a design');
@@ -119,7 +119,7 @@ describe.each(Object.entries(STARTS))('transferring a chat’s code through %s',
     expect(await readFile(join(folder, 'node_modules'), 'utf8')).toBe('mine');
   });
 
-  it('fails if the user checks out another branch meanwhile, but keeps the commit', async () => {
+  it('fails if the user switches branches during the push, but keeps the commit with the changes', async () => {
     await write(folder, { 'a.txt': 'two' });
     let asked = 0;
     const assertCurrent = vi.fn(() => {

@@ -30,7 +30,10 @@ function useRenderedFileCount(total: number): number {
   return Math.min(renderedCount, total);
 }
 
-/** Counts the files at the beginning that have few enough lines to be expanded at first. */
+/**
+ * Returns how many files at the top of the list are initially expanded. Together, they have at most `OPEN_LINES`
+ * changed lines.
+ */
 function countOpenFiles(files: readonly RepositoryPullRequestFile[]): number {
   let lines = 0;
   const end = files.findIndex(({ additions, deletions }) => {

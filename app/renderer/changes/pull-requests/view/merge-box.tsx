@@ -90,7 +90,7 @@ export function PullRequestMergeBox({ number, details, actions, merge }: MergeBo
   const [isAsking, setIsAsking] = useState(false);
   const base = details.baseBranch ?? 'the target branch';
   const { title, text, tone, icon } = describeMergeStatus(details, base);
-  // Also checks the tone, because `merge.available` may still be true although GitHub already blocks the merge.
+  // Also requires the tone "ready", because `merge.available` doesn't consider whether GitHub blocks the merge.
   const offersMerge = merge.available && (tone === 'ready' || merge.running);
   return (
     <section className={`merge-box merge-box--${tone}`} aria-label="Merge">

@@ -69,7 +69,7 @@ function follow(first: unknown, viewOnly = false) {
   return pass(0);
 }
 
-it('reads the handoff status only once for a chat on this computer, and does not move the chat to the cloud', async () => {
+it('for a chat on this computer, requests the handoff status only once, and does not move the chat to the cloud', async () => {
   await follow({ conversation_id: 'c', phase: 'idle' });
   await pass(120_000);
   expect(lines()).toEqual(['GET status']);

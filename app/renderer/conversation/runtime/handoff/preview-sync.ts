@@ -30,7 +30,7 @@ export interface PreviewOptions {
   viewOnly: boolean;
 }
 
-/** Keeps the preview of a conversation running where the conversation runs. */
+/** Keeps a conversation's preview running in the same place as the conversation: on this computer or in the cloud. */
 export class PreviewSync {
   /** The number of the latest sync. Results of earlier syncs are ignored. */
   private sequence = 0;

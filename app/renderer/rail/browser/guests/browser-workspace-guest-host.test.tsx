@@ -67,7 +67,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-it('a browser tab’s page keeps running until the tab is closed, even while another chat is on screen', async () => {
+it('a page keeps running while another chat is on screen, until its browser tab is closed', async () => {
   render(<BrowserWorkspaceGuestHost currentWorkspace={null}>chat</BrowserWorkspaceGuestHost>);
   await report(snapshot());
   const first = guest();
@@ -98,7 +98,7 @@ it('a browser tab’s page keeps running until the tab is closed, even while ano
   expect(sent(channels.unregisterGuest)).toMatchObject([{ webContentsId: 1 }]);
 });
 
-it('if a tab is closed while its page is being registered, the page is unregistered again', async () => {
+it('if a tab is closed while its page is still being registered, the page is unregistered afterwards', async () => {
   let answer = () => {};
   fake.answer(
     channels.registerGuest,
@@ -118,7 +118,7 @@ it('if a tab is closed while its page is being registered, the page is unregiste
   expect(sent(channels.unregisterGuest)).toMatchObject([{ webContentsId: 1 }]);
 });
 
-it('a crashed page is restarted up to three times, and again when the user reloads it', async () => {
+it('a crashed page is restarted automatically up to three times, and then only when the user reloads it', async () => {
   const show = (isLoading: boolean) => (
     <BrowserWorkspaceGuestHost currentWorkspace={snapshot({ tabs: [tab({ isLoading })] as never })}>
       chat
@@ -140,7 +140,7 @@ it('a crashed page is restarted up to three times, and again when the user reloa
   expect(guests()).toHaveLength(1);
 });
 
-it('the active tab’s page covers its panel, and is hidden when the panel closes', async () => {
+it('the active tab’s page is placed over its panel, and hidden when the panel closes', async () => {
   let host: GuestHost | undefined;
   const take = (found: GuestHost) => {
     host = found;
@@ -190,7 +190,7 @@ it('the active tab’s page covers its panel, and is hidden when the panel close
   element.remove();
 });
 
-it('the keyboard focus moves from the panel to the page when it has loaded, and again after a reload', async () => {
+it('when a page has loaded or reloaded, the keyboard focus moves from its panel to the page', async () => {
   let host: GuestHost | undefined;
   const take = (found: GuestHost) => {
     host = found;

@@ -17,7 +17,7 @@ interface BrowserWorkspaceGuestHostProps {
   /** The browser of the chat on screen. */
   currentWorkspace: BrowserWorkspaceStateSnapshot | null;
   /**
-   * Whether chats and their side panels are on screen. All pages are hidden if it is false, such as in the settings.
+   * Whether chats and their side panels are on screen. If they aren't, such as in the settings, all pages are hidden.
    */
   foregroundEnabled?: boolean;
   /** The application's content. */

@@ -42,9 +42,7 @@ export class GuestView {
   private retries = NO_CRASH;
   private retry: ReturnType<typeof setTimeout> | undefined;
   private hasGivenUp = false;
-  /**
-   * Whether the page had the focus when it was hidden for a moment. It gets the focus back when it is visible again.
-   */
+  /** Whether the page had the focus when it was hidden for a moment, and must get it back when it reappears. */
   private hasLentFocus = false;
   /** Whether the page has moved to another folder with its chat, and hasn't been visible since then. */
   private isMoving = false;

@@ -64,13 +64,13 @@ it.each([
     ['a'],
   ],
 ])(
-  'if too many workspaces are in the background, the pages of %s keep running',
+  'when inactive browser workspaces are released, the pages of %s keep running',
   (_what, names, current, now, kept, written: string[] = []) => {
     expect(joinIds(releaseInactiveWorkspaces(holdAll(names), current, now, written))).toBe(kept);
   },
 );
 
-it('the running workspaces include the one on screen, with its newest state', () => {
+it('the running workspaces always include the one on screen, in its newest state', () => {
   const held = holdAll('ab');
   const revisions = (current: BrowserWorkspaceStateSnapshot) =>
     getWorkspacesWithRunningPages(held, current).map(

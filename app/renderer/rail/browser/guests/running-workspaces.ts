@@ -20,7 +20,10 @@ const hasWorkspaceId =
   ({ workspace }: RunningWorkspace) =>
     workspace.workspaceId === workspaceId;
 
-/** Moves a browser workspace to the end of the list, with its new state. Removes it if its browser was hidden. */
+/**
+ * Stores the new state of a browser workspace at the end of the list. Removes the browser workspace if its browser was
+ * hidden.
+ */
 export function updateRunningWorkspaces(
   running: RunningWorkspaces,
   workspace: BrowserWorkspaceStateSnapshot,

@@ -14,7 +14,7 @@ export interface Bounds extends Size {
 
 export interface PageArea {
   workspaceId: string;
-  /** Null while the area is moving. */
+  /** The position of the page, or null while it is moving. */
   bounds: Bounds | null;
 }
 
@@ -43,9 +43,7 @@ function measure(element: Element): Bounds | null {
 const isSame = (a: object | null | undefined, b: object | null | undefined) =>
   JSON.stringify(a) === JSON.stringify(b);
 
-/**
- * Returns the position in the window at which the side panel shows its web page, and the last page size of each chat.
- */
+/** Returns the position at which the side panel shows its web page, and the page size that each chat had last. */
 export function usePageMeasurements(target: { element: HTMLElement; workspaceId: string } | null) {
   const [area, setArea] = useState<PageArea | null>(null);
   const [sizes, setSizes] = useState<Readonly<Record<string, Size>>>({});

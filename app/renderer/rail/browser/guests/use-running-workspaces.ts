@@ -29,7 +29,7 @@ export function useRunningWorkspaces(
     const update = () =>
       setRunningWorkspaces((before) => updateRunningWorkspaces(before, current, Date.now()));
     update();
-    // Also runs when the user leaves the browser, to update the time when it was last used.
+    // Runs `update` once more when the user leaves the browser, to store the time when it was last used.
     return update;
   }, [current]);
 

@@ -49,6 +49,7 @@ interface EnvironmentFormProps extends EnvironmentDialogState {
   children: ReactNode;
 }
 
+/** The form that the dialogs for adding and replacing environment values have in common. */
 export function EnvironmentForm(props: EnvironmentFormProps) {
   const { busy, error, canSubmit, onSubmit, onOpenChange } = props;
   const submit = (event: FormEvent) => {

@@ -14,6 +14,7 @@ interface EnvironmentVariableRowProps {
   onReplace: (() => void) | null;
 }
 
+/** Shows whether an environment variable has a value, with a button to replace the value. */
 export function EnvironmentVariableRow({ variable, onReplace }: EnvironmentVariableRowProps) {
   const { name, required, source, configured, provider } = variable;
   const facts = [required ? 'Required' : 'Optional', SOURCES[source], provider].filter(Boolean);

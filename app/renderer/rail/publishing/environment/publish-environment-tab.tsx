@@ -59,6 +59,7 @@ interface NotesProps {
   isKept: boolean;
 }
 
+/** Explains which version of the environment is in use, and when new values take effect. */
 function Notes({ inventory, isOnline, isQueued, isKept }: NotesProps) {
   const { verifiedVersion = 'unavailable', unverifiedCandidateVersion: candidate } = inventory;
   return (

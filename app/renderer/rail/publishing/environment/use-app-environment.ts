@@ -15,7 +15,7 @@ export interface AppEnvironmentInputs {
   revision: string;
   /** Whether the tab is visible. If not, nothing is loaded. */
   isShown: boolean;
-  /** Called after each attempt to save, which may have started a new deployment. */
+  /** Called after each attempt to save, because saving can start a new deployment. */
   onUpdateQueued(): void;
 }
 
@@ -72,7 +72,7 @@ export function useAppEnvironment(inputs: AppEnvironmentInputs) {
       const saved = await deploymentsApi.updateEnvironment(projectId, { baseVersion, ...change });
       setIsQueued(saved.deployment !== null);
       setIsKept(saved.deployment === null);
-      // Loads the environment again. After a new deployment, this happens automatically, because `revision` changes.
+      // Without a new deployment, `revision` doesn't change, so the environment must be loaded again here.
       if (!saved.deployment) await load();
       return true;
     } catch (error) {

@@ -15,7 +15,7 @@ interface WriteOnlyFieldProps {
 /** A field for a secret value, which is never displayed. */
 export function WriteOnlyField({ title, label, value, onChange, ...input }: WriteOnlyFieldProps) {
   const id = useId();
-  const [hasLines, setHasLines] = useState(false);
+  const [hasRejectedPaste, setHasRejectedPaste] = useState(false);
   return (
     <div className="write-only-field">
       <label htmlFor={id}>{title}</label>
@@ -24,21 +24,21 @@ export function WriteOnlyField({ title, label, value, onChange, ...input }: Writ
         type="password"
         autoComplete="new-password"
         aria-label={label}
-        aria-describedby={hasLines ? `${id}-note` : undefined}
+        aria-describedby={hasRejectedPaste ? `${id}-note` : undefined}
         value={value}
         {...input}
         onChange={(event) => {
-          setHasLines(false);
+          setHasRejectedPaste(false);
           onChange(event.target.value);
         }}
         onPaste={(event) => {
           // Rejects a text of several lines, because the field would join them without a warning.
           if (!/[\r\n]/.test(event.clipboardData.getData('text').trim())) return;
           event.preventDefault();
-          setHasLines(true);
+          setHasRejectedPaste(true);
         }}
       />
-      {hasLines && (
+      {hasRejectedPaste && (
         <p id={`${id}-note`} role="alert">
           Values can’t contain line breaks. Encode multi-line values with base64.
         </p>

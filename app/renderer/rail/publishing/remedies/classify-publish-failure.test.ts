@@ -20,6 +20,6 @@ it.each([
   ['This branch has no upstream.', 'workspace'],
   ['This branch\nhas no upstream.', null],
   ['npm run build ended with exit code 1.', null],
-])('the error %j from publishing has a remedy of the kind %s', (text, kind) => {
+])('the publishing error %j has the remedy "%s"', (text, kind) => {
   expect(classifyPublishFailure(text)).toBe(kind);
 });

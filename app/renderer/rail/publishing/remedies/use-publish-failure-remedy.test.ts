@@ -43,7 +43,7 @@ it.each([
   ['Click Publish again.', 'Try publishing again', help.publish],
   ['No such module', 'Fix with Agent', help.repair],
 ])(
-  'for the error %j from publishing, the user is offered the action %s',
+  'for the publishing error %j, the user is offered the action "%s"',
   async (text, label, helper) => {
     const remedy = remedyFor(text);
     expect(remedy.current.action?.label).toBe(label);
@@ -53,7 +53,7 @@ it.each([
   },
 );
 
-it('if the best action for a failed publish isn’t available, an agent’s help or the settings are offered', () => {
+it('if the best action for a publishing error isn’t available, the user is offered an agent’s help or the settings', () => {
   vi.stubGlobal('DesktopBridge', {});
   const { repair } = help;
   expect(remedyFor('All publish slots are used.', { repair }).current.action?.label).toBe(
@@ -63,7 +63,7 @@ it('if the best action for a failed publish isn’t available, an agent’s help
   expect(remedyFor('No such module', {}).current.action).toBeUndefined();
 });
 
-it('an error from publishing disappears after the offered action has succeeded, but not if that fails', async () => {
+it('a publishing error disappears if the offered action succeeds, and stays if the action fails', async () => {
   const remedy = remedyFor('Connect the Vostrel GitHub App.');
   githubIntegration.connect.mockResolvedValueOnce({
     success: true,

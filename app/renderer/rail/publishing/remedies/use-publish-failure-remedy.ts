@@ -7,7 +7,7 @@ import { platformCapabilities } from '../../../services/session/platform-capabil
 import { isSupportChatEnabled, showSupportChat } from '../../../services/support-chat/support-chat';
 import { classifyPublishFailure } from './classify-publish-failure';
 
-/** Actions that may help after a failed publish. Those that aren't available are undefined. */
+/** Actions that may help after a failed publish. An action is undefined if it isn't available. */
 export interface PublishFailureActions {
   /**
    * Starts a chat in which an agent repairs the published folder. Without `folder`, it uses the folder of the chat on

@@ -72,7 +72,7 @@ describe('isModelUsable', () => {
     expect(isModelUsable(model_selection, availability(facts))).toBe(expected);
   });
 
-  it('returns true for a model that the user can’t select, if this restriction is ignored', () => {
+  it("returns true for a model that the user can't select if the option to ignore this restriction is set", () => {
     expect(isModelUsable(HIDDEN.model_selection, availability({ anthropic: true }), true)).toBe(
       true,
     );

@@ -4,8 +4,8 @@ import type { BrowserWorkspaceRecord } from '../../browser-workspace-types';
 import { adaptPreviewConfigToFolder } from './move-config-to-folder';
 
 /**
- * Returns the command that a preview runs, as text for users, or an empty string without a configuration. The text
- * stays the same when the chat moves to a folder of its own.
+ * Returns the command that a preview runs, as text for users, or an empty string without a configuration. Paths in the
+ * project are relative, so that the text stays the same when the chat moves to a folder of its own.
  */
 export function formatPreviewCommand({
   previewConfig: config,

@@ -7,8 +7,8 @@ export function adaptPreviewConfigToFolder(
   fromFolder: string,
   toFolder: string,
 ): PreviewConfig {
-  // Replaces the folder's path in a text. The added separator also matches a path at the end of the text, but keeps
-  // "/shop" from matching "/shop-old".
+  // Replaces the folder's path in a text. A separator is added to both, so that "/shop" is also found at the end of the
+  // text, but not in "/shop-old".
   const movePaths = (text: string) =>
     (text + sep)
       .split(fromFolder + sep)

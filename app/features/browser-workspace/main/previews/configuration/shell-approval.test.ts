@@ -39,7 +39,7 @@ it('an approval allows one configuration to be saved, which can then run repeate
   const stored = applyApproval(createConfig('a\nb'), token);
   expect(() => assertShellConfigApprovedForRun(stored)).not.toThrow();
   expect(() => applyApproval(createConfig('a\nb'), token)).toThrow('is invalid or has expired.');
-  // Changes of other properties need no new approval.
+  // A new approval is only required if the command, its folder or the shell changes.
   const changed = applyApproval(
     createConfig('a\nb', { expectedUrl: 'http://localhost:1/' }),
     undefined,

@@ -112,8 +112,8 @@ export class BrowserWorkspaceShellApprovalPolicy {
   }
 
   /**
-   * Adds the approval that a configuration with a shell command needs to be saved. If the stored configuration has the
-   * same command, its approval is used again. Otherwise, the token must be valid.
+   * Adds the required approval to a configuration with a shell command. If the stored configuration has the same
+   * command and folder, its approval is reused. Otherwise, the token must be valid.
    */
   applyShellApprovalToConfig(
     workspaceId: string,

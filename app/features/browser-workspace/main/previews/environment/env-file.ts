@@ -21,7 +21,7 @@ const TEMPORARY_FILE_PATTERN = '.env*.tmp-*';
 export const MAX_ENV_FILE_BYTES = 262_144;
 
 const ENV_FILE_NAME = /^\.env(?:\..+)?$/;
-/** Returns whether values may be written to a file with this name, which includes `.env.example`. */
+/** Returns whether values may be written to a file with this name. This is also true for `.env.example`. */
 export const isEnvFileName = (path: string): boolean => ENV_FILE_NAME.test(basename(path));
 
 /** The reason why an environment file can't be read or written. */
@@ -34,7 +34,7 @@ export class EnvFileError extends Error {
   }
 }
 
-/** The content of a file with its identity when it was read, so that later changes by others aren't overwritten. */
+/** The content of a file, and its metadata from the same time, which show whether the file has changed since. */
 interface EnvFileSnapshot {
   content: string;
   identity: Pick<Stats, 'dev' | 'ino' | 'size' | 'mtimeMs' | 'ctimeMs'>;

@@ -35,7 +35,7 @@ interface EnvVarRequestStoreOptions {
   sources: SecretSources;
   /** Returns the chat's current workspace. */
   workspaceOf(conversationId: string): EnvWorkspace | null;
-  /** Returns the same file in the project folder if this one is in the worktree of a chat. */
+  /** Returns the corresponding file in the project folder if the path is in a chat's worktree, and null otherwise. */
   projectFileOf(path: string): Promise<EnvFile | null>;
   schedulePersist(): void;
   emitChanged(conversationId: string): void;
@@ -99,7 +99,7 @@ export class EnvVarRequestStore {
     }
   }
 
-  /** Deletes the temporary files with values that remain if the application was killed while it saved an answer. */
+  /** Deletes temporary files with entered values, which remain if the application is killed while saving an answer. */
   async deleteTemporaryFiles(): Promise<void> {
     for (const { conversationId, envFilePath } of Array.from(this.requests.values())) {
       const root = this.options.workspaceOf(conversationId)?.projectRoot ?? null;
@@ -213,7 +213,8 @@ export class EnvVarRequestStore {
   }
 
   /**
-   * Copies the values that the user entered for the chat's previous folder from the project folder to the new folder.
+   * After a chat has moved to the folder `root`, copies the values that the user has already entered from the project
+   * folder to this folder.
    */
   copyPreviousValues = (root: string): Promise<void> =>
     this.turns.run('', async () => {

@@ -122,7 +122,7 @@ describe('environment values that an agent has requested', () => {
       expect(sentChanges.at(-1)).toEqual({ conversationId: 'chat', request: null }),
     );
 
-    // Simulates an application that has ended before the agent received the answer.
+    // Simulates a restart of the application before the agent has received the answer.
     start();
     const resumption = await service.previews.environment.getPendingEnvResumption('chat');
     expect(resumption).toMatchObject({ written: ['KEY', 'PORT'], skipped: ['MORE'] });
@@ -324,7 +324,7 @@ describe('a preview with environment values', () => {
     expect(previewRuntime.logsTail).toEqual([printed]);
   });
 
-  it('finds the values after its folder was renamed, even if it is configured only then', async () => {
+  it('finds the values after the project folder was renamed, even if the preview is first configured after that', async () => {
     await requestValues([KEY], '.env', 'chat', project);
     await submitAnswer({ KEY: 'hidden' });
     const renamed = join(folder, 'store');
@@ -337,7 +337,7 @@ describe('a preview with environment values', () => {
     expect(previewRuntime.logsTail).toEqual(['key KEY=[REDACTED]']);
   });
 
-  it('gets values with “$” unchanged, and values that were later edited in the file', async () => {
+  it('gets each value as the user has entered it, even with a “$”, or as it was later edited in the file', async () => {
     await requestValues([
       { name: 'PRICE', secret: false },
       { name: 'VITE_KEY', secret: false },
@@ -357,8 +357,8 @@ describe('a preview with environment values', () => {
     expect(state.previewRuntime.logsTail).toEqual(['pa$word1 mine a/b']);
     expect(JSON.stringify(state.previewConfig)).not.toContain('pa$word1');
 
-    // Next.js reads the environment in the same way as the files of its package, regardless of the folder in which it
-    // is started.
+    // Next.js also replaces "$" in environment variables that are in its package's environment files, regardless of the
+    // folder in which it is started. "$" is therefore escaped.
     mkdirSync(join(worktree, 'web'));
     writeFileSync(join(worktree, 'web/package.json'), '{ "dependencies": { "next": "16" } }');
     await requestValues([{ name: 'SALT', secret: false }], 'web/.env');

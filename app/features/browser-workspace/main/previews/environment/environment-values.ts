@@ -174,8 +174,8 @@ export class EnvironmentValues {
   private saveAnswer = (): Promise<void> => this.state.flushPersist().catch(() => {});
 
   /**
-   * Returns the entered values that a server in `cwd` gets as environment variables, because it would misread them in
-   * an environment file.
+   * Returns the entered values that a server in `cwd` gets as environment variables, because it would replace the "$"
+   * in them if it read them from an environment file.
    */
   loadLiteralValues = ({ canonicalProjectPath }: BrowserWorkspaceRecord, cwd: string) =>
     canonicalProjectPath ? this.sources.loadLiteralValues(canonicalProjectPath, cwd) : {};

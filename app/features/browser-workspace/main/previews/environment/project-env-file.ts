@@ -14,9 +14,9 @@ export interface EnvFile {
 }
 
 /**
- * Returns the same environment file in the project folder if this one is in the worktree of a chat, and null
- * otherwise. New worktrees don't contain files that git ignores, so each chat would ask the user for the same values
- * again.
+ * Returns the corresponding environment file in the project folder if the path is in a chat's worktree, and null
+ * otherwise. New worktrees don't contain files that git ignores. Without the project's file, each chat would ask the
+ * user for the same values again.
  */
 export async function findProjectEnvFile(
   path: string,

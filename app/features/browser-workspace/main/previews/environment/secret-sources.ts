@@ -127,8 +127,9 @@ export class SecretSources {
 
   /**
    * Returns the entered values that contain "$", for the environment of a server in `cwd`. Programs would replace "$"
-   * and the following name in an environment file, but take environment variables literally. `NODE_OPTIONS` is set to
-   * an empty string if an environment file contains it, because the server would ignore the file's value otherwise.
+   * and the following name in an environment file, but take environment variables literally. If an environment file in
+   * `cwd` contains `NODE_OPTIONS`, the result has an empty string for it. The variable is then not set, because the
+   * server would ignore the file's value otherwise.
    */
   async loadLiteralValues(projectRoot: string, cwd: string): Promise<Record<string, string>> {
     const folders = this.listInFolder(projectRoot)
@@ -172,8 +173,8 @@ function validateSource(source: Record<string, unknown>): PreviewSecretSource {
 }
 
 /**
- * Returns whether the package uses Next.js. If one of the package's environment files contains a variable, Next.js also
- * replaces "$" and the following name in the environment variable, unless "$" is escaped.
+ * Returns whether the package uses Next.js. "$" must then be escaped in environment variables that are also in the
+ * package's environment files, because Next.js replaces it there too.
  */
 async function isNextProject(folder: string): Promise<boolean> {
   const manifest = await readPackageManifest(getProjectFiles(folder));

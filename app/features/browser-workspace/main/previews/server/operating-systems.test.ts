@@ -100,7 +100,7 @@ describe('macOS', () => {
     expect(await system.previewProcess(900)).toBeNull();
   });
 
-  it('isPeerOwnedByUser compares both ends of a connection', async () => {
+  it('isPeerOwnedByUser returns true only if the user has a connection with the same addresses and ports', async () => {
     const run = recorded([
       [
         /lsof -nP -a -u \d+ -iTCP:50000 -Fn/,

@@ -34,7 +34,7 @@ it.each([
   expect([sameHost(one, other), sameHost(other, one)]).toEqual([isSame, isSame]);
 });
 
-it('withPreviewUrl changes the address and the readiness check of the page', () => {
+it('withPreviewUrl replaces the host and port of the page and of its readiness check', () => {
   const there = 'http://[::1]:3001/';
   expect(withPreviewUrl(recipe(), there)).toEqual(
     recipe({

@@ -12,7 +12,10 @@ export class LogStream {
   private isDiscarding = false;
   private hasEnded = false;
 
-  /** Returns the lines that this chunk completes. `longestSecret` is the length of the longest secret in characters. */
+  /**
+   * Returns the lines that this chunk completes. `longestSecret` is the length of the longest secret. Truncated lines
+   * keep that many more characters, so that a secret at the limit can still be recognized and removed.
+   */
   push(chunk: Uint8Array, longestSecret: number): string[] {
     return this.hasEnded
       ? []

@@ -84,8 +84,8 @@ export async function reconcilePreviewPort(
 }
 
 /**
- * Returns the port for the second attempt to start a server that found its port in use. Returns null if the server
- * can't use another port. Many servers read their port from the variable PORT.
+ * Returns the port for the second attempt to start a server that found its port in use. The server gets it in the
+ * variable PORT, which many servers read. Returns null if the server can't use another port.
  */
 export const findPortForRestart = async (
   config: PreviewConfig,

@@ -39,8 +39,8 @@ function spawnPreviewProcess(
   const isWindows = process.platform === 'win32';
   const variables = { ...base, ...env };
   const { NODE_OPTIONS: inheritedOptions } = variables;
-  // An empty string must stay. Without the variable, the server would use the options from the project's environment
-  // files.
+  // An empty string means that the project's environment files contain NODE_OPTIONS. The variable is then left out,
+  // because the server would ignore the value in the files otherwise.
   const nodeOptions =
     inheritedOptions === ''
       ? inheritedOptions

@@ -347,21 +347,21 @@ it('a preview reports the exit code if its running server ends', async () => {
   );
 });
 
-it('the output of a server is read completely, even if the server ends while this process is busy', async () => {
-  const stand = (ms: number) => Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms);
+it('the output of a server is read completely, even if the server ends while the main process is busy', async () => {
+  const blockFor = (ms: number) => Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms);
   const read: string[] = [];
   const reader = { longestSecret: () => 0, onLines: (lines: string[]) => read.push(...lines) };
   const script = ['-c', 'sleep 0.7; echo written'];
-  // This blocks the process until all three programs have ended, so that their ends are noticed before the second
-  // one's output has been read.
-  spawn('echo', ['first']).stdout.once('data', () => stand(1500));
+  // Blocks the event loop until all programs that are started here have ended, so that the server's exit is noticed
+  // before its output has been read.
+  spawn('echo', ['first']).stdout.once('data', () => blockFor(1500));
   const server = new PreviewProcess(
     { ...createConfig(1), command: '/bin/sh', args: script },
     {},
     reader,
   );
-  spawn('true').once('exit', () => stand(400));
-  stand(400);
+  spawn('true').once('exit', () => blockFor(400));
+  blockFor(400);
   expect([await server.ended, read]).toEqual([{ code: 0 }, ['written']]);
 });
 

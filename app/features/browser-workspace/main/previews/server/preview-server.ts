@@ -262,8 +262,8 @@ export class PreviewServer {
       return await this.whenReady(process, config, () => announced);
     } catch (error) {
       if (announced.isTaken || messageOf(error) === PREVIEW_PORT_CONFLICT) return null;
-      // Some frameworks print nothing if their port is in use, and only report it to the app. The app may then end
-      // without an error, or keep running.
+      // Some frameworks don't print that their port is in use, but only pass the error to the project's code. The
+      // server may then end without an error, or keep running.
       const isSilent =
         process.child.exitCode === 0 || announced.ports.includes(getPort(expectedUrl));
       const { system } = this.tools;

@@ -111,7 +111,7 @@ it.each<[string, Answer | Answer[], string]>([
   },
 );
 
-it('a device code is withdrawn for the account that requested it, even if another one has signed in', async () => {
+it('a device code is withdrawn by the account that requested it, even if another account has signed in', async () => {
   onWait = () => {
     account = 'bob';
   };
@@ -131,7 +131,7 @@ it.each([
   await expect(connected).rejects.toThrow('invalid GitHub approval request');
 });
 
-it('connecting by a web page waits for the authorization, and checks its address', async () => {
+it('connecting through a web page opens only GitHub’s own page, and waits until the user has authorized the App', async () => {
   const start = { authorization_url: PAGE, flow_id: FLOW };
   const complete = [{ pending: true }, { connected: true }];
   expect(await connect('web', { '/start': start, '/complete': complete })).toEqual(CONNECTED);

@@ -85,8 +85,8 @@ export class CommandCredentials {
     if (!saved.accountKey()) return null;
     const account = saved.begin();
     const status = await app.read();
-    // Created only now, because reading the status may record a change from another computer, which must not count as a
-    // change during this operation.
+    // Reading the status can update the saved connection, for example after a change on another computer. Only later
+    // changes cancel this operation.
     const isUnchanged = createFence(saved.generation);
     const check = () => {
       account.check();
@@ -110,8 +110,8 @@ export class CommandCredentials {
     const status = usesGitHubApp(record) ? await app.read({ forCommand: true }) : null;
     account.check();
     if (status) {
-      // Reading the status may have recorded a change from another computer, which must not count as a change during
-      // this operation. If the App was disconnected there, the record is outdated, so it is read again.
+      // Reading the status can update the saved connection, for example after a change on another computer. Only later
+      // changes cancel this operation. If the App was disconnected, the record is outdated, so it is read again.
       isUnchanged = createFence(saved.generation);
       if (status.state === 'disconnected') record = await saved.read(account);
     }

@@ -3,7 +3,7 @@ import type { RepositoryClient } from 'vostrel-sidecar-runtime/repository/reposi
 import { setRepositoryApplicationResolver } from '../repository-application';
 import { githubCommitIdentity } from './commit-identity';
 
-it("the author of commits is the account of the checkout's repository session", async () => {
+it('the author of commits is the GitHub account with which the application accesses the repository', async () => {
   const profile = vi.fn(async (): Promise<unknown> => ({ login: 'ada', id: 7, name: 'Ada <x>' }));
   const session = { profile, close: async () => {} } as unknown as RepositoryClient;
   onTestFinished(setRepositoryApplicationResolver(async () => session));

@@ -26,7 +26,7 @@ async function put(path: string, text: string) {
   await writeFile(path, text);
 }
 
-it('the store migrates the connection of an earlier version, and encrypts it', async () => {
+it('a GitHub connection that an earlier version has saved is moved to a new file and encrypted', async () => {
   const earlier = store.legacyFilename(ACCOUNT);
   const file = store.filename(ACCOUNT);
   const record = { selected: 'pat', sourceProvider: 'elsewhere', personalAccessToken: 'ghp_a' };

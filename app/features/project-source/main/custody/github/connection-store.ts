@@ -68,6 +68,10 @@ function isCredential(value: unknown): value is LegacyCredential {
   return typeof accessToken === 'string' && isTextOrNothing(refreshToken) && hasEnd;
 }
 
+/**
+ * Parses the file with an account's GitHub connections. Throws `DamagedConnection` if it is invalid. Without a version,
+ * only the selected connection is read.
+ */
 function parseRecord(text: string): GitHubConnectionRecord {
   let stored: unknown;
   try {

@@ -66,7 +66,7 @@ it.each<[string, Partial<GitHubFacts>, string | null, string]>([
   },
 );
 
-it('the GitHub status blocks connections to other accounts than the one of the App', () => {
+it("the GitHub status marks a connection as blocked if its account differs from the GitHub App's", () => {
   const status = describe({ app: asAda, cli: { installed: true, ...grace }, pat: ada });
   expect(status.cli.blockedReason).toContain('until both use @ada');
   expect(status.pat).not.toHaveProperty('blockedReason');

@@ -46,6 +46,7 @@ export function parseInstallationPageUrl(address: unknown): string | null {
   return isPage ? address : null;
 }
 
+/** Describes the connection through the GitHub App. If it doesn't work, says how the user can repair it. */
 function describeApp({ app, record }: GitHubFacts): GitHubAppConnection {
   if ('error' in app) {
     const { error, wasConfigured } = app;
@@ -83,6 +84,7 @@ function describeApp({ app, record }: GitHubFacts): GitHubAppConnection {
   };
 }
 
+/** Returns whether projects can be created on GitHub, or else what the user has to set up first. */
 function describeCreation(
   facts: GitHubFacts,
   app: GitHubAppConnection,

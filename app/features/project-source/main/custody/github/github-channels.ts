@@ -18,7 +18,10 @@ const failureOf = (error: unknown) => ({
   error: messageOf(error) || 'Could not update GitHub connection.',
 });
 
-/** Handles the settings' requests about GitHub. After each of them, the next command requests a new credential. */
+/**
+ * Handles the requests of the GitHub settings page. They discard cached credentials, so that the next command requests
+ * a new one.
+ */
 export function setupGitHubIntegrationIpc(
   channels: ChannelRegistry,
   github: GitHubIntegration,

@@ -138,7 +138,7 @@ it('a project can be created if only gh is signed in', async () => {
   expect(await integration.status()).toMatchObject({ projectCreation: { state: 'cli_required' } });
 });
 
-it('git commands use the App from its authorization until the user disconnects it', async () => {
+it('git commands use the GitHub App from the moment the user authorizes it until the user disconnects it', async () => {
   const { integration } = open();
   const elsewhere = open(join(home, 'laptop')).integration;
   expect(await elsewhere.repositoryLookupToken('ada/shop')).toBeNull();
@@ -212,7 +212,7 @@ it.each([
   expect(await integration.connect()).toMatchObject({ selected: 'app' });
 });
 
-it('git commands can use gh without the key store and the cloud service', async () => {
+it('git commands can use gh while the key store and the cloud service are unavailable', async () => {
   const { integration } = open();
   const token = 'ghp_savedByAda';
   github.tokens.set(token, { user: ada });
@@ -228,7 +228,7 @@ it('git commands can use gh without the key store and the cloud service', async 
   expect(await integration.status()).toMatchObject({ selected: 'cli' });
 });
 
-it('a damaged connection file is replaced, unless the App has to be connected again', async () => {
+it('a damaged connection file is replaced automatically, unless the user has to reconnect the GitHub App', async () => {
   const { integration, store } = open();
   await integration.syncSourceProvider();
   const file = store.filename(`${service.address}:${ann.id}`);
@@ -257,7 +257,7 @@ it('a damaged connection file is replaced, unless the App has to be connected ag
   expect(await again.connect()).toMatchObject({ selected: 'app' });
 });
 
-it('a running credential request succeeds after forget(), but not after clear()', async () => {
+it('a running request for a credential succeeds if the cache is emptied, but fails if the connection changes', async () => {
   const { integration, credentials } = open();
   await integration.connect();
   for (const [change, fails] of [

@@ -91,7 +91,7 @@ it('projectForCheckout finds a worktree’s project on a case-sensitive macOS di
   expect(await open().projectForCheckout(worktree)).toBe(projects[0]);
 });
 
-it('a credential is reused until it expires, or the connection or runtime changes', async () => {
+it('a credential is reused until it expires, or until the connection or the agent runtime changes', async () => {
   const credentials = open();
   const ask = (generation = 1) =>
     credentials.credential({ repository: 'ada/shop' }, ADA, generation);
@@ -127,7 +127,7 @@ it('a credential is returned even if one for another repository is refused', asy
   expect(given).toMatchObject({ value: { token: 'ghu_a' } });
 });
 
-it('a credential needs a valid proof from the runtime, but a commit author does not', async () => {
+it("requesting a credential requires a valid proof from the agent runtime, but requesting the commit author doesn't", async () => {
   proofEnds = after(-1);
   const credentials = open();
   const shop = { repository: 'ada/shop' };

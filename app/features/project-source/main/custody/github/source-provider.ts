@@ -72,7 +72,7 @@ export class SourceProviderChoice {
     const { sourceProvider } = await saved.read(account);
     if (sourceProvider === provider) return;
     await saved.note(account, (record) => ({ ...record, sourceProvider: provider }));
-    // If nothing was saved before, the default was GitHub. Choosing GitHub then changes nothing.
+    // GitHub is the default while nothing is saved, so choosing it then isn't a change.
     if (sourceProvider !== undefined || provider !== 'github') onChanged(provider);
   }
 

@@ -41,7 +41,7 @@ cd '${github.folder}' && eval "$(echo "$command" | tr A-Z a-z | sed "s#'/#'#")"
 
 const TOKEN = 'ghp_ofGhada';
 
-/** The ways to sign in. Each function disables the other ways. */
+/** Functions that make only one way to sign in available. */
 const SIGN_INS = {
   gh: () => {},
   'an exported token': async () => {

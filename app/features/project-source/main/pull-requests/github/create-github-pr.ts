@@ -29,8 +29,8 @@ import {
 } from './github-pull-request';
 
 /**
- * Returns false if access was denied, and throws any other error. A collaborator can't edit the pull request's text,
- * but the pull request contains the new commits anyway.
+ * Returns false if editing a pull request's text was denied, as it is for collaborators. This is no failure, because
+ * the pull request contains the new commits anyway. Throws any other error.
  */
 function returnFalseIfDenied(error: unknown): false {
   if (error instanceof RepositoryFailure && error.code === 'ACCESS_DENIED') return false;
@@ -78,7 +78,7 @@ export async function createGitHubPr(
         'The existing PR head repository does not match this project. Refresh Git state before continuing.',
       );
     }
-    // If the requested base branch was deleted, GitHub has already moved the pull request to another one.
+    // If the requested base branch was deleted, accepts the one to which GitHub has moved the pull request.
     if (pr.baseBranch === base || !baseCommit) return pr;
     throw new Error(
       `The existing PR targets a different base branch. Choose the matching base before refreshing it. On GitHub, change the base of PR #${pr.number} from ${pr.baseBranch} to ${base}, or ask the agent to push ${branch}.`,

@@ -79,7 +79,7 @@ async function readFilesWithGh(gh: Gh, path: string) {
 export class GitHubHost {
   private constructor(
     readonly root: string,
-    /** The owner and the name, separated by a slash. */
+    /** The owner and name of the repository, such as “octocat/hello”. */
     readonly repository: string,
     readonly url: string,
     readonly options: GitHubHostOptions,
@@ -182,8 +182,8 @@ export class GitHubHost {
 
   readSummary = async (number: number) => ({
     ...(await this.read(number, SUMMARY_FIELDS)),
-    // The address with the repository name that this checkout uses. A chat may have stored it before the repository was
-    // renamed on GitHub.
+    // The address with the repository name that this checkout uses. If the repository was renamed on GitHub, chats may
+    // still have stored this address.
     url_aliases: [getPullRequestAddress(this.repository, number)],
   });
   readDetails = (number: number) => this.read(number, DETAIL_FIELDS);
@@ -218,8 +218,8 @@ export class GitHubHost {
     this.options.commands.githubCommandEnvironment([this.url], { folder: this.root, purpose });
 
   /**
-   * Returns an error that tells the user the repository's new address, or null if it wasn't renamed. Without `gh`, the
-   * GitHub App works only if the checkout uses the new address.
+   * Returns an error with the repository's new address if it was renamed on GitHub, and null otherwise. This is needed
+   * if `gh` is missing, because the GitHub App accepts only the new address.
    */
   private async findNewName(error: unknown): Promise<Error | null> {
     if (!(error instanceof GhError && error.isMissing)) return null;

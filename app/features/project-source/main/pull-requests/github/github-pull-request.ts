@@ -21,7 +21,9 @@ export function parseGitHubPullRequest(response: unknown): GitHubPullRequest | n
   const owner = within(headRepositoryOwner, 'login');
   const name = within(headRepository, 'name');
   const fullName = within(headRepository, 'nameWithOwner');
-  /** Returns an object with this property, or nothing if the value is empty. */
+  /**
+   * Returns an object with only this property. If the value is empty, returns nothing, so that the property is omitted.
+   */
   const text = (key: string, value: unknown) => {
     const nonEmptyValue = nonEmptyText(value);
     return nonEmptyValue && { [key]: nonEmptyValue };
@@ -65,6 +67,7 @@ export function withKnownRepositoryName(
     url: pr.url.replace(currentName, knownRepository),
     urlAliases: [pr.url],
   };
+  // The new name doesn't affect a fork, which has an owner of its own.
   const isFromFork = !isSameRepositoryName(pr.repository ?? currentName, currentName);
   if (isFromFork) return renamedPr;
   const [headOwner] = knownRepository.split('/');

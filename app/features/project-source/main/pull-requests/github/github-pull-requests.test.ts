@@ -71,7 +71,7 @@ it("a pull request on GitHub can be created and updated, and merged unless it ha
   await change('new');
   github.requests.length = 0;
   const created = await create();
-  // GitHub is asked once before the push, and once after the text was written.
+  // Git reads the branches on GitHub only twice: before the push, and after the text was written.
   const looks = github.requests.filter((one) => /^POST .*git-upload-pack$/.test(one));
   expect(looks).toHaveLength(2);
   expect(created).toMatchObject({
@@ -203,10 +203,13 @@ it('merging a pull request explains why GitHub refuses it', async () => {
   });
 });
 
-it('the git action view shows unpushed commits on the base until they are pushed', async () => {
+it('the git action view shows how many commits of the base branch are unpushed', async () => {
   const isProjectRootRegistered = () => true;
   const gitContextService = new GitContextService({ isProjectRootRegistered, pullRequests });
-  /** Reads the state repeatedly, because nothing is known about the base until GitHub has responded. */
+  /**
+   * Returns the unpushed commits on the base branch. Waits until GitHub has responded, because they aren't known
+   * before.
+   */
   const look = (base = 'main') =>
     eventually(async () => {
       const worktree = { mode: 'worktree', base_branch: base } as ConversationGitMetadata;
@@ -244,7 +247,8 @@ it('the git action view shows unpushed commits on the base until they are pushed
   expect(await look()).toBeNull();
   expect(await github.read('ada/shop', 'show', 'main:own.txt')).toBe('own');
 
-  // The base was never pushed. Later, its remote-tracking branch is missing, as in a clone of a single branch.
+  // Tests a base branch that was never pushed, and then one without a remote-tracking branch, as in a clone of a single
+  // branch.
   const chat = 'vostrel/own-small-change';
   await git('branch', 'spike', 'origin/main');
   expect(await look('spike')).toEqual({ branch: 'spike', commitCount: 0, isMissing: true });
@@ -310,7 +314,7 @@ it("creating a pull request changes nothing if it can't succeed", async () => {
   });
 });
 
-it('creating a pull request updates the existing one with the same base if the branch has two', async () => {
+it('creating a pull request updates the open one with the same base, not one with a different base', async () => {
   await change('new');
   const number = numberOf(await create());
   const [made] = github.pullRequests.slice(-1);
@@ -367,7 +371,7 @@ it('a chat continues from its base branch even if the branch was renamed on GitH
   await github.read('ada/shop', 'branch', '-m', 'trunk', 'main');
 });
 
-it('a pull request for a deleted base goes to the default branch only if that contains the changes of the base', async () => {
+it('creating a pull request for a deleted base uses the default branch if it contains the changes of that base', async () => {
   await git('switch', '-qc', 'next', 'origin/main');
   await commitFile(folder, 'next.txt', 'new');
   await git('push', '-qu', 'origin', 'next');
@@ -440,7 +444,7 @@ it('the error for merging without gh in a renamed repository names the new addre
   await rm(programs, { recursive: true });
 });
 
-it('reading a pull request works even if the repository session was refused, and explains other errors', async () => {
+it('a pull request can be read without a repository session, but other errors of the session are reported', async () => {
   await change('new');
   const number = numberOf(await create());
   let code: RepositoryFailureCode = 'ACCESS_DENIED';

@@ -63,7 +63,7 @@ beforeEach(async () => {
   updateConversationGitMetadata.mockClear();
 });
 
-/** The project's repository, as stored in the cloud service. Null until the project is registered again. */
+/** The repository that the cloud service has stored for the project. Null until the project is registered again. */
 let repository: string | null;
 const registerProjectAnew = vi.fn(async () => {
   repository = 'ada/shop';
@@ -114,7 +114,7 @@ describe('running a git action', () => {
     expect(await act('push')).toMatchObject({
       error: expect.stringContaining(`Git has no saved credentials for ${address}.`),
     });
-    // The error of Vostrel Git's credential helper while the agent runtime has no connection to the cloud service.
+    // Vostrel Git's credential helper prints this error while the agent runtime isn't connected to the cloud service.
     const reason = 'Vostrel has no credential for this repository: AUTHENTICATION_REQUIRED';
     await git('config', 'credential.helper', `!f() { echo "${reason}" >&2; }; f`);
     expect(await act('push')).toMatchObject({
@@ -339,7 +339,7 @@ describe('running a git action', () => {
     expect(await git('log', '--format=%s')).toBe('readme.md');
   });
 
-  it('rejects pull request actions if no host supports them, and all actions in a collaborator’s chat', async () => {
+  it('rejects pull request actions on unsupported hosts, and all actions in a collaborator’s chat', async () => {
     for (const operation of ['create-pr', 'merge-pr'] as const) {
       expect(await act(operation)).toMatchObject({ error: 'Unsupported Git action.' });
     }
@@ -409,7 +409,7 @@ it('a git action creates and merges pull requests, and links them to the convers
   });
 });
 
-it('a git action registers the repository with the cloud service before it creates a pull request there', async () => {
+it("a git action registers the project's repository with the cloud service before it creates a pull request", async () => {
   const pr: PullRequestInfo = { number: 7, url: 'u', state: 'OPEN', headBranch: 'main' };
   const create = vi.fn(async () => ({ success: true as const, pr, existing: false }));
   start({ create, lookUp: async () => null } as Partial<PullRequestService> as PullRequestService);
@@ -417,7 +417,7 @@ it('a git action registers the repository with the cloud service before it creat
   registerProjectAnew.mockClear();
   await act('create-pr');
   expect(registerProjectAnew).toHaveBeenCalledBefore(create);
-  // The project is registered again only if the repository's address changes.
+  // The second pull request doesn't register the project again, because the repository's address is the same.
   await act('create-pr');
   expect(registerProjectAnew).toHaveBeenCalledOnce();
   await git('remote', 'add', 'origin', 'https://github.com/ada/store.git');
@@ -488,7 +488,7 @@ describe('git action view', () => {
     expect(events()).toHaveLength(after);
   });
 
-  it("doesn't overwrite a chat's new worktree while a panel still reads the former folder", async () => {
+  it("doesn't replace a chat's new worktree with the former one, which a panel is still reading", async () => {
     start();
     const own = join(folder, 'own');
     await git('worktree', 'add', '-q', '-b', 'own', own);

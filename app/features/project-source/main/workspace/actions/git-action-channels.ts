@@ -3,6 +3,7 @@ import type { ChannelRegistry, Unsubscribe } from '../../../../../shell';
 import { PROJECT_SOURCE_IPC } from '../../../contract';
 import type { GitActionService } from './git-action-service';
 
+/** Lets the window read a checkout's git action view, subscribe to it, and run git actions. */
 export function setupGitActionServiceIpc(
   channels: ChannelRegistry,
   service: GitActionService,

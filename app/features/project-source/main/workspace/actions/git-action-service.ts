@@ -102,7 +102,7 @@ export class GitActionService {
     const projectPath = checkoutFor(request, conversation);
     if (!projectPath) return createIpcFailure('Open a project before using git actions.');
     const isMerge = request.operation === 'merge-pr';
-    // Merging and creating a pull request require a repository that the cloud service knows.
+    // Pull requests can only be created and merged in a repository that the cloud service knows.
     const isAboutPr = isMerge || request.operation === 'create-pr';
     const target = isAboutPr ? await this.findMergeTarget(conversation, projectPath) : undefined;
     if (isMerge && target === null) {
@@ -245,8 +245,8 @@ export class GitActionService {
     });
 
   /**
-   * Returns the only repository in which the conversation's pull requests may be merged, or null if there is none.
-   * Returns undefined if the application can't read pull requests at all.
+   * Returns the repository to which merges of the conversation's pull requests are restricted, or null if it is
+   * unknown. Returns undefined if the application can't read pull requests at all.
    */
   private async findMergeTarget(
     conversation: ConversationRecord | null,

@@ -58,7 +58,9 @@ function findPushBlock({ hasChanges, hasHead, ahead }: GitPublishState): string 
   return hasSomethingToPush ? undefined : 'No changes to push.';
 }
 
-/** Returns why an open pull request can't be merged, or undefined if it can be, or if that is unknown. */
+/**
+ * Returns why an open pull request can't be merged. Returns undefined if it can be merged, or if its state is unknown.
+ */
 function findMergeStateBlock(mergeState: ObservedCheckout['mergeState']): string | undefined {
   if (!mergeState || mergeState.canMerge) return undefined;
   return mergeState.reason || mergeState.error || 'This PR is not ready to merge.';
@@ -135,7 +137,9 @@ export function explainUnfinishedOperation(checkout: string): string {
   return operation ? `A ${operation} is in progress. Ask the agent to finish it first.` : '';
 }
 
-/** Returns why nothing can be committed. Explains the reason only if the user can do something about it. */
+/**
+ * Returns the reason why the “Commit” action is disabled. It is specific only if the user can do something about it.
+ */
 function explainDisabledCommit(projectPath: string, error = ''): string {
   if (isGitErrorExplanation(error)) return error;
   if (error !== NO_LOCAL_BRANCH) return STATUS_UNAVAILABLE;
@@ -153,7 +157,9 @@ export interface ViewReadOptions {
   gitContextService: GitContextService;
   /** The git metadata that is stored with the conversation. */
   existingGitMetadata?: ConversationGitMetadata | null;
-  /** The last known pull request, which is shown on its branch while the git host is unavailable. */
+  /**
+   * The last known pull request. It is shown while the git host is unavailable, unless another branch is checked out.
+   */
   knownPullRequest?: PullRequestInfo | null;
   forceRefresh?: boolean;
   filesOnly?: boolean;

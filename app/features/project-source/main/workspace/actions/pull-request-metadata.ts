@@ -52,6 +52,7 @@ export const prInfoFromPullRequestMetadata = (stored: StoredPullRequest): PullRe
       }
     : null;
 
+/** Returns whether both describe the same state of a pull request, regardless of when they were stored. */
 export function pullRequestMetadataEquals(
   first: StoredPullRequest,
   second: StoredPullRequest,

@@ -147,8 +147,8 @@ class GitActionRun {
     result.success ? result : { ...result, error: await this.explain(result.error) };
 
   /**
-   * Adds a note about the user's own files to the result. If nothing else could be committed or pushed, the action
-   * counts as successful.
+   * Adds a note to the result about the user's own files, which were left out. If there was nothing else to commit or
+   * push, the action counts as successful.
    */
   private async withoutOwnFiles(result: GitActionResult, note: string): Promise<GitActionResult> {
     this.forgetWhatWasSeen();
@@ -200,8 +200,8 @@ class GitActionRun {
     const { guest, isSent, operation, ownFiles, sendsOwnCommits } = this.request;
     const staged = operation === 'commit-staged' ? await listStagedFiles(this.checkout) : undefined;
     if (guest) {
-      // The host has already been asked about the collaborator's request. Files that the host has excluded before stay
-      // excluded.
+      // A collaborator's request needs no question, because the host has already allowed it. Only removes the files
+      // that the host has decided to leave out of all chats.
       const note = await removeLeftOutFilesFromWorktree(this.checkout, isSent, staged);
       if (note !== null) this.leftOut = { note };
       return null;
@@ -231,8 +231,8 @@ class GitActionRun {
   }
 
   /**
-   * Returns an error that tells the user what to do. If there was nothing to commit, it names files that are never
-   * committed.
+   * Returns an error message that tells the user what to do. If there was nothing to commit, the message also lists the
+   * changed files that are never committed.
    */
   private async explain(refusal: string): Promise<string> {
     if (reportsFullLocalDisk(refusal)) return DISK_FULL;
@@ -375,7 +375,7 @@ class GitActionRun {
     assertBranchStillMatches({ branch }, state);
     if (!state.hasHead)
       return createIpcFailure('Create an initial commit before using this action.');
-    // If the user's own files were the only changes, there is nothing left for a pull request.
+    // If the user's own files were the only changes, and were left out, a pull request would be empty.
     if (this.leftOut && !state.hasChanges && !(await hasCommitsBeyond(this.checkout, baseBranch))) {
       return done(ONLY_OWN_FILES);
     }

@@ -19,7 +19,7 @@ const readFolders = (folder: string) =>
     () => null,
   );
 
-/** Throws unless the stored binding still matches this checkout and its repository. */
+/** Throws unless the stored git metadata still matches this checkout and its repository. */
 async function checkBinding(binding: ConversationGitMetadata, checkout: string): Promise<void> {
   const folders = await readFolders(checkout);
   if (!isSameFolder(folders?.topLevel, checkout)) {

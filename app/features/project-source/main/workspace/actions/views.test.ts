@@ -105,7 +105,7 @@ describe('git action view', () => {
     ['has changes to commit and push', true, false, true],
     ['has nothing to push', false, false, false],
   ])(
-    "explains that Vostrel can't create pull requests on this host, for a branch that %s",
+    'names the code host’s website as the place to create a pull request, for a branch that %s',
     (_name, hasChanges, hasCommitsToPush, needsPushForPr) => {
       const built = view({ ...seen({ hasChanges }), hasCommitsToPush, prLookup: null });
       expect(built).toMatchObject({ createPrDisabled: true, needsPushForPr });
@@ -122,7 +122,7 @@ it('readGitActionViewForProject explains why nothing can be committed in a folde
   await mkdir(folder);
   await makeRepository(folder);
   await setGitIdentity(folder);
-  // All reads share one service, to test that its cached snapshots don't hide a new reason.
+  // All reads share one service, so that the test fails if a cached snapshot hides a new reason.
   const gitContextService = new GitContextService({ isProjectRootRegistered: () => true });
   const reason = async () => {
     const read = { gitContextService, forceRefresh: true };
@@ -169,7 +169,7 @@ it('assertBranchStillMatches throws if another branch is checked out', () => {
 describe('pull request metadata of a conversation', () => {
   const stored = prInfoToPullRequestMetadata(pr, git) as PullRequestMetadata;
 
-  it('contains the known details of the pull request, and counts as equal if only its time differs', () => {
+  it('contains the known details of the pull request, and is equal to metadata that differs only in its time', () => {
     expect(stored).toMatchObject({ number: 7, branch: 'main', base_branch: 'trunk' });
     expect(prInfoToPullRequestMetadata({ ...pr, url: ' ' }, git)).toBeNull();
     expect(['12', 0, 1.5, ' ', null].map(validPrNumber)).toEqual([12, null, null, null, null]);

@@ -34,6 +34,7 @@ const readText = (path: string): string => {
   }
 };
 
+/** Returns the folders in which git writes when a branch, the index or a ref of this checkout changes. */
 function targetsOfGitFolder(gitFolder: string): GitActionWatchTarget[] {
   if (!isFolder(gitFolder)) return [];
   const targets: GitActionWatchTarget[] = [

@@ -13,7 +13,7 @@ export interface CheckpointGitOptions {
   stdin?: string | Uint8Array;
   timeoutMs?: number;
   /** Also leaves out the files that the user's global git settings ignore. */
-  ignoresAsUser?: boolean;
+  appliesUserIgnoreRules?: boolean;
 }
 
 /**
@@ -35,7 +35,12 @@ const MAX_OUTPUT_BYTES = 64 * 1024 * 1024;
 export const runCheckpointGit: CheckpointGit = (
   args,
   folder,
-  { env = isolatedFromInheritedRepository(), stdin, timeoutMs = TIMEOUT_MS, ignoresAsUser } = {},
+  {
+    env = isolatedFromInheritedRepository(),
+    stdin,
+    timeoutMs = TIMEOUT_MS,
+    appliesUserIgnoreRules,
+  } = {},
 ) =>
   withoutGitHooks(() =>
     runGitCommand(args, folder, {
@@ -44,7 +49,7 @@ export const runCheckpointGit: CheckpointGit = (
       encoding: 'latin1',
       stdin,
       env: withGitSettings(env, [
-        ...(ignoresAsUser ? [] : [{ key: 'core.excludesFile', value: '' }]),
+        ...(appliesUserIgnoreRules ? [] : [{ key: 'core.excludesFile', value: '' }]),
         { key: 'core.safecrlf', value: 'false' },
       ]),
     }),

@@ -104,7 +104,7 @@ describe('createCheckpoint', () => {
 
     await write('a.txt', 'two');
     await rm(join(project, 'gone.txt'));
-    // From now on, the link is ignored. It was never committed.
+    // The link was never committed, and is ignored from now on.
     await write('.gitignore', 'dist\nlink\n');
     const [second, third] = await Promise.all([checkpoint(), checkpoint()]);
     expect([second.parent, third.parent]).toEqual([first.commit, second.commit]);
@@ -314,7 +314,7 @@ describe('createCheckpoint after a problem', () => {
     await checkpoint();
     const blob = await inStore('rev-parse', 'refs/vostrel/checkpoints:a.txt');
     await truncate(join(store, 'objects', blob.slice(0, 2), blob.slice(2)));
-    // Moves the repository, because each path is checked only once in a process.
+    // Moves the repository to a new path, because each path is checked for damage only once in a process.
     const found = join(folder, 'accounts/a/checkpoints/found.git');
     await rename(store, found);
     store = found;

@@ -84,11 +84,12 @@ const identityEnvironment = ({ name, email }: GitIdentity) => ({
 async function removeLeftovers(repository: string, ref: string): Promise<void> {
   const names = await readdir(repository);
   const leftovers = names.filter((name) => name.startsWith(WORK_PREFIX));
-  // An index can be deleted at any time. If the chat is used again, its next checkpoint only has to read all files.
+  // A chat's index can be deleted safely. If the chat is used again, its next checkpoint only has to read all files.
   for (const name of names.filter((name) => name.startsWith(INDEX_OF_CHAT))) {
     const { mtimeMs } = await stat(join(repository, name));
     if (Date.now() - mtimeMs > MAX_UNUSED_INDEX_AGE_MS) leftovers.push(name);
   }
+  // No other process can hold these locks of git, because the caller has locked the whole repository.
   const locks = [`${ref}.lock`, 'packed-refs.lock'];
   await Promise.all(
     [...leftovers, ...locks].map((name) =>
@@ -114,6 +115,7 @@ async function stageFromLast(
 ) {
   const hasPreviousIndex = await succeeds(rename(previousIndex, index));
   if (hasPreviousIndex) {
+    // A previous index can be damaged. If staging fails with it, it is replaced with a new one.
     const staged = await stageProject(staging, tip).catch(() => null);
     if (staged) return staged;
     await rm(index, { force: true });
@@ -185,6 +187,10 @@ export function createCheckpoint(
   git: CheckpointGit = runCheckpointGit,
 ): Promise<CheckpointResult> {
   const { projectPath, repositoryPath } = request;
+  /**
+   * Deletes content that no checkpoint contains, such as secrets that were staged by mistake. Returns the error, or
+   * null.
+   */
   const prune = () =>
     getGitOutput(
       git(['--git-dir', repositoryPath, 'prune', '--expire=now'], projectPath),
@@ -193,17 +199,18 @@ export function createCheckpoint(
 
   return checkpoints.run(canonicalPathKey(repositoryPath), async () => {
     let release = async () => {};
-    let hasBegun = false;
+    let hasStartedStaging = false;
     try {
       const { mustPrune, ...checkpoint } = await withProjectGitLock(projectPath, async () => {
         release = await lockCheckpointRepository(repositoryPath);
         return recordCheckpoint(request, git, () => {
-          hasBegun = true;
+          hasStartedStaging = true;
         });
       });
       return { ...checkpoint, pruneError: mustPrune ? await prune() : null };
     } catch (error) {
-      const pruneError = hasBegun ? await prune() : null;
+      // The failed checkpoint may already have stored files that must not be saved.
+      const pruneError = hasStartedStaging ? await prune() : null;
       throw pruneError ? Object.assign(error as Error, { pruneError }) : error;
     } finally {
       await release();

@@ -149,7 +149,7 @@ async function readList(path: string): Promise<string[]> {
  * Stages files. Returns how the index then differs from the tree `base`, and which files could not be read. Those keep
  * their last staged version.
  */
-async function add(
+async function stagePathspecs(
   { inStore, workFolder }: Staging,
   base: string,
   settings: readonly string[],
@@ -240,16 +240,23 @@ export async function stageProject(
     staleEntries.filter((path) => !trackedPaths.has(path)),
   );
 
-  // Stages all other files. Ignored files that the user has added to git need the option `-f`.
+  // Stages all other files. Ignored files that the user has added to git follow separately, because they need the
+  // option `-f`.
   const settings = newPaths.some(isCompressedFile) ? WITHOUT_COMPRESSION : [];
   const base = latestCheckpoint ?? (await writeEmptyTree(staging));
   const exceptions = excluded.map(({ path }) => `:(exclude,literal)${path}`);
-  let { changes, unread } = await add(staging, base, settings, ['-A'], ['.', ...exceptions]);
+  let { changes, unread } = await stagePathspecs(
+    staging,
+    base,
+    settings,
+    ['-A'],
+    ['.', ...exceptions],
+  );
   const excludedPaths = new Set(excluded.map(({ path }) => path));
   const ignoredButIncluded = tracked.filter((path) => !excludedPaths.has(path));
   if (ignoredButIncluded.length > 0) {
     const pathspecs = ignoredButIncluded.map((path) => `:(literal)${path}`);
-    const forced = await add(staging, base, settings, ['-f'], pathspecs);
+    const forced = await stagePathspecs(staging, base, settings, ['-f'], pathspecs);
     changes = forced.changes;
     unread = [...unread, ...forced.unread];
   }

@@ -28,7 +28,7 @@ export interface AllowedProject {
 }
 
 /**
- * Calls `read`, which can run git in a trusted folder. Throws if another folder takes the place of this one in the
+ * Calls `read` with functions that run git in a trusted folder. Throws if the folder is replaced by another one in the
  * meantime.
  */
 export const withAllowedProject = <Result>(

@@ -22,6 +22,7 @@ const STATUS_OF_CODE: Record<string, GitFileStatus> = {
 
 export const statusFromCode = (code = ''): GitFileStatus => STATUS_OF_CODE[code] ?? 'modified';
 
+/** Lists the files that have staged or unstaged changes, depending on the mode. */
 function listFiles(
   records: readonly StatusRecord[],
   mode: 'staged' | 'unstaged',

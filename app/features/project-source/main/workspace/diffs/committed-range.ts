@@ -30,7 +30,10 @@ async function hasBranchesOfChatsAlone(git: GitReader): Promise<boolean> {
 
 const noBase = () => new Error('The branch comparison base is unavailable.');
 
-/** Lists refs of possible base branches, the best first. `hasFixedBase` is true if a setting allows no other branch. */
+/**
+ * Lists the refs that may be the base of the checked-out branch, the most likely first. `hasFixedBase` is true if
+ * the repository's settings allow no other base.
+ */
 async function listPossibleBases(
   readOrNothing: GitReader,
 ): Promise<{ refs: string[]; hasFixedBase: boolean }> {
@@ -48,7 +51,10 @@ async function listPossibleBases(
   return { refs, hasFixedBase: false };
 }
 
-/** Returns null if the branch has no commits yet. */
+/**
+ * Finds the base of the checked-out branch, and the commit at which the branch has left it. Returns null if the branch
+ * has no commits yet. Throws if no base is found.
+ */
 export async function resolveCommittedGitRange(git: GitReader): Promise<CommittedGitRange | null> {
   const readOrNothing: GitReader = async (...args) => {
     const output = await git(...args).catch(returnOnGitError(''));
@@ -72,6 +78,7 @@ export async function resolveCommittedGitRange(git: GitReader): Promise<Committe
     return { head, mergeBase, baseRef: target || ref };
   }
   if (hasFixedBase || !(await hasBranchesOfChatsAlone(git))) throw noBase();
+  // The project has no branch except those of chats, so all of its files count as changes.
   const emptyTree = await git('hash-object', '-t', 'tree', '--stdin');
   return { head, mergeBase: emptyTree.trim() };
 }

@@ -67,7 +67,7 @@ describe('list of changed files', () => {
     expect((await readGitDiff(project, 'unstaged', roots, { isHidden })).diff).toBe('');
   });
 
-  it('separates staged from unstaged changes, and has a version that changes with the files', async () => {
+  it('contains either the staged or the unstaged changes, and a version that changes with the files', async () => {
     await commitFile(project, 'a.txt', 'one\ntwo\nthree\n');
     await commitFile(project, 'b.txt', 'b');
     await git('mv', 'a.txt', 'moved.txt');

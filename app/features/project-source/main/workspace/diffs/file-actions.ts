@@ -56,6 +56,7 @@ async function hasConflictMarks(root: string, path: string): Promise<boolean> {
   return check.stdout.includes('leftover conflict marker');
 }
 
+/** Stages a file. Fails if the file still has conflicts, or if it is a submodule with uncommitted changes. */
 export async function stageProjectFile(
   root: string,
   filePath: string,
@@ -68,7 +69,7 @@ export async function stageProjectFile(
   const result = await runOnFile(root, ['add', ...sparseOption], path);
   if (!result.success || !isRepository(root, path)) return result;
 
-  // Checks for remaining changes, because staging a submodule only records its current commit.
+  // Staging a submodule only records its current commit, so uncommitted changes in the submodule have to be reported.
   const listChanges = ['diff', '--name-only', '--ignore-submodules=none'];
   const remainingChanges = await runOnFile(root, listChanges, path);
   if (remainingChanges.success && !remainingChanges.stdout) return result;
@@ -96,6 +97,10 @@ async function isIntentToAdd(root: string, path: string): Promise<boolean> {
   return result.stdout !== '';
 }
 
+/**
+ * Reverts a file's staged or unstaged changes, or deletes an untracked file. Keeps the staged changes when only the
+ * unstaged ones are reverted.
+ */
 export async function revertProjectFile(
   root: string,
   filePath: string,

@@ -108,13 +108,17 @@ export async function readGitDiffList(
   return withAllowedProject(root, trustedRoots, (project) => readChangeList(project, checkedMode));
 }
 
-/** Returns whether git doesn't track the file yet. Also false for a folder with new files. */
+/**
+ * Returns whether the path is a new file that git doesn't track yet. Returns false for a folder, even if it contains
+ * new files.
+ */
 async function isUntracked(git: GitReader, path: string): Promise<boolean> {
   const list = ['ls-files', '--others', '--exclude-standard', '-z', '--', path];
   const untrackedPaths = splitAtNul(await git(...list));
   return untrackedPaths.length === 1 && untrackedPaths[0] === path;
 }
 
+/** Returns the diff of a single file. It is empty if the file must be hidden, for example from a collaborator. */
 export async function readGitDiffFile(
   root: string,
   filePath: string,
@@ -151,6 +155,10 @@ export async function readGitDiffFile(
   });
 }
 
+/**
+ * Returns whether a file has changed, and how. Reads its staged changes in the mode “staged”, and the unstaged ones
+ * otherwise.
+ */
 export async function readGitDiffStatus(
   root: string,
   filePath: string,

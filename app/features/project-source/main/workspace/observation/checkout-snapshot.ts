@@ -111,6 +111,7 @@ async function findPullRequest(
   return { pr, prLookup, mergeState, unpushedBase };
 }
 
+/** Creates a snapshot from what was read about a checkout, and sets how long it is valid. */
 function snapshotOf(
   seen: GitContextProgressSnapshot & SeenPullRequest & Pick<GitContextSnapshot, 'hasCommitsToPush'>,
   state: GitPublishState,
@@ -143,6 +144,7 @@ export async function readCheckoutSnapshot(
   const repairNote = getAndClearRepairNoteForUser(projectPath);
   if (repairNote) tellUser?.(repairNote);
   await restageFilesAfterKilledProcess(projectPath);
+  // Only the files have changed since the previous snapshot, unless another branch is checked out now.
   if (previousSnapshot) {
     onProgress({ key, projectPath, git: previousSnapshot.git });
     const state = await readGitPublishState(projectPath);
@@ -150,8 +152,8 @@ export async function readCheckoutSnapshot(
     if (isSameBranch) return snapshotOf({ ...previousSnapshot, projectPath }, state, now());
   }
   const knownBase = storedMetadata?.mode === 'worktree' ? storedMetadata.base_branch : null;
-  const live = contextToMetadata(await buildLocalContext(projectPath, knownBase));
-  const progress = { key, projectPath, git: mergeLiveGitMetadata(storedMetadata, live) };
+  const currentGit = contextToMetadata(await buildLocalContext(projectPath, knownBase));
+  const progress = { key, projectPath, git: mergeLiveGitMetadata(storedMetadata, currentGit) };
   onProgress(progress);
   const [state, pullRequest] = await Promise.all([
     readGitPublishState(projectPath),

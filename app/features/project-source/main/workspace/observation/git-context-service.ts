@@ -48,7 +48,10 @@ interface Flight {
   result: Promise<GitContextReadResult>;
   listeners: Set<ProgressListener>;
   progress: GitContextProgressSnapshot | null;
-  /** Set if the checkout has to be read again when this read ends. With `filesOnly`, only its files are read then. */
+  /**
+   * Set if the checkout has to be read again when this read ends. With `filesOnly`, the next read covers only its
+   * files.
+   */
   again: { filesOnly: boolean } | null;
 }
 
@@ -117,8 +120,8 @@ export class GitContextService {
   }
 
   /**
-   * Reads the checkout, or waits for a read that is in progress. With `forceRefresh`, the checkout is then read once
-   * more, because that read may have missed the latest changes.
+   * Reads the checkout, or waits for a read that is in progress. With `forceRefresh`, another read follows the one in
+   * progress, which may have missed the latest changes.
    */
   async refresh(
     projectPath: string,
@@ -224,7 +227,9 @@ export class GitContextService {
     projectPath: string,
     { git, allowCachedFallback, filesOnly = false }: GitContextReadOptions,
   ): Promise<GitContextReadResult> {
-    /** Returns false if the cache entry was removed during the read. The result must not be cached then. */
+    /**
+     * Returns whether the cache entry still exists. If it was removed during the read, the result must not be cached.
+     */
     const isCurrent = () => !this.isDisposed && this.entries.get(key) === entry;
     const onProgress = (progress: GitContextProgressSnapshot) => {
       if (!isCurrent()) return;
@@ -243,7 +248,7 @@ export class GitContextService {
         return { success: true, snapshot };
       } catch (thrown) {
         const error = messageOf(thrown);
-        // Removes the cached snapshot, because the user must see this error.
+        // Removes the cached snapshot, because it would be returned instead of this error, which the user must see.
         if (error === NO_LOCAL_BRANCH || isGitErrorExplanation(error)) entry.snapshot = null;
         const { snapshot } = entry;
         const canUseCache = allowCachedFallback && snapshot && !findCheckoutProblem(projectPath);

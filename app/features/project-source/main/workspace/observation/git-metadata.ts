@@ -25,5 +25,5 @@ export function gitMetadataEquals(first: StoredGitMetadata, second: StoredGitMet
 }
 
 /** Returns the folder in which the conversation works. */
-export const getConversationFolder = (binding: StoredGitMetadata): string | null =>
-  binding?.worktree_path || binding?.resolved_project_path || null;
+export const getConversationFolder = (git: StoredGitMetadata): string | null =>
+  git?.worktree_path || git?.resolved_project_path || null;

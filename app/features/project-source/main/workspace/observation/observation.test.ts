@@ -91,7 +91,7 @@ describe('GitContextService', () => {
     expect(looks()).toBe(2);
   });
 
-  it('finds commits to push until the base branch or any branch of origin has them', async () => {
+  it('finds commits to push until they are on the base branch or on any branch of origin', async () => {
     const git = (...args: string[]) => runGit(args, project);
     await git('clone', '-q', '--bare', project, join(folder, 'origin.git'));
     await git('remote', 'add', 'origin', join(folder, 'origin.git'));
@@ -258,7 +258,7 @@ describe('prPromptContext', () => {
     }).toEqual({ count: undefined, scope: undefined, ...expected });
   });
 
-  it('returns a failure if the lookup failed, and null if there was none', () => {
+  it('returns a failure if the lookup failed, and null if no pull request was looked up', () => {
     expect(prPromptContext({ success: false, error: 'offline' }, seen)).toMatchObject({
       status: 'unavailable',
       failure: { code: 'pr_context_snapshot_failed', retryable: true },

@@ -58,6 +58,7 @@ export interface GitContextPromptResult {
   pullRequestContext: PullRequestPromptContext | null;
 }
 
+/** Returns the information about a checkout's changes that is added to a prompt. */
 export function summarizePublishStateForPrompt(
   state: GitPublishState,
   { key, observedAt, staleAfter, expiresAt }: ObservationTimes,

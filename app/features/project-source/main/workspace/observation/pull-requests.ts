@@ -28,8 +28,8 @@ export interface CreatePullRequest extends SuppliedText {
   /** Fails if there is anything to commit or push. */
   requireAlreadyPushed?: boolean;
   /**
-   * The project, which is first stored on Vostrel Git if necessary. Without it, the checkout must already be stored
-   * there.
+   * The ID of the project, whose code is first stored on Vostrel Git if necessary. If it is null, the code must already
+   * be stored there.
    */
   projectId: string | null;
   conversationId: string | null;
@@ -87,7 +87,7 @@ export interface PullRequestService {
       number: number;
       branch: string;
       baseBranch: string | null;
-      /** The pull request, if it has just been looked up. The host is then asked only for missing details. */
+      /** The pull request, if the caller has just looked it up. The host is then asked only for the missing details. */
       seen?: PullRequestInfo;
     },
   ): Promise<PullRequestMergeState>;

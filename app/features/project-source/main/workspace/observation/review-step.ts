@@ -5,7 +5,7 @@ export interface ReviewStep extends CreatePullRequest {
   action: string;
   number: number | null;
   reviewedSha: string;
-  /** The reviewed commit, if the branch has newer commits by now. Otherwise null. */
+  /** The same as `reviewedSha` if the branch has newer commits by now, otherwise null. */
   previousSha: string | null;
   findings: string[];
 }

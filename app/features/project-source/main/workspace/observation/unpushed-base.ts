@@ -8,6 +8,7 @@ import { WORKTREE_BRANCH_PREFIX } from '../worktrees/worktree-names';
 /** A short time limit, because the panel waits for the result. */
 const TIMEOUT_MS = 4000;
 
+/** Counts the commits of the local base branch that the remote lacks. Returns null if there are none. */
 async function compareBase(checkout: string, base: string): Promise<UnpushedBase | null> {
   const git = (args: readonly string[]) => runGit(args, checkout, { timeoutMs: TIMEOUT_MS });
   const localRef = `refs/heads/${base}`;
@@ -29,7 +30,7 @@ async function compareBase(checkout: string, base: string): Promise<UnpushedBase
   // A clone of a single branch has no remote-tracking branch for the base. The git host is asked for its commit
   // instead.
   const remoteCommit = await readRemoteHead(git, 'origin', base);
-  // Commits in a chat's branch on the host don't count as pushed.
+  // Ignores the branches of chats on the remote, because commits that only they contain don't count as pushed.
   const otherBranches = [`--exclude=origin/${WORKTREE_BRANCH_PREFIX}*`, '--remotes=origin'];
   if (!remoteCommit) {
     const commitCount = await countUnpushed(...otherBranches);

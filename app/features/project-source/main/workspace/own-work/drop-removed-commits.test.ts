@@ -117,7 +117,7 @@ it('the rebase of a chat updates submodules, and ignores a stash that the user c
   expect(await inChat('stash', 'show', '--name-only')).toBe('readme.md');
 });
 
-it('the rebase of a chat keeps merges, but is left to the agent if a merge contains other changes', async () => {
+it('the rebase of a chat keeps merge commits, but is left to the agent if one of them contains changes of its own', async () => {
   await write('work.txt', 'done');
   await inChat('add', '.');
   await inChat('commit', '-qm', 'Work', '--date=2026-01-02T12:00Z');

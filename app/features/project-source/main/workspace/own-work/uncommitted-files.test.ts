@@ -87,7 +87,7 @@ describe('an uncommitted edit of a committed file', () => {
     await inProject('stash', 'pop', '-q');
   }
 
-  it('needs the user’s consent after the agent has rebased the chat on a newer version of the file', async () => {
+  it('is pushed only with the user’s consent, even after the agent has rebased the chat onto a newer version of the file', async () => {
     await write('long.ts', `${LINES}private\n`);
     await startChat('chat');
     await changeFirstLineOnMain();
@@ -100,7 +100,7 @@ describe('an uncommitted edit of a committed file', () => {
     expect(await askAboutFiles()).toEqual([]);
   });
 
-  it('needs the user’s consent after the agent has committed it and rebased that commit', async () => {
+  it('is pushed only with the user’s consent, even after the agent has committed it and rebased that commit', async () => {
     await write('long.ts', `${LINES}private\n`);
     await startChat('chat');
     await changeFirstLineOnMain();
@@ -109,7 +109,7 @@ describe('an uncommitted edit of a committed file', () => {
     expect(await countAskedCommits()).toBe(1);
   });
 
-  it('needs the user’s consent after the chat has gone on without a commit that the user has amended', async () => {
+  it('is pushed only with the user’s consent, even after the chat was rebased onto a commit that the user has amended', async () => {
     await commitFile(project, 'long.ts', `tpyo\n${LINES}`);
     await write('long.ts', `tpyo\n${LINES}private\n`);
     await startChat('chat');
@@ -120,7 +120,7 @@ describe('an uncommitted edit of a committed file', () => {
     expect(await askAboutFiles()).toEqual(['long.ts']);
   });
 
-  it('needs the user’s consent if the agent has staged another line, and removed it from the folder', async () => {
+  it('is pushed only with the user’s consent, even if the agent has staged another line and then removed it from the file', async () => {
     await write('long.ts', `${LINES}private\n`);
     await startChat('chat');
     await stageOnly('long.ts', `${LINES}private\nby the agent\n`);
@@ -158,7 +158,7 @@ describe('a file that the user has never committed', () => {
     expect(await showKept(note)).toBe('two');
   });
 
-  it('needs the user’s consent if the host has a newer version, with which the older one would conflict', async () => {
+  it('is pushed only with the user’s consent if it conflicts with a newer version on the host', async () => {
     await write('mine.ts', 'one');
     await startChat('chat');
     await commitFile(project, 'mine.ts', 'one');
@@ -169,7 +169,7 @@ describe('a file that the user has never committed', () => {
     expect(await askAboutFiles()).toEqual(['mine.ts']);
   });
 
-  it('needs the user’s consent in each chat, until a branch of the user has it on the host', async () => {
+  it('is pushed from each chat only with the user’s consent, until the user has pushed it to a branch of their own', async () => {
     await write('mine.ts', 'one');
     await startChat('first');
     await answer(['mine.ts'], true);
@@ -247,7 +247,7 @@ it('the user is asked again about a new submodule that they left out, once an ag
   expect((await askAboutFiles()).sort()).toEqual(names);
 });
 
-it('the user is asked about a file of an unpushed commit that the agent has undone and edited', async () => {
+it('the user is asked about a file of their unpushed commit after the agent has undone the commit and edited the file', async () => {
   await commitFile(project, 'keys.ts', 'key\n');
   await startChat('chat');
   await inChat('reset', '-q', '--soft', 'origin/main');
@@ -256,7 +256,7 @@ it('the user is asked about a file of an unpushed commit that the agent has undo
   expect(await countAskedCommits()).toBe(1);
 });
 
-it('the user is asked about an edit of an unpushed commit after the agent has squashed and rebased it', async () => {
+it('the user is asked about their change from an unpushed commit after the agent has squashed and rebased the commit', async () => {
   await commitFile(project, 'long.ts', `${LINES}private\n`);
   await startChat('chat');
   await inChat('reset', '-q', '--soft', 'origin/main');
@@ -268,7 +268,7 @@ it('the user is asked about an edit of an unpushed commit after the agent has sq
   expect(await countAskedCommits()).toBe(1);
 });
 
-it('the user is only asked about their own files after the agent has undone an unpushed commit of an earlier chat', async () => {
+it('after the agent has undone an unpushed commit of an earlier chat, the user is asked about their own files, but not the chat’s', async () => {
   await write('mine.ts', 'one');
   await startChat('first');
   await commitAll();
@@ -284,7 +284,7 @@ it('the user is only asked about their own files after the agent has undone an u
 });
 
 it.each(['notes.md', 'readme.md'])(
-  '%s stays in the project folder if it was left out of a chat whose agent then wrote another one',
+  'the user’s %s stays in the project folder if it was left out of a chat whose agent then wrote a file with the same name',
   async (name) => {
     await write(name, 'By the user');
     await startChat('chat');

@@ -72,7 +72,7 @@ beforeEach(async () => {
   await commitFile(chat, 'work.txt', 'done');
 });
 
-it('the user is asked about the commits that a chat began with until they are pushed, even if rebased', async () => {
+it('the user is asked about the unpushed commits with which a chat began, even after rebasing them', async () => {
   expect(await find()).toEqual(['lines', 'mine.txt']);
   // The changed line is next to the user's own line, so git computes another patch ID for the rebased commit.
   const changed = LINES.map((line) => line.replace('Line 9', 'Line nine'));
@@ -171,7 +171,7 @@ it('the user’s commits are marked as removed after the user has undone or amen
   expect(await find()).toEqual(['other.txt']);
 });
 
-it('the user isn’t asked about commits of another chat on whose branch a chat is based', async () => {
+it('if a chat is based on another chat’s branch, the user isn’t asked about the other chat’s commits', async () => {
   const next = join(chat, '../next');
   await inChat('worktree', 'add', '-q', '-b', 'vostrel/next', next);
   await storeBranchBase(project, 'vostrel/next', 'vostrel/chat');
@@ -214,7 +214,7 @@ it('the user isn’t asked about a commit if the agent has made the same change 
   expect(await find()).toEqual([]);
 });
 
-it('after pushing a squash of their commits, the user is only asked about a change that the squash lacks', async () => {
+it('after pushing their commits as one squashed commit, the user is asked only about changes missing from it', async () => {
   await commitFile(project, 'key.sql', '-- secret\n');
   await commitFile(project, 'key.sql', 'select 1;\n');
   await inChat('rebase', '-q', 'main');
@@ -337,7 +337,7 @@ it('the user is still asked about their commits after the agent has amended one 
   expect(await find()).toEqual(['lines x', 'mine.txt x']);
 });
 
-it('the user is asked about files of their commits that the agent has undone and committed again', async () => {
+it('the user is asked about the files of their commits after the agent has undone the commits and committed the files again', async () => {
   await inChat('tag', 'before');
   const scripts: [string, string[]][] = [
     ['git reset -q --soft origin/main; git commit -qm x', ['lines.txt', 'mine.txt']],
@@ -358,7 +358,7 @@ it('the user is asked about files of their commits that the agent has undone and
   expect([...(await findUserFiles(chat)).keys()]).toEqual(['lines.txt', 'mine.txt']);
 });
 
-it('the user is asked about commits created after the chat began once the agent cherry-picks them', async () => {
+it('if the agent cherry-picks commits that the user created after the chat began, the user is asked about them', async () => {
   await inProject('push', '-q', 'origin', 'main');
   await inProject('branch', '-q', '-m', 'trunk');
   await commitFile(project, 'later.txt', 'later');

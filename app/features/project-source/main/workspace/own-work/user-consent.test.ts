@@ -153,7 +153,7 @@ it('the user’s own files can be left out of a commit without changing the proj
   expect(await inProject('status', '--porcelain')).toBe(before);
 });
 
-it('the message about many left-out files names only three, and a command that prints the first one', async () => {
+it('the message about many left-out files names the first three, and a command that prints the first file', async () => {
   for (const name of ['a 1.md', 'b.md', 'c.md', 'd.md'])
     await writeFile(join(chat, name), 'half done logo.png');
   const asked = await act('commit');

@@ -15,7 +15,7 @@ export interface WorktreeActivation {
   trunk?: string;
   /** The folder from which the new worktree gets its commit and uncommitted changes. */
   carryFrom: string;
-  /** The commit from which the worktree starts, whatever `carryFrom` has checked out. */
+  /** The commit from which the worktree starts. If it is set, nothing is copied from `carryFrom`. */
   fixedStartPoint?: string;
   /** Doesn't copy the uncommitted changes. */
   noCopy?: boolean;

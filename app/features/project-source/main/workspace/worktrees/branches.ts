@@ -103,6 +103,10 @@ async function checkedOutWorktreeBranches(folder: string): Promise<Set<string>> 
   return branches;
 }
 
+/**
+ * Lists the local branches whose names match `query`. Leaves out branches of linked worktrees, because git doesn't
+ * allow a second checkout of them.
+ */
 export async function listGitBranchesForProject(
   folder: string,
   query = '',
@@ -160,6 +164,7 @@ async function switchTo(folder: string, start: string, ...flags: string[]): Prom
   await run('git', ['switch', '--no-overwrite-ignore', ...flags], folder);
 }
 
+/** Creates a branch from the base branch, or from the current branch if no base is given, and switches to it. */
 async function switchToNewBranch(
   folder: string,
   newBranch: string,
@@ -195,6 +200,7 @@ export async function switchGitBranchForProject(
 
 const SUMMARISED_PATHS = 10;
 
+/** Lists the commits and changed files that the checked-out branch has in addition to its base branch. */
 export async function summariseGitBranch(
   folder: string,
   baseBranch: string,

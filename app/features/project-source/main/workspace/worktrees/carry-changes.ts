@@ -35,7 +35,7 @@ async function readGitOutput(folder: string, ...args: string[]): Promise<string>
     maxBuffer: MAX_OUTPUT_BYTES,
     encoding: 'latin1',
   });
-  // Other events are handled first, because processing a long output takes time.
+  // Lets the event loop handle other events before the output is processed, which can take long.
   await yieldToEventLoop();
   if (result.code === 0) return result.stdout;
   throw new Error(result.stderr.trim() || 'Could not read the project files.');
@@ -215,7 +215,7 @@ async function isAtFormerCommit(
 
 /**
  * Returns whether a submodule is only outdated, for example because `git pull` doesn't update submodules. This must not
- * count as a change of the user: a commit of it would revert the update.
+ * count as a change of the user, because committing it would revert the update.
  */
 async function isOnlyOutdated(
   project: string,
@@ -237,7 +237,7 @@ export interface UncommittedFiles {
   commit: string;
   gone: string[];
   toCopy: string[];
-  /** Files that the checkout's commit doesn't contain. Some of them may not be copied. */
+  /** Files that the checkout's commit doesn't contain. The list can include some that aren't copied. */
   added: string[];
   submodules: IndexEntry[];
 }
@@ -267,7 +267,8 @@ async function listFilesOfUnfinishedOperation(source: string): Promise<Set<strin
     try {
       return await listGitPaths(source, 'diff', ...options, `HEAD...${commit}`, '--');
     } catch {
-      // If the histories are unrelated, lists all files of the other commit instead.
+      // If the histories are unrelated, there is no common commit to compare with, so all files of the other commit are
+      // listed.
       return listGitPaths(source, 'ls-tree', '-r', '--name-only', '-z', commit);
     }
   };
@@ -339,6 +340,7 @@ async function copySubmodule(
   const source = getSubmoduleFolder(sourceCheckout, entry);
   const target = getSubmoduleFolder(worktree, entry);
   if (!hasGitEntry(source)) return;
+  // The worktree gets the commit that the project refers to, rather than the outdated one.
   if (await isOnlyOutdated(sourceCheckout, entry, source)) {
     const isAdded = await addSubmodule(source, target, entry.commit);
     if (isAdded) await addSubmodulesToWorktree(source, target);

@@ -13,8 +13,8 @@ const isSamePullRequest = (one: PullRequestMetadata, other: PullRequestMetadata)
   one.number === other.number && one.url === other.url;
 
 /**
- * Returns a conversation's list of former checkouts, with the current one added. Returns null if the current one has no
- * pull request.
+ * Adds the current checkout to the conversation's list of former checkouts, and returns the new list. Returns null if
+ * the current checkout has no pull request.
  */
 export function rememberLeftCheckout({
   metadata,
@@ -42,6 +42,7 @@ export function rememberLeftCheckout({
     return { selected_id: null, items: [...items, newItem] };
   }
 
+  // An item without a pull request may describe another checkout of the same branch, unless its path is the same.
   const isAmbiguous = existingItems.some((item) => !item.pull_request && item.path !== path);
   if (isAmbiguous) throw new Error('The current checkout has ambiguous worktree history.');
   const hasOtherPullRequest = existingItems.some(

@@ -67,7 +67,7 @@ async function resolveCheckoutFolder(path: string, relativeTo: string): Promise<
 
 /**
  * Returns the checkout to which a path belongs. Throws unless it is a checkout of the same repository as
- * `repositoryFolder`.
+ * `repositoryFolder`. A relative path is resolved from `relativeTo`.
  */
 export async function findCheckout(
   repositoryFolder: string,

@@ -9,8 +9,8 @@ import {
 } from './file-versions';
 
 /**
- * Returns a hash that changes whenever one of the files does. Returns null if a file can't be copied to another
- * checkout, because it is a nested repository or git no longer tracks it.
+ * Returns a hash of the files' state, which changes whenever one of them does. Returns null if a file can't be copied
+ * to another checkout, because it is a nested repository or git no longer tracks it.
  */
 function* readState(
   folder: string,
@@ -32,11 +32,13 @@ function* readState(
   return hash.digest('hex');
 }
 
+/** File versions that are being read, and the number of chats that wait for them. */
 interface Reading {
   versions: Promise<FileVersions | null>;
-  users: number;
+  waitingChats: number;
 }
 
+/** The readings in progress, by the hash of the state in which the files are read. */
 const readings = new Map<string, Reading>();
 
 /**
@@ -54,16 +56,16 @@ export async function readCopiedFileVersions(
   if (!state) return null;
   const reading = readings.get(state) ?? {
     versions: readUncommittedVersions(sourceCheckout, names, { commit }).catch(() => null),
-    users: 0,
+    waitingChats: 0,
   };
   readings.set(state, reading);
-  reading.users += 1;
+  reading.waitingChats += 1;
   try {
     await whenThere;
     const versions = await reading.versions;
     return (await readCurrentState()) === state ? versions : null;
   } finally {
-    reading.users -= 1;
-    if (reading.users === 0) readings.delete(state);
+    reading.waitingChats -= 1;
+    if (reading.waitingChats === 0) readings.delete(state);
   }
 }

@@ -45,7 +45,7 @@ export async function readHead(folder: string): Promise<CheckoutHead> {
   const output = await run('git', command, folder).catch(returnOnGitError(''));
   const [commit, ref] = output.split('\n');
   if (commit && ref) return { commit, branch: ref === 'HEAD' ? null : getBranchName(ref) };
-  // There is no commit yet, or another ref is also called HEAD.
+  // Git prints no commit before the first one, and no branch if another ref is also called HEAD.
   return { commit: commit || null, branch: await readCheckedOutBranch(folder) };
 }
 
@@ -92,7 +92,7 @@ export interface CheckoutState {
   /** A string that changes whenever git writes the index file. */
   version: string;
   head: CheckoutHead;
-  open: Promise<UncommittedFiles>;
+  uncommittedFiles: Promise<UncommittedFiles>;
 }
 
 const listings = new SharedRequests<UncommittedFiles>();
@@ -108,7 +108,7 @@ export async function readCheckoutState(checkout: string): Promise<CheckoutState
   const uncommittedFiles = listings.ask(checkout, () => listUncommittedFiles(checkout));
   // Prevents an unhandled rejection. Callers that await the list still get the error.
   uncommittedFiles.catch(() => {});
-  return { version, head, open: uncommittedFiles };
+  return { version, head, uncommittedFiles };
 }
 
 /** Returns whether git hasn't changed a checkout since its state was read. */
@@ -149,11 +149,11 @@ async function recordCopiedChanges(
 async function copyState(
   source: string,
   worktree: string,
-  { head: { commit }, open }: CheckoutState,
+  { head: { commit }, uncommittedFiles }: CheckoutState,
 ): Promise<Error | undefined> {
   const checkout: Promise<unknown> = commit ? checkOutFiles(worktree, commit) : Promise.resolve();
   const copyChanges = async () => {
-    const files = await open;
+    const files = await uncommittedFiles;
     const copy = checkout.then(() => copyUncommittedFiles(source, worktree, files));
     const pendingFiles = commit && { commit, whenThere: copy };
     await Promise.all([

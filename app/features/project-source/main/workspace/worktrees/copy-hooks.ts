@@ -15,18 +15,19 @@ const LEADS_TO_HOOKS = /^(?:core\.hookspath|extensions\.worktreeconfig|hook\..*|
 export interface ProjectHooks {
   /** The folder with the hooks if it is inside the project, otherwise null. */
   folder: string | null;
-  /** Whether a hook may run after a checkout. False only if there certainly is none. */
+  /** False only if the project certainly has no hook that runs after a checkout. */
   mayFollowCheckout: boolean;
 }
 
+/** Finds the folder with the project's hooks, and whether one of them may run after a checkout. */
 export async function findProjectHooks(project: string): Promise<ProjectHooks> {
   const settings = parseGitSettings(await run('git', ['config', '--list', '--null'], project));
-  // Skips the application's own setting, which disables hooks.
+  // Ignores the value that the application itself sets to disable hooks.
   const hooksSetting = settings.findLast(
     ({ key, value }) => key === 'core.hookspath' && value !== devNull,
   );
   const folder = normalize(hooksSetting?.value || '.');
-  // Worktrees also use hooks in a folder with an absolute path, so those needn't be copied.
+  // A folder with an absolute path needn't be copied, because worktrees use the hooks in it as well.
   const isInside = !isAbsolute(folder) && folder !== '.' && !folder.startsWith('..');
   const common = await resolveCommonGitFolder(findGitFolder(project) ?? project);
   return {

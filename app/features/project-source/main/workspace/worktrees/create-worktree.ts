@@ -94,7 +94,7 @@ interface WorktreeRequest {
   /** Doesn't copy the uncommitted changes. */
   noCopy?: boolean;
   /**
-   * A branch whose worktree folder no longer exists. If the branch itself was deleted as well, a new one is created.
+   * The branch of a worktree whose folder no longer exists. If this branch was deleted as well, a new one is created.
    */
   requestedBranch?: string;
   createBranch: boolean;
@@ -126,6 +126,10 @@ async function deleteBranchIfPresent(git: Git, branch: string): Promise<void> {
   if (existingRef === ref) await git('branch', '-D', branch);
 }
 
+/**
+ * Removes everything that was created for a worktree. If a step fails, continues with the others, and throws an error
+ * at the end.
+ */
 async function undo(
   git: Git,
   { path, branch, hasCreatedWorktree, hasCreatedBranch, hasRegistered }: CreatedParts,
@@ -148,6 +152,7 @@ async function undo(
   const isGone =
     !hasCreatedWorktree ||
     (await runStep('worktree', () => git('worktree', 'remove', '--force', path)));
+  // Git can't delete a branch as long as a worktree has it checked out.
   if (hasCreatedBranch && isGone) {
     await runStep('notes', () => deleteChatRecords(path));
     await runStep('branch', () => deleteBranchIfPresent(git, branch));
@@ -168,6 +173,7 @@ async function isEmptyBranch(git: Git, branch: string, startPoint: string): Prom
   }
 }
 
+/** Adds a worktree with a new branch. Tries another random name if the first one is already taken. */
 async function addWithNewBranch(
   folder: string,
   git: Git,
@@ -200,6 +206,7 @@ async function addWithNewBranch(
           `Your branch ${blockingBranch} prevents Vostrel from creating the chat’s branch ${branch}. Rename your branch with git branch -m ${blockingBranch} NEW-NAME, then try again.`,
         );
       }
+      // Git may have created the branch or the folder before it failed.
       made.hasCreatedBranch = await isEmptyBranch(git, branch, startPoint);
       made.hasCreatedWorktree = existsSync(path);
       throw error;
@@ -208,7 +215,10 @@ async function addWithNewBranch(
   throw new Error('Failed to create a unique Vostrel worktree branch after multiple attempts.');
 }
 
-/** Adds a worktree for an existing branch. If the branch has a worktree whose folder is missing, replaces that. */
+/**
+ * Adds a worktree for an existing branch. If the branch already has a worktree whose folder is missing, removes git's
+ * record of that worktree.
+ */
 async function addForBranch(
   folder: string,
   git: Git,
@@ -344,9 +354,10 @@ async function addWorktree(
   const { baseBranch, carryFrom, noCopy, requestedBranch = '', createBranch } = request;
   const lostBranch = createBranch ? null : await validateBranchName(folder, requestedBranch);
   const lostRef = `refs/heads/${lostBranch}`;
-  const hasLostRef =
+  const hasLostBranch =
     lostBranch !== null && (await hasGitCommandSucceeded(git('show-ref', '--verify', lostRef)));
-  const canReuseBranch = hasLostRef && !(await isCheckedOutByUser(folder, lostBranch));
+  // Git doesn't allow a second checkout of a branch. If the user has checked it out, a new branch starts from it.
+  const canReuseBranch = hasLostBranch && !(await isCheckedOutByUser(folder, lostBranch));
 
   const sourceHead = await readHead(carryFrom ?? folder);
   if (!sourceHead.commit) await ensureFirstCommit(folder);
@@ -355,9 +366,10 @@ async function addWorktree(
   const sourceState = carryFrom && !noCopy ? readCheckoutState(carryFrom) : undefined;
   sourceState?.catch(() => {});
 
+  /** Returns the ref or commit from which a new branch starts. */
   const findStart = async () => {
     if (request.startPoint) return request.startPoint;
-    if (hasLostRef) return lostRef;
+    if (hasLostBranch) return lostRef;
     if (lostBranch) return findNewStart(folder, baseBranch);
     const startsAtBase = baseBranch && !carryFrom && sourceHead.commit;
     if (startsAtBase) return resolveBranchStartPoint(folder, baseBranch);
@@ -371,7 +383,7 @@ async function addWorktree(
       ? addForBranch(folder, git, made, lostBranch)
       : addWithNewBranch(folder, git, made, start, pickIndex),
   );
-  return { begunAt: head.branch, state: sourceState };
+  return { startBranch: head.branch, sourceState };
 }
 
 /** Copies the files to a worktree. Returns the commit and the branch from which they come. */
@@ -400,6 +412,10 @@ async function storeBase(folder: string, branch: string, base: string): Promise<
   }
 }
 
+/**
+ * Adds a worktree with its files, and registers it for agents. `made` records what has been created, so that the caller
+ * can remove it after a failure.
+ */
 async function addWithFiles(
   folder: string,
   git: Git,
@@ -408,9 +424,9 @@ async function addWithFiles(
   { isProjectRootRegistered, registerProjectRoot, pickIndex }: WorktreeServices,
 ) {
   const { folders, hooks } = await readMainCheckout(folder);
-  const { begunAt, state } = await addWorktree(folder, git, made, request, pickIndex);
+  const { startBranch, sourceState } = await addWorktree(folder, git, made, request, pickIndex);
   made.path = canonicalFilesystemPath(made.path);
-  const base = request.baseBranch || begunAt;
+  const base = request.baseBranch || startBranch;
   // Stores the base while the files are copied, because this may have to wait for other chats that start at the same
   // time.
   const storingBase = base ? storeBase(folder, made.branch, base) : undefined;
@@ -421,11 +437,11 @@ async function addWithFiles(
     // Deletes the records of an earlier worktree with the same path.
     if (made.hasCreatedBranch) await deleteChatRecords(made.path);
     await flushWorktreeLinks(made.path);
-    const head = await fillWorktree(folder, made.path, commit, request.carryFrom, state);
+    const head = await fillWorktree(folder, made.path, commit, request.carryFrom, sourceState);
     if (made.hasCreatedBranch) await saveChatStartCommit(made.path, head.commit, request.carryFrom);
     return { base, repoRoot, hooks, head };
   } finally {
-    // Waits even after a failure, because the branch must not be deleted in the meantime.
+    // Waits until the base is stored, even after a failure. Otherwise, the branch might be deleted at the same time.
     await storingBase;
   }
 }

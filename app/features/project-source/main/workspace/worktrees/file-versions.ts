@@ -101,7 +101,7 @@ export const gitIn =
   async (args, names) => {
     const stdin = names && (await runWithoutBlocking(encodePaths(names)));
     const answer = await getGitOutput(runCheckpointGit(args, folder, { ...options, stdin }));
-    // Other events are handled first, because processing a long output takes time.
+    // Lets the event loop handle other events before the output is processed, which can take long.
     await yieldToEventLoop();
     return answer.replace(/\n$/, '');
   };
@@ -126,7 +126,7 @@ function isFolderOfFiles(path: Buffer): boolean {
  * become a file or link.
  */
 function* findGone(folder: string, names: readonly string[]): PausableWork<ReadonlySet<string>> {
-  /** Whether each parent folder that was checked so far, or one above it, is now a file or link. */
+  /** Maps each parent folder that was checked so far to whether it, or a folder above it, is now a file or link. */
   const results = new Map<string, boolean>();
   const isParentReplaced = (name: string): boolean => {
     const parent = posix.dirname(name);

@@ -14,7 +14,7 @@ import { stageProject } from '../checkpoints/stage-project';
  */
 export async function makeFirstCommit(project: string): Promise<void> {
   const git = (args: readonly string[], options = {}) =>
-    runCheckpointGit(args, project, { ...options, ignoresAsUser: true });
+    runCheckpointGit(args, project, { ...options, appliesUserIgnoreRules: true });
   const read = async (...args: string[]) => (await getGitOutput(git(args))).trim();
   const currentCommit = await git(['rev-parse', '--verify', '--quiet', 'HEAD']);
   if (currentCommit.code === 0) return;
@@ -31,7 +31,8 @@ export async function makeFirstCommit(project: string): Promise<void> {
     resolveIdentity: async () => VOSTREL_IDENTITY,
   });
   const commit = await read(...(identityOptions ?? []), 'commit-tree', tree, '-m', 'First commit');
-  // Lets backups continue this history, unless the user already has other branches.
+  // Records the commit, so that the project's backups continue from it. Leaves this out if the user already has other
+  // branches.
   const existingBranch = await read('for-each-ref', '--count=1', 'refs/heads', 'refs/remotes');
   if (!existingBranch) await read('config', BASELINE_KEY, commit);
   await read('update-ref', '-m', 'commit (initial): First commit', 'HEAD', commit, '');

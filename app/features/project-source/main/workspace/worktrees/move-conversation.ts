@@ -115,6 +115,7 @@ export async function moveConversationToLocal(
     await services.registerProjectRoot(context.resolvedProjectPath);
     const binding = createBinding(request.conversationId, services);
     const conversation = await binding.persist(context).catch(async (error) => {
+      // Reads the conversation again, which also restores the folder that is known for it.
       await binding.readBack().catch(() => {});
       throw error;
     });

@@ -104,7 +104,7 @@ it("a new worktree gets the project's submodules, but no other nested repositori
   expect(await statusOf(worktree)).toBe('M lib/inner');
   await expect(git('worktree', 'remove', worktree)).rejects.toThrow('submodules');
 
-  // Agents do this if the project's own instructions say so.
+  // Updates the submodule as an agent does if the project's instructions say so.
   await runGit(['submodule', '--quiet', 'update', '--init'], worktree);
   expect(await statusOf(project)).toBe('M lib/inner\n?? unlisted/');
 
@@ -115,7 +115,7 @@ it("a new worktree gets the project's submodules, but no other nested repositori
   const again = await begin({ carryFrom: undefined });
   expect(await readdir(join(again, 'lib/inner'))).toContain('readme.md');
 
-  // After a `git pull`, the submodule is older than the project's commit says, but this doesn't count as a change.
+  // After a `git pull`, the submodule has an older commit than the project specifies. This doesn't count as a change.
   await rm(join(project, 'lib/inner/half-done.txt'));
   await git('update-index', '--cacheinfo', `160000,${commit},lib/inner`);
   await git('commit', '-qm', 'Newer library');

@@ -112,7 +112,7 @@ it("the warning about an unpushed submodule contains the command to push it and 
 });
 
 it.each(['uncommitted', 'committed'])(
-  'removing a submodule that was never committed keeps the %s work of the agent in it',
+  "removing a submodule that the user has never committed keeps the agent's %s work in it",
   async (kind) => {
     await inProject('submodule', '--quiet', 'add', source, 'new');
     await begin();

@@ -4,21 +4,23 @@ import type { Git } from './file-versions';
 /** The refs that keep replaced files of the user, named after their commits. The user's own stash isn't changed. */
 const STASH_REFS = 'refs/vostrel/put-aside';
 
-interface State {
+interface StashContent {
   head: string;
-  /** The ID of a tree with the uncommitted files. `staged` is the ID of the index's tree. */
+  /** The ID of a tree with the uncommitted files. */
   files: string;
+  /** The ID of the tree with the staged files. */
   staged: string;
 }
 
 export interface StashCommit {
   /** The ID of the commit, for `git stash apply`. */
   commit: string;
+  /** Lets git delete the commit again, because the user's files weren't replaced after all. */
   takeBack(): Promise<void>;
 }
 
 /** Creates a commit in the form of a stash, so that `git stash apply` can restore the files. */
-async function commitAsStash(git: Git, { head, files, staged }: State, title: string) {
+async function commitAsStash(git: Git, { head, files, staged }: StashContent, title: string) {
   const commit = (tree: string, ...parents: string[]) => {
     const parentOptions = parents.flatMap((parent) => ['-p', parent]);
     return git([...VOSTREL_AUTHOR_OPTIONS, 'commit-tree', tree, ...parentOptions, '-m', title]);
@@ -28,7 +30,11 @@ async function commitAsStash(git: Git, { head, files, staged }: State, title: st
 }
 
 /** Keeps a user's files in a commit before they are replaced. It doesn't appear in the user's own stash. */
-export async function saveStashCommit(git: Git, state: State, title: string): Promise<StashCommit> {
+export async function saveStashCommit(
+  git: Git,
+  state: StashContent,
+  title: string,
+): Promise<StashCommit> {
   const list = ['for-each-ref', '--format=%(tree) %(parent) %(objectname)', STASH_REFS];
   const lines = (await git(list)).split('\n');
   const existingLine = lines.find((line) => line.startsWith(`${state.files} ${state.head} `));

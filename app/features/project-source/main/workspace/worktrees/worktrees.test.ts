@@ -374,7 +374,7 @@ describe('a conversation', () => {
     await expectNothingMade();
   });
 
-  it('reports its new folder before it is stored, and the former one again if storing fails', async () => {
+  it('reports its new folder before the move is stored, and the former folder again if storing fails', async () => {
     follow.mockClear();
     const worktree = await moved();
     expect(follow.mock.calls).toEqual([['c', worktree]]);
@@ -486,7 +486,7 @@ describe('a conversation', () => {
     expect(await readFile(join(project, 'part'), 'utf8')).toBe('ours now');
   });
 
-  it('switches branches only if no work would be lost or interrupted', async () => {
+  it("doesn't switch branches if this would lose work or interrupt a git operation", async () => {
     const switchTo = (request: object) => shell.call(ipc.gitSwitchBranch, project, request);
     await git('update-ref', 'refs/remotes/origin/next', 'HEAD');
     expect(await switchTo({ newBranch: 'hotfix/login', baseBranch: 'next' })).toMatchObject({
