@@ -135,7 +135,7 @@ async function excludeNestedWorktree(
 /**
  * Returns the error message for a commit that would include a nested repository, or null if there is none. Git would
  * only record that repository's current commit, and nobody else would get its files. Nested worktrees of the same
- * repository are ignored instead.
+ * repository are ignored instead. Stages untracked submodules, because later steps of the commit would reject them.
  */
 export async function findNestedRepositoryError(
   root: string,
@@ -144,8 +144,6 @@ export async function findNestedRepositoryError(
 ): Promise<string | null> {
   await removeOutdatedIgnoreLines(root);
   const gitlinks = await listNewGitlinks(root, gitOptions);
-  const submodules = gitlinks.length > 0 ? await listSubmodules(root, gitOptions) : [];
-  const stagedRepositories = gitlinks.filter((path) => !submodules.includes(path));
   const untracked = stagedOnly
     ? []
     : await runGitListCommand(
@@ -157,10 +155,16 @@ export async function findNestedRepositoryError(
   const untrackedRepositories = untracked
     .filter((path) => path.endsWith('/'))
     .map((path) => path.slice(0, -1));
-  for (const path of [...stagedRepositories, ...untrackedRepositories]) {
+  const paths = [...gitlinks, ...untrackedRepositories];
+  const submodules = new Set(paths.length > 0 ? await listSubmodules(root, gitOptions) : []);
+  const newSubmodules = untrackedRepositories.filter((path) => submodules.has(path));
+  if (newSubmodules.length > 0) {
+    await runGit(['--literal-pathspecs', 'add', '--', ...newSubmodules], root, gitOptions);
+  }
+  for (const path of paths.filter((path) => !submodules.has(path))) {
     const isWorktree = await isOwnWorktree(root, path);
     if (!isWorktree) return createNestedRepositoryMessage(path);
-    await excludeNestedWorktree(root, path, stagedRepositories.includes(path), gitOptions);
+    await excludeNestedWorktree(root, path, gitlinks.includes(path), gitOptions);
   }
   return null;
 }

@@ -6,10 +6,12 @@ import {
   type GitRunOptions,
   resolveCommonGitFolder,
   resolvedGitPath,
+  runGit,
   runGitListCommand,
   splitAtNul,
 } from '../../../../../base/node/git';
 import { listUncommittedFileVersions } from './commit-snapshot';
+import { listSubmodules } from './nested-repositories';
 
 /**
  * Matches a submodule with new or changed files in the output of `git status --porcelain=v2`. Captures the status
@@ -54,6 +56,16 @@ async function hasOnlyCarried(submodule: string, gitOptions: GitRunOptions): Pro
   return nestedSubmodule === null;
 }
 
+/** Returns whether a chat has uncommitted changes in a submodule, apart from the user's, which were copied into it. */
+export async function hasUncommittedChatChanges(
+  submodule: string,
+  gitOptions: GitRunOptions = {},
+): Promise<boolean> {
+  const readStatus = ['--no-optional-locks', 'status', '--porcelain'];
+  const hasChanges = (await runGit(readStatus, submodule, gitOptions)) !== '';
+  return hasChanges && !(await hasOnlyCarried(submodule, gitOptions));
+}
+
 /** Lists the submodules that appear in a git status only because the user's changes were copied into them. */
 export async function listSubmodulesWithCarriedChanges(
   root: string,
@@ -76,12 +88,14 @@ export async function listSubmodulesWithCarriedChanges(
 
 /** Returns the path of a submodule with uncommitted changes that weren't copied into it, or null if there is none. */
 async function findOpenSubmodule(root: string, gitOptions: GitRunOptions): Promise<string | null> {
-  const status = ['--no-optional-locks', 'status', '--porcelain=v2', '--no-renames', '-z'];
-  for (const record of await runGitListCommand(status, root, gitOptions)) {
-    const path = CHANGED_SUBMODULE.exec(record)?.groups?.path;
-    if (!path) continue;
-    const hasNoOwnChanges = await hasOnlyCarried(join(root, path), gitOptions);
-    if (!hasNoOwnChanges) return path;
+  const options = ['--porcelain=v2', '--no-renames', '--untracked-files=all', '-z'];
+  const readStatus = ['--no-optional-locks', 'status', ...options];
+  const submodules = await listSubmodules(root, gitOptions);
+  for (const record of await runGitListCommand(readStatus, root, gitOptions)) {
+    // A submodule that the user has added, but not committed, is untracked in a chat's worktree.
+    const newSubmodule = submodules.find((path) => record === `? ${path}/`);
+    const path = newSubmodule ?? CHANGED_SUBMODULE.exec(record)?.groups?.path;
+    if (path && (await hasUncommittedChatChanges(join(root, path), gitOptions))) return path;
   }
   return null;
 }

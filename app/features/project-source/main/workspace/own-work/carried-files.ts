@@ -10,7 +10,7 @@ import {
   readUncommittedVersions,
 } from '../worktrees/file-versions';
 import { digestChangedLines } from './changed-lines';
-import { readChatRecordList, readChatStartCommit, writeChatRecord } from './chat-records';
+import { readChatRecordList, readChatStartCommit, writeChatRecordList } from './chat-records';
 
 /** The names of the uncommitted files and submodules that were copied into a new worktree. */
 interface CarriedPaths {
@@ -40,24 +40,18 @@ async function readMovedSubmodules(
   names: readonly string[],
   pendingFiles: PendingWorktreeFiles,
 ): Promise<FileVersions> {
-  if (names.length === 0) return new Map();
   await pendingFiles.whenCopied;
   const isCheckedOut = (name: string) => hasGitEntry(join(worktree, decodeGitPath(name)));
   return readUncommittedVersions(worktree, names.filter(isCheckedOut), pendingFiles);
 }
 
-const writeCarried = (
-  worktree: string,
-  { versions, added, leftOut }: CarriedChanges,
-): Promise<void> => {
-  const getFlags = (name: string) =>
-    (added.has(name) ? IS_NEW : 0) + (leftOut.has(name) ? IS_LEFT_OUT : 0);
-  const entries = Array.from(versions, ([name, version]): Entry => [name, version, getFlags(name)]);
-  return writeChatRecord(worktree, 'carried-changes', JSON.stringify(entries));
-};
-
-const writeLineDigests = (worktree: string, digests: Iterable<string>): Promise<void> =>
-  writeChatRecord(worktree, 'carried-lines', JSON.stringify([...digests]));
+function writeCarried(worktree: string, { versions, added, leftOut }: CarriedChanges) {
+  const entries = Array.from(versions, ([name, version]): Entry => {
+    const flags = (added.has(name) ? IS_NEW : 0) + (leftOut.has(name) ? IS_LEFT_OUT : 0);
+    return [name, version, flags];
+  });
+  return writeChatRecordList(worktree, 'carried-changes', entries);
+}
 
 /** Records which uncommitted changes were copied into a new worktree, so that they still count as the user's own. */
 export async function saveCarriedChanges(
@@ -74,18 +68,18 @@ export async function saveCarriedChanges(
     readMovedSubmodules(worktree, submodules, pendingFiles),
   ]);
   const versions = new Map([...fileVersions, ...submoduleVersions]);
-  const list = ['ls-tree', '-z', '--name-only', '--full-tree', pendingFiles.commit, '--'];
-  const moved = [...submoduleVersions.keys()];
-  const paths = moved.map(decodeGitPath);
-  const committed = new Set(
-    paths.length > 0 ? await listGitPaths(worktree, ...list, ...paths) : [],
-  );
-  const allAdded = new Set([...added, ...moved.filter((name) => !committed.has(name))]);
+  const submoduleNames = [...submoduleVersions.keys()];
+  const paths = submoduleNames.map(decodeGitPath);
+  const list = ['ls-tree', '-z', '--name-only', '--full-tree', pendingFiles.commit, '--', ...paths];
+  const committed = paths.length > 0 ? await listGitPaths(worktree, ...list) : [];
+  const newSubmodules = submoduleNames.filter((name) => !committed.includes(name));
+  const allAdded = new Set([...added, ...newSubmodules]);
   await writeCarried(worktree, { versions, added: allAdded, leftOut: new Set() });
   const edited = files.filter((name) => !allAdded.has(name));
   if (edited.length === 0) return;
   await pendingFiles.whenCopied;
-  await writeLineDigests(worktree, await digestChangedLines({ worktree, names: edited }));
+  const digests = await digestChangedLines({ worktree, names: edited });
+  await writeChatRecordList(worktree, 'carried-lines', digests);
 }
 
 /** Reads the records of a chat. Git runs in `checkout`, because the chat's worktree may be lost. */
@@ -115,10 +109,7 @@ export async function readCarriedChanges(worktree: string): Promise<FileVersions
 }
 
 /** Records which files the user has left out of a chat, so that its merged work won't replace them in the project. */
-export async function markFilesAsLeftOutOfChat(
-  worktree: string,
-  names: Iterable<string>,
-): Promise<void> {
+export async function markFilesAsLeftOut(worktree: string, names: Iterable<string>) {
   const carried = await readCarriedChangeRecords(worktree);
   await writeCarried(worktree, { ...carried, leftOut: new Set([...carried.leftOut, ...names]) });
 }
@@ -136,18 +127,16 @@ export const readApprovedFiles = (worktree: string) => readTexts(worktree, 'agre
 export const readCarriedLineDigests = (worktree: string) => readTexts(worktree, 'carried-lines');
 
 /** Records that the user has agreed to include files in the chat's commits, so that the question isn't repeated. */
-export async function approveFilesForCommits(
-  worktree: string,
-  origins: readonly string[],
-): Promise<void> {
+export async function approveFilesForCommits(worktree: string, origins: readonly string[]) {
   if (origins.length === 0) return;
   const allOrigins = new Set([...(await readApprovedFiles(worktree)), ...origins]);
-  await writeChatRecord(worktree, 'agreed-changes', JSON.stringify([...allOrigins]));
+  await writeChatRecordList(worktree, 'agreed-changes', allOrigins);
 }
 
 /** Copies the records about the user's own changes to a worktree that was created from another chat's worktree. */
 export async function copyChatRecords(sourceWorktree: string, newWorktree: string): Promise<void> {
   await writeCarried(newWorktree, await readCarriedChangeRecords(sourceWorktree));
-  await writeLineDigests(newWorktree, await readCarriedLineDigests(sourceWorktree));
+  const digests = await readCarriedLineDigests(sourceWorktree);
+  await writeChatRecordList(newWorktree, 'carried-lines', digests);
   await approveFilesForCommits(newWorktree, [...(await readApprovedFiles(sourceWorktree))]);
 }

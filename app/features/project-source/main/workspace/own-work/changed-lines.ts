@@ -59,9 +59,8 @@ function* parseChanges(patch: string): PausableWork<Changes> {
 async function readChanges(checkout: string, ...command: string[]): Promise<Changes> {
   const whole = { maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES, preserveOutput: true };
   const options = { ...whole, encoding: 'latin1' as const };
-  return runWithoutBlocking(
-    parseChanges(await runGit([...SETTINGS, ...command], checkout, options)),
-  );
+  const patch = await runGit([...SETTINGS, ...command], checkout, options);
+  return runWithoutBlocking(parseChanges(patch));
 }
 
 async function readCommits(checkout: string, ids: readonly string[], paths: Iterable<string> = []) {
@@ -87,9 +86,9 @@ function* findMissingCommits(commits: Changes, others: readonly Changes[]): Paus
     yield;
     if (line.startsWith('+')) knownLines.add(`-${line.slice(1)}`);
   }
-  return [...commits].flatMap(([id, files]) =>
-    getLines(files).every((line) => knownLines.has(line)) ? [] : [id],
-  );
+  const isKnown = (files: readonly ChangedFile[]) =>
+    getLines(files).every((line) => knownLines.has(line));
+  return [...commits].flatMap(([id, files]) => (isKnown(files) ? [] : [id]));
 }
 
 /**
@@ -160,9 +159,6 @@ export async function findContentsWithKnownLines(
   changes: FileChanges,
 ): Promise<ReadonlySet<string>> {
   const files = await digestFiles(changes);
-  return new Set(
-    files.flatMap(([content, digests]) =>
-      digests.every((digest) => knownDigests.has(digest)) ? content : [],
-    ),
-  );
+  const isKnown = (digest: string) => knownDigests.has(digest);
+  return new Set(files.flatMap(([content, digests]) => (digests.every(isKnown) ? content : [])));
 }

@@ -84,11 +84,14 @@ async function findRecord(worktree: string, name: RecordName): Promise<string> {
   return !readFileStatusSync(path) && readFileStatusSync(formerPath) ? formerPath : path;
 }
 
-export async function writeChatRecord(worktree: string, name: RecordName, text: string) {
+async function writeChatRecord(worktree: string, name: RecordName, text: string) {
   const folder = await getRecordFolder(worktree);
   await mkdir(folder, { recursive: true, mode: 0o700 });
   await writeFileAtomically(join(folder, name), text, 0o600);
 }
+
+export const writeChatRecordList = (worktree: string, name: ListName, entries: Iterable<unknown>) =>
+  writeChatRecord(worktree, name, JSON.stringify([...entries]));
 
 /** Reads a list in small parts, because it may have very many entries. */
 export async function readChatRecordList<Entry>(
@@ -133,9 +136,8 @@ export async function readChatReflogs(checkout: string) {
     const [, name = basename(checkout)] = /\/([^/]+)(?:\/HEAD)?@/.exec(selector) ?? [];
     return { selector, chat: join(checkout, '..', name), id, author, time: Number(time), text };
   });
-  const authors = new Set(
-    entries.flatMap(({ author, text }) => (CREATES.test(text) ? author : [])),
-  );
+  const created = entries.filter(({ text }) => CREATES.test(text));
+  const authors = new Set(created.map(({ author }) => author));
   const made = entries.filter(({ author, text }) => authors.has(author) && MAKES.test(text));
   return { entries, made };
 }
@@ -149,14 +151,9 @@ export async function readChatStartCommit(worktree: string): Promise<string> {
   return /^0+ (\w+)/.exec(reflog)?.[1] ?? '';
 }
 
-/** Records with which commit a chat began. If it continues another chat's work, this is the start of that chat. */
-export async function saveChatStartCommit(
-  worktree: string,
-  commit: string | null,
-  sourceCheckout = '',
-): Promise<void> {
-  const first =
-    (isChatWorktree(sourceCheckout) && (await readChatStartCommit(sourceCheckout))) || commit;
+/** Records with which commit a chat began. If `source` is another chat's worktree, this is the start of that chat. */
+export async function saveChatStartCommit(worktree: string, commit: string | null, source = '') {
+  const first = (isChatWorktree(source) && (await readChatStartCommit(source))) || commit;
   if (first) await writeChatRecord(worktree, 'first-commit', first);
 }
 
@@ -166,10 +163,7 @@ const getLeftOutFile = (checkout: string) => join(getCommonGitFolder(checkout), 
 export const readFilesLeftOutOfAllChats = async (checkout: string): Promise<ReadonlySet<string>> =>
   new Set(JSON.parse(await readFile(getLeftOutFile(checkout), 'utf8').catch(() => '[]')));
 
-export const writeFilesLeftOutOfAllChats = (
-  checkout: string,
-  files: Iterable<string>,
-): Promise<void> =>
+export const writeFilesLeftOutOfAllChats = (checkout: string, files: Iterable<string>) =>
   writeFileAtomically(getLeftOutFile(checkout), JSON.stringify([...files]), 0o600);
 
 export const deleteChatRecords = async (worktree: string): Promise<void> =>

@@ -100,9 +100,8 @@ async function rebase(
 }
 
 /**
- * Rebases a chat's work so that it no longer contains the commits that the user has removed from their own branch. If
- * that fails, returns instructions for the agent. The caller must hold the checkout's lock, and no agent may be
- * working.
+ * Rebases a chat's work without the commits that the user has removed from their own branch. If that fails, returns
+ * instructions for the agent. The caller must hold the checkout's lock, and no agent may be working.
  */
 export async function dropCommitsRemovedByUser(
   worktree: string,
@@ -121,9 +120,7 @@ export async function dropCommitsRemovedByUser(
     console.warn(`The removed commits could not be dropped from the chat in ${worktree}:`, error);
     const subjects = formatCommitSubjects(commits.filter(({ isRemoved }) => isRemoved));
     const command = getRebaseCommand(branch, lastRemoved);
-    return createIpcFailure(
-      `This chat still contains commits that I have removed from ${branch}: ${subjects}. To remove them here, too, run ${command}, resolve the conflicts, and keep changes that were made in merge commits.`,
-      'TAKEN_BACK_CONFLICTS',
-    );
+    const instruction = `This chat still contains commits that I have removed from ${branch}: ${subjects}. To remove them here, too, run ${command}, resolve the conflicts, and keep changes that were made in merge commits.`;
+    return createIpcFailure(instruction, 'TAKEN_BACK_CONFLICTS');
   }
 }

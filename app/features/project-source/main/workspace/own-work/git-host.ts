@@ -21,15 +21,12 @@ export type GitHost = Awaited<ReturnType<typeof findGitHost>>;
  */
 export async function findGitHost(checkout: string, pushedBranch = '') {
   const list = ['config', '--null', '--get-regexp', SETTINGS];
-  const listing = await runGit(list, checkout, { preserveOutput: true }).catch(
-    returnOnGitError(''),
-  );
-  const settings = parseGitSettings(listing);
+  const output = await runGit(list, checkout, { preserveOutput: true }).catch(returnOnGitError(''));
+  const settings = parseGitSettings(output);
   const remotes = settings.flatMap(({ key, value }) => {
     const [, name] = /^remote\.(.*)\.url$/s.exec(key) ?? [];
-    return name === undefined
-      ? []
-      : [{ name, value, host: parseRepositoryAddress(value)?.hostname }];
+    const host = parseRepositoryAddress(value)?.hostname;
+    return name === undefined ? [] : [{ name, value, host }];
   });
   const getSetting = (key: string) => findSettingValue(settings, `branch.${pushedBranch}.${key}`);
   const configuredName =
@@ -48,7 +45,7 @@ export async function findGitHost(checkout: string, pushedBranch = '') {
       : parseGitHubRepositoryFullName(value) !== null,
   );
   const names = [target, ...related].flatMap((remote) => remote?.name ?? []);
-  return { remotes: [...new Set(names)], bases: parseBranchBases(listing) };
+  return { remotes: [...new Set(names)], bases: parseBranchBases(output) };
 }
 
 /** Returns the git arguments that select all commits that the git host is known to have. */

@@ -62,17 +62,13 @@ async function removeFiles(worktree: string, files: FileVersions): Promise<LeftO
     const missing = await listLost(worktree, head, some);
     if (missing.length === 0) return;
     const tree = keptTree ?? (await storeUncommittedVersions(worktree, missing)).tree;
-    const stash = await saveStashCommit(
-      git,
-      { head, files: tree, staged: `${head}^{tree}` },
-      STASH_TITLE,
-    );
+    const state = { head, files: tree, staged: `${head}^{tree}` };
+    const stash = await saveStashCommit(git, state, STASH_TITLE);
     kept.push({ ...stash, names: missing, isStaged: keptTree !== undefined });
   };
   await keepMissing(files);
-  const staged = await parseRawDiffOutput(
-    await git(['diff-tree', '-r', ...RAW_LIST, head, stagedTree]),
-  );
+  const stagedChanges = await git(['diff-tree', '-r', ...RAW_LIST, head, stagedTree]);
+  const staged = await parseRawDiffOutput(stagedChanges);
   const isOther = (name: string, version: string) => files.has(name) && files.get(name) !== version;
   await keepMissing(await filterFiles(staged, isOther), stagedTree);
   try {

@@ -225,7 +225,7 @@ it('the user is asked about a committed file that they have stopped tracking but
   expect(await askAboutFiles()).toEqual(['.gitignore', 'long.ts']);
 });
 
-it('the user is asked again about their new submodule and .gitmodules after the agent has committed in the submodule', async () => {
+it('the user is asked again about a new submodule that they left out, once an agent has changed a file in it', async () => {
   const library = join(project, '../library');
   await mkdir(library);
   await makeRepository(library);
@@ -235,8 +235,17 @@ it('the user is asked again about their new submodule and .gitmodules after the 
   await startChat('first');
   await answer(['.gitmodules', 'lib'], false);
   await startChat('second');
-  await commitFile(join(chat, 'lib'), 'work.ts', 'By the agent');
-  expect((await askAboutFiles()).sort()).toEqual(['.gitmodules', 'lib']);
+  expect(await askAboutFiles()).toEqual([]);
+  await writeFile(join(project, 'lib/notes.md'), 'By the user');
+  await startChat('third');
+  expect(await askAboutFiles()).toEqual([]);
+  await startChat('fourth');
+  // The submodule can't be committed without its entry in .gitmodules.
+  const names = ['.gitmodules', 'lib'];
+  await writeFile(join(chat, 'lib/readme.md'), 'By the agent');
+  expect((await askAboutFiles()).sort()).toEqual(names);
+  await inChat('-C', 'lib', 'commit', '-qam', 'By the agent');
+  expect((await askAboutFiles()).sort()).toEqual(names);
 });
 
 it('the user is asked about a file of their unpushed commit after the agent has undone the commit and edited the file', async () => {

@@ -83,9 +83,8 @@ async function createCommitChecks(checkout: string, { first, before }: UnsentWor
   const { entries, made } = await readChatReflogs(checkout);
   const authors = new Set(made.map(({ author }) => author));
   const idsMadeByChats = new Set(getIds(made));
-  const userAuthors = new Set(
-    before.flatMap(({ id, author }) => (idsMadeByChats.has(id) ? [] : author)),
-  );
+  const initialOfUser = before.filter(({ id }) => !idsMadeByChats.has(id));
+  const userAuthors = new Set(initialOfUser.map(({ author }) => author));
   // Git deletes old reflog entries. Commits from before the oldest entry count as the chat's.
   const oldest = entries.findLast(({ selector }) => selector.startsWith('HEAD@'));
   const isComplete = !first || oldest?.text === '';
@@ -94,9 +93,7 @@ async function createCommitChecks(checkout: string, { first, before }: UnsentWor
   const isOwn = (commit: UnsentCommit) =>
     !idsMadeByChats.has(commit.id) &&
     (isInitial(commit) || !(authors.has(commit.author) || commit.time <= unknownUntil));
-  const isOfChat = new Set(
-    entries.flatMap(({ id, text }) => (CREATES_COMMIT.test(text) ? [id] : [])),
-  );
+  const isOfChat = new Set(getIds(entries.filter(({ text }) => CREATES_COMMIT.test(text))));
   return { isOwn, isInitial, made, isOfChat };
 }
 
@@ -119,8 +116,8 @@ function findUserBranch(checkout: string, current: string, { bases }: GitHost): 
 type UnsentWork = Awaited<ReturnType<typeof readUnsent>>;
 
 /**
- * Returns the commits of a checkout that the git host lacks. `first` is the commit that the chat began with, or empty if
- * it is unknown. `before` contains it and its ancestors, even if the agent has removed them since.
+ * Returns the commits of a checkout that the git host lacks. `first` is the commit that the chat began with, or empty
+ * if it is unknown. `before` contains it and its ancestors, even if the agent has removed them since.
  */
 async function readUnsent(checkout: string, head: string, host: GitHost) {
   const first = isChatWorktree(checkout) ? await readChatStartCommit(checkout) : '';
@@ -181,9 +178,9 @@ async function findRemoved(
   const [last] = removed;
   if (!branch || !last || !getHistory([last.id], commits).every(isOwn)) return found;
   const changedIds = getIds(removed).filter(isChangedByChat);
-  const hasChatWork =
-    (await findCommitsMissingFrom(checkout, changedIds, getIds(before).slice(0, 1))).length > 0;
-  return hasChatWork ? found : { ...found, lastRemoved: last.id };
+  const startCommit = getIds(before).slice(0, 1);
+  const chatWork = await findCommitsMissingFrom(checkout, changedIds, startCommit);
+  return chatWork.length > 0 ? found : { ...found, lastRemoved: last.id };
 }
 
 /**

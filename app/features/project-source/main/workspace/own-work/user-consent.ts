@@ -13,11 +13,7 @@ import { hasExternalRemote } from '../../publishing/external-remotes';
 import { decodeGitPath } from '../checkpoints/checkpoint-git';
 import { filterFiles } from '../worktrees/file-versions';
 import { isSubmodule } from '../worktrees/reset-submodule';
-import {
-  approveFilesForCommits,
-  markFilesAsLeftOutOfChat,
-  readApprovedFiles,
-} from './carried-files';
+import { approveFilesForCommits, markFilesAsLeftOut, readApprovedFiles } from './carried-files';
 import { readFilesLeftOutOfAllChats, writeFilesLeftOutOfAllChats } from './chat-records';
 import { getRebaseCommand } from './drop-removed-commits';
 import { undoUserChanges } from './remove-user-files';
@@ -37,11 +33,7 @@ const getLeftOutKey = ({ isAdded, origin }: UserFile): string =>
  * Finds the user's own files that the next commit would contain, without those that the user has agreed to include.
  * Returns the files to ask about, and those that the user has decided to leave out of all chats.
  */
-async function findUnsettled(
-  checkout: string,
-  isSent: CanReachExternalHost,
-  staged?: readonly string[],
-) {
+async function findUnsettled(checkout: string, isSent: CanReachExternalHost, staged?: string[]) {
   const none: OwnFiles = new Map();
   const nothing = { asked: none, leftOut: none };
   const own = await findUserFiles(checkout);
@@ -97,7 +89,7 @@ async function leaveOut(checkout: string, always: OwnFiles, others: OwnFiles = n
   if (files.size === 0) return null;
   const kept = await undoUserChanges(checkout, files);
   const originalNames = Array.from(files.values(), ({ origin }) => parseFileOrigin(origin)[0]);
-  await markFilesAsLeftOutOfChat(checkout, originalNames);
+  await markFilesAsLeftOut(checkout, originalNames);
   const sentences = kept.map(({ names, commit, isInSubmodule, isStaged }) => {
     const [first = ''] = names.map(decodeGitPath);
     const id = commit.slice(0, 10);
@@ -124,7 +116,7 @@ export async function removeLeftOutFilesFromWorktree(
 interface ConsentOptions {
   isSent: CanReachExternalHost;
   /** The files to commit, if not all changes are committed. */
-  staged?: readonly string[];
+  staged?: string[];
   /** Whether the user has agreed to push the commits that the last question named. */
   sendsOwnCommits?: boolean;
   /** Whether the branch is pushed to the remote that git chooses, which may not be `origin`. */
@@ -136,11 +128,12 @@ async function saveAnswer(checkout: string, files: readonly UserFile[], takesAlo
   if (files.length === 0) return;
   const origins = files.map(({ origin }) => origin);
   if (takesAlong) await approveFilesForCommits(checkout, origins);
-  const keys = new Set(files.map(getLeftOutKey));
-  const leftOutKeys = await readFilesLeftOutOfAllChats(checkout);
-  const otherKeys = [...leftOutKeys].filter((key) => !keys.has(key));
-  if (takesAlong && otherKeys.length === leftOutKeys.size) return;
-  await writeFilesLeftOutOfAllChats(checkout, takesAlong ? otherKeys : [...otherKeys, ...keys]);
+  const leftOutKeys = new Set(await readFilesLeftOutOfAllChats(checkout));
+  for (const key of files.map(getLeftOutKey)) {
+    if (takesAlong) leftOutKeys.delete(key);
+    else leftOutKeys.add(key);
+  }
+  await writeFilesLeftOutOfAllChats(checkout, leftOutKeys);
 }
 
 /**
@@ -168,9 +161,7 @@ export async function prepareUserFilesForCommit(
 }
 
 /** Creates the result of a git action that can't start before the user has answered the question. */
-export function createUserFilesConsentFailure(
-  question: OwnFilesQuestion,
-): IpcFailure & OwnFilesQuestion {
+export function createUserFilesConsentFailure(question: OwnFilesQuestion) {
   const error = `${describeUserFiles(question)} First choose whether to include them.`;
   return { ...createIpcFailure(error, 'OWN_FILES'), ...question };
 }
@@ -201,10 +192,9 @@ export async function findUserCommitsNeedingConsent(
   const agreed = await readApprovedFiles(checkout);
   const hasFiles = userCommits.commits.some(({ files }) => files);
   const isOnHost = hasFiles ? await createPushedFileCheck(checkout) : undefined;
+  const needsConsent = (file: UserFile) => !agreed.has(file.origin) && !isOnHost?.(file, true);
   const unasked = userCommits.commits.flatMap((commit) => {
-    const files = commit.files?.filter(
-      (file) => !agreed.has(file.origin) && !isOnHost?.(file, true),
-    );
+    const files = commit.files?.filter(needsConsent);
     const isAgreed = files?.length === 0 || agreedCommits.has(commit.id);
     if (isAgreed && !commit.isRemoved) return [];
     const own = { ...commit, ...(files && { files }) };
@@ -223,15 +213,14 @@ export function explainRemovedCommits(userCommits: UserCommits): IpcFailure | nu
   if (removed.length === 0) return null;
   const source = branch ? `from your ${branch}` : 'from your project folder';
   const still = `This chat still contains commits that you removed ${source}: ${formatCommitSubjects(removed)}. Nothing was pushed.`;
+  if (lastRemoved) {
+    const command = getRebaseCommand(branch, lastRemoved);
+    const message = `${still} To remove these commits here, too, run ${command}`;
+    return createIpcFailure(message, 'TAKEN_BACK');
+  }
   const shown = removed.map(({ id }) => id.slice(0, 10)).join(' ');
-  return lastRemoved
-    ? createIpcFailure(
-        `${still} To remove these commits here, too, run ${getRebaseCommand(branch, lastRemoved)}`,
-        'TAKEN_BACK',
-      )
-    : createIpcFailure(
-        `${still} These commits also contain the agent's work. Ask the agent to undo only the changes that you removed. To see the commits, run git show ${shown}`,
-      );
+  const instruction = `Ask the agent to undo only the changes that you removed. To see the commits, run git show ${shown}`;
+  return createIpcFailure(`${still} These commits also contain the agent's work. ${instruction}`);
 }
 
 /** Returns why the work can't be pushed yet because of the user's own commits, or null if nothing prevents it. */
@@ -254,10 +243,8 @@ export async function checkUserCommitsBeforePush(
   const host = otherRemote ?? origin;
   const subjectsAndOutcome = `${formatCommitSubjects(commits, MAX_NAMES_IN_QUESTION)}. Nothing was pushed.`;
   if (commits.every(({ files }) => files)) {
-    return createIpcFailure(
-      `The agent's commits contain files that you have not committed yourself: ${subjectsAndOutcome} To leave these files out, ask the agent to redo its commits without them.`,
-      'OWN_COMMITS',
-    );
+    const message = `The agent's commits contain files that you have not committed yourself: ${subjectsAndOutcome} To leave these files out, ask the agent to redo its commits without them.`;
+    return createIpcFailure(message, 'OWN_COMMITS');
   }
   const count = commits.length === 1 ? 'a commit' : `${commits.length} commits`;
   const whose = branch ? `your ${branch}` : 'your own work';

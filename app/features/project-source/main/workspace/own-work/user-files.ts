@@ -1,6 +1,8 @@
+import { join } from 'node:path';
 import { mapWithConcurrency } from '../../../../../../base/common/map-with-concurrency';
 import { type PausableWork, runWithoutBlocking } from '../../../../../../base/common/pausable-work';
 import { isChatWorktree, returnOnGitError, runGit } from '../../../../../../base/node/git';
+import { hasUncommittedChatChanges } from '../../publishing/submodule-changes';
 import { decodeGitPath } from '../checkpoints/checkpoint-git';
 import { listGitPaths } from '../worktrees/carry-changes';
 import { type CommitChange, listCommitChanges } from '../worktrees/commit-changes';
@@ -26,8 +28,7 @@ import { findGitHost, getRemoteRefs } from './git-host';
 type CommitWithAuthor = Pick<ReflogEntry, 'id' | 'author'>;
 
 /** A changed file in a chat's worktree, or in one of its commits. */
-type ChatFile = Pick<CommitChange, 'name' | 'version' | 'isNew'> &
-  Partial<Pick<CommitChange, 'commit'>>;
+type ChatFile = Omit<CommitChange, 'commit'> & { commit?: string };
 
 /** A chat's changed file that contains the user's own changes from the project folder. */
 export interface UserFile extends ChatFile {
@@ -48,8 +49,13 @@ const EMPTY_FILES = [
 ];
 /** Returns whether this is the version of a deleted file. */
 export const isDeleted = (version = ''): boolean => version.startsWith('000000 ');
-const hasText = (content: string): boolean =>
-  /[^0]/.test(content) && !EMPTY_FILES.includes(content);
+
+/** Returns the same key for files with the same content. For empty and deleted files, the name must match, too. */
+const getKey = (name: string, version: string): string => {
+  const content = getContentId(version);
+  const hasText = /[^0]/.test(content) && !EMPTY_FILES.includes(content);
+  return hasText ? content : `${name}\n${content}`;
+};
 
 function* selectOwnFiles(
   files: readonly ChatFile[],
@@ -58,52 +64,47 @@ function* selectOwnFiles(
   undoneChanges: readonly ChatFile[],
   ownContents: ReadonlySet<string>,
 ): PausableWork<UserFile[]> {
-  const originsByContent = new Map<string, string>();
+  const originsByKey = new Map<string, string>();
   for (const name of added) {
     yield;
     const version = versions.get(name) ?? '';
-    if (hasText(getContentId(version)))
-      originsByContent.set(getContentId(version), `${name}\n${version}`);
+    originsByKey.set(getKey(name, version), `${name}\n${version}`);
   }
   const [copiedContents, renamed] = [new Set<string>(), new Map<string, string>()];
   for (const entry of committedFiles) {
     yield;
     const end = entry.indexOf('\t');
     const [content = '', name] = [entry.slice(0, end).split(' ')[2], entry.slice(end + 1)];
-    const copy = originsByContent.get(content);
+    const copy = originsByKey.get(content);
     if (copy) copiedContents.add(content);
     const original = `${name}\n${versions.get(name)}`;
     if (copy && isDeleted(versions.get(name))) renamed.set(copy, original).set(original, copy);
   }
   // If a committed file has the same content as the user's copy, the chat may have moved the committed file.
-  for (const content of copiedContents) originsByContent.delete(content);
-  const [deleted, written] = [new Set<string>(), new Map<string, string>()];
+  for (const content of copiedContents) originsByKey.delete(content);
+  const written = new Map<string, string>();
   for (const { name, version } of undoneChanges) {
     yield;
     const origin = `${name}\n${version}`;
-    if (isDeleted(version)) deleted.add(origin);
-    else written.set(name, origin);
-    if (hasText(getContentId(version))) originsByContent.set(getContentId(version), origin);
+    originsByKey.set(getKey(name, version), origin);
+    if (!isDeleted(version)) written.set(name, origin);
   }
   const own: UserFile[] = [];
   for (const file of files) {
     yield;
     const { name, version, isNew } = file;
-    const [current, carried] = [`${name}\n${version}`, versions.get(name)];
-    const isEdit =
-      !added.has(name) && !isDeleted(version) && ownContents.has(getContentId(version));
+    const [contentId, carried] = [getContentId(version), versions.get(name)];
+    const isEdit = !added.has(name) && !isDeleted(version) && ownContents.has(contentId);
     const isOwn = carried === version || isEdit || (isNew && added.has(name));
-    const found = deleted.has(current) ? current : originsByContent.get(getContentId(version));
-    const origin =
-      carried && isOwn
-        ? `${name}\n${carried}`
-        : (found ?? ((isNew || isEdit) && written.get(name)));
+    let origin = originsByKey.get(getKey(name, version));
+    if (carried && isOwn) origin = `${name}\n${carried}`;
+    else if (isNew || isEdit) origin ??= written.get(name);
     if (!origin) continue;
     own.push({
       ...file,
       origin,
       isAdded: added.has(parseFileOrigin(origin)[0]),
-      isReworked: origin !== current && !isEdit,
+      isReworked: origin !== `${name}\n${version}` && !isEdit,
       renamed: renamed.get(origin),
     });
   }
@@ -140,10 +141,7 @@ async function listCommits(worktree: string, ...range: string[]): Promise<string
   return (await runGit(list, worktree)).split('\n').filter(Boolean);
 }
 
-/**
- * Lists the user's own changes in the unpushed commits that the chat began with, but that its agent has since removed
- * from the chat's branch. Other chats may have made some of these commits.
- */
+/** Lists the user's own changes in unpushed commits that the chat began with, and that its agent has since undone. */
 async function listUndoneChanges(worktree: string): Promise<ChatFile[]> {
   const first = await readChatStartCommit(worktree);
   const range = ['--no-merges', first, '--not', 'HEAD'];
@@ -217,6 +215,12 @@ export async function findUserFiles(worktree: string): Promise<ReadonlyMap<strin
     const isNew = (name: string) => files.get(name) === true;
     return Array.from(versions, ([name, version]) => ({ name, version, isNew: isNew(name) }));
   });
+  for (const file of own) {
+    // A submodule's version is its commit, which stays the same while the agent changes files in it.
+    if (!file.isAdded || !isSubmodule(file.version)) continue;
+    const folder = join(worktree, decodeGitPath(file.name));
+    file.isReworked ||= await hasUncommittedChatChanges(folder);
+  }
   return new Map(own.map((file) => [file.name, file]));
 }
 
@@ -230,7 +234,7 @@ export async function listStagedFiles(worktree: string): Promise<string[]> {
   return entries.flatMap((entry) => (entry.startsWith(' ') ? [] : decodeGitPath(entry.slice(3))));
 }
 
-/** Finds the user's own files in a chat's commits. `chatReflogEntries` are the reflog entries of commits that chats have made. */
+/** Finds the user's own files in a chat's commits. `chatReflogEntries` lists the commits that chats have made. */
 export async function findUserFilesInCommits(
   worktree: string,
   commits: readonly CommitWithAuthor[],
@@ -250,12 +254,6 @@ export function parseFileOrigin(origin: string): [name: string, version: string]
   const end = origin.lastIndexOf('\n');
   return [origin.slice(0, end), origin.slice(end + 1)];
 }
-
-/** Returns the same key for files with the same content. For empty and deleted files, the name must match, too. */
-const getKey = (name: string, version: string): string => {
-  const content = getContentId(version);
-  return hasText(content) ? content : `${name}\n${content}`;
-};
 
 /** Returns the content keys of all changes, and the newest version of each file. Expects the newest change first. */
 function* indexChanges(

@@ -1,6 +1,5 @@
 import { type PausableWork, runWithoutBlocking } from '../../../../../../base/common/pausable-work';
 import { runGitListCommand } from '../../../../../../base/node/git';
-import { decodeGitPath } from '../checkpoints/checkpoint-git';
 import { RAW_LIST } from './file-versions';
 
 export interface CommitChange {
@@ -8,7 +7,6 @@ export interface CommitChange {
   name: string;
   /** The new mode and object ID of the file, separated by a space. */
   version: string;
-  content: string;
   isNew: boolean;
 }
 
@@ -27,9 +25,9 @@ function parseChange(description: string): Omit<CommitChange, 'commit' | 'name'>
   const versionCount = parentCount + 1;
   const parts = description.split(' ');
   const mode = parts[versionCount - 1];
-  const content = parts[2 * versionCount - 1] ?? '';
+  const content = parts[2 * versionCount - 1];
   const kinds = parts.at(-1) ?? '';
-  return { version: `${mode} ${content}`, content, isNew: /^A+$/.test(kinds) };
+  return { version: `${mode} ${content}`, isNew: /^A+$/.test(kinds) };
 }
 
 function* parseChanges(fields: readonly string[]): PausableWork<CommitChange[]> {
@@ -51,20 +49,13 @@ function* parseChanges(fields: readonly string[]): PausableWork<CommitChange[]> 
   return changes;
 }
 
-/**
- * Lists the files that the commits have changed. Skips commits that no longer exist. `names` and `contents` restrict
- * the list to these files or content IDs.
- */
+/** Lists the files that the commits have changed. Skips commits that no longer exist. */
 export async function listCommitChanges(
   worktree: string,
   commits: readonly string[],
-  { names = [], contents = [] }: { names?: readonly string[]; contents?: readonly string[] } = {},
 ): Promise<CommitChange[]> {
   if (commits.length === 0) return [];
-  const filters = contents.map((content) => `--find-object=${content}`);
-  const list = ['--literal-pathspecs', ...LIST, ...filters, '--', ...names.map(decodeGitPath)];
   const input = `${commits.join('\n')}\n`;
-  return runWithoutBlocking(
-    parseChanges(await runGitListCommand(list, worktree, { input, encoding: 'latin1' })),
-  );
+  const fields = await runGitListCommand(LIST, worktree, { input, encoding: 'latin1' });
+  return runWithoutBlocking(parseChanges(fields));
 }
