@@ -38,7 +38,7 @@ export interface ProviderRequestSettings {
  */
 const LONGEST_SILENCE_MS = { anthropic: 120_000, openrouter: 120_000, openai: 290_000 };
 
-/** Creates the client and the options for a model. */
+/** Creates the provider's client, and the options for requests to a model. */
 export function createProviderRequestSettings(
   provider: ProviderName,
   { name, effort }: NamedModel,

@@ -12,7 +12,6 @@ let base: string;
 let folder: string;
 let use: (name: string, input: Record<string, unknown>) => Promise<string>;
 let changes: ChangedFiles;
-/** The summary of the last call. */
 let lastSummary: string | undefined;
 
 beforeEach(async () => {

@@ -303,7 +303,7 @@ it('a subagent’s result is discarded if the user for whom it worked has left t
   expect((await runtime.next('turn.start')).command.command_id).toBe('next');
 });
 
-it('a subagent’s result is sent although its user has left the chat, because the host has continued the turn', async () => {
+it('a subagent’s result is sent even if the user for whom it worked has left the chat, if the host has continued the turn', async () => {
   await addTestProjectMember(host, guest, projectId);
   await prompt(guest, 'first');
   await runtime.next('turn.start');

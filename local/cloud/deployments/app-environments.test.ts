@@ -212,7 +212,7 @@ it('changed environment variables apply only after a successful deployment, and 
   await eventually(() => expect(existsSync(appData)).toBe(false));
 });
 
-it('adding a value publishes the newest version if that failed without the value, and otherwise the live version', async () => {
+it('adding a value publishes the newest version again if it failed without the value, and the live version otherwise', async () => {
   const shop = await open('Added values');
   const needs = (words: string, ...names: string[]) => ({
     'package.json': JSON.stringify({ scripts: { start: 'node server.js' } }),
@@ -245,7 +245,7 @@ it('adding a value publishes the newest version if that failed without the value
   expect(await seen()).toBe('Newer given');
 });
 
-it('saved values apply to the next version if the deployment that they started fails', async () => {
+it('if a deployment with new values fails, the next version gets these values', async () => {
   const shop = await open('Failed build');
   const obstacle = join(shop.folder, '.git', 'obstacle');
   const files = {
@@ -362,7 +362,7 @@ it('project members see the address of an app, but only the owner can publish or
   expect((await requestLikeBrowser(String(live.cloud_run_uri))).text).toBe('Own');
 });
 
-it('a deployment that waits for values is canceled by a newer one, and agents can add names of variables', async () => {
+it('a newer deployment replaces one that waits for values, and an agent can then add the name of a variable', async () => {
   const shop = await open('Agent');
   const run = await shop.publish(shop.commit(createGreeter()));
   await waiting(shop, run);

@@ -46,7 +46,7 @@ function openSites(...names: string[]) {
   });
   return {
     sites,
-    /** Returns what has happened since the last call. */
+    /** Returns the events that were logged since the last call. */
     news: () => log.splice(0),
     crash: (id: string) => runs.get(id)?.(1),
     async visit(id: string) {
@@ -57,7 +57,7 @@ function openSites(...names: string[]) {
   };
 }
 
-it('keeps the five most recently visited apps running, and others only while they are used', async () => {
+it('the five most recently visited apps keep running, and others run only while they are used', async () => {
   const { sites, news, visit } = openSites('a', 'pages', 'b', 'c', 'd', 'e', 'f');
   await sites.wake();
   expect(news()).toEqual(['a', 'pages', 'b', 'c', 'd', 'e'].map((id) => `start ${id}`));
@@ -88,7 +88,7 @@ it('keeps the five most recently visited apps running, and others only while the
   expect(news()).toEqual(['end e']);
 });
 
-it('restarts a crashed app after a pause that doubles each time', async () => {
+it('a crashed app is restarted after a pause that doubles with each crash', async () => {
   const { sites, news, crash } = openSites('a');
   await sites.wake();
   for (const seconds of [10, 20, 40]) {

@@ -33,7 +33,7 @@ const app = (start: string, files: Record<string, string>) => ({
   ...files,
 });
 
-it('loses no requests while a new version replaces one that responds slowly', async () => {
+it('no requests are lost while a new version replaces one that responds slowly', async () => {
   const shop = await open('Slow');
   const server = (words: string) =>
     app('node server.js', {
@@ -50,7 +50,7 @@ it('loses no requests while a new version replaces one that responds slowly', as
   expect(await long).toMatchObject({ status: 200, text: 'first' });
 });
 
-it('ends the live version first if the new one needs its port or database, and restarts it if the new one fails', async () => {
+it('the live version ends first if the new one needs its port or database, and is restarted if the new one fails', async () => {
   const port = await findFreePort();
   /**
    * An app whose page needs a second server. The second server always uses the same port, and fails silently if the

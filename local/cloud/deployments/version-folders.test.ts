@@ -50,7 +50,7 @@ function filesIn(folder: string): Record<string, string> {
   );
 }
 
-it('keeps the files that an app has stored in its code folder when its version is deleted', async () => {
+it('the files that an app has stored in its code folder are kept when its version is deleted', async () => {
   const book = await open('Guest book');
   const versions = join(service.dataFolder, 'deployments');
   const aside = join(service.dataFolder, 'saved-files', book.id);
