@@ -7,7 +7,7 @@ import { sendsProgressMessages } from './model-family';
 import { getProviderUrl, type ProviderName } from './providers';
 import { createStreamingFetch } from './streaming-fetch';
 
-/** A model with the name that its provider uses. */
+/** A model, identified by the name that its provider uses. */
 export interface NamedModel {
   name: string;
   effort?: string;

@@ -144,7 +144,9 @@ export async function readWorktreeState(
   }
 }
 
-/** Writes the changed files to the disk. Commands don't wait for that, so the files could be empty after a power cut. */
+/**
+ * Writes the changed files to the disk. Commands don't wait for that, so the files could be empty after a power cut.
+ */
 async function flushChangedFiles(folder: string, changes: readonly FileChange[]): Promise<void> {
   const writtenFiles = changes.filter(({ after }) => after && after !== UNREADABLE);
   await Promise.all(

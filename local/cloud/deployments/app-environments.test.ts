@@ -194,11 +194,12 @@ it('changed environment variables apply only after a successful deployment, and 
     unverified_candidate_version: null,
   });
 
-  // The environment variables and the app's data are kept while the app is offline, until the project is deleted.
+  // Taking the app offline must not change its environment variables.
   const { modules } = await inventory(shop.id);
   await host.json('POST', `/deployments/${saved.deployment.id}/undeploy`);
   expect((await inventory(shop.id)).modules).toEqual(modules);
-  // A leaked key can be replaced while the app is offline, without publishing the app again.
+  // Values can be changed while the app is offline, for example to replace a leaked key. This doesn't publish the app
+  // again.
   const kept = await save(shop.id, 3, { GREETING_KEY: 'new' });
   expect([kept.status, await kept.json()]).toMatchObject([200, { deployment: null }]);
   expect((await save(shop.id, 3, { GREETING_KEY: 'late' })).status).toBe(409);
@@ -276,7 +277,7 @@ it('a client can repeat a request with the same values, but cannot send others u
   const shop = await open('Lost');
   const run = await shop.publish(shop.commit(createGreeter()));
   await waiting(shop, run);
-  // Other deployments wait until this build ends.
+  // Starts a build that takes long, so that other deployments have to wait.
   const other = await open('Long');
   const build = 'until [ -e "$GATE" ]; do sleep 0.1; done';
   const held = async (gate: string) => {

@@ -138,8 +138,8 @@ export function createAppEnvironmentManager(options: EnvironmentOptions) {
     },
 
     /**
-     * Stores new values for the next deployment. The version that went live last doesn't get them, even if it is started
-     * again.
+     * Stores new values for the next deployment. The version that went live last doesn't get them, even if it is
+     * started again.
      */
     saveValuesForNextDeployment(lastLive: Deployment, given: AppValues): Deployment | null {
       const next_environment = seal(lastLive.id, { ...decryptValues(lastLive), ...given });

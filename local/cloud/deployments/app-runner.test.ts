@@ -66,7 +66,7 @@ it('the five most recently visited apps keep running, and others run only while 
 
   const { answered, finish } = await visit('f');
   expect(news()).toEqual(['start f']);
-  // Only the five most recently visited apps keep running. “f” is now one of them, so “e” is ended.
+  // “f” is now one of the five most recently visited apps, so “e” is ended after a while.
   await vi.advanceTimersByTimeAsync(16 * MINUTES);
   expect(news()).toEqual(['end e']);
   finish();
@@ -74,10 +74,10 @@ it('the five most recently visited apps keep running, and others run only while 
 
   const second = await visit('e');
   expect(news()).toEqual(['start e']);
-  // An app is also in use while it sends a long response.
+  // “e” isn't ended, because it is still sending a response.
   await vi.advanceTimersByTimeAsync(16 * MINUTES);
   expect(news()).toEqual(['end d']);
-  // A replaced version ends only after it has finished its last response.
+  // The replaced version “e” ends only after it has finished its response.
   const retired = sites.retire('e');
   await vi.advanceTimersByTimeAsync(1000);
   expect(news()).toEqual([]);

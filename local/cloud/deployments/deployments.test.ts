@@ -78,7 +78,7 @@ it('an app keeps its address when a new version is published, and can be taken o
   expect((await requestLikeBrowser(address)).text).toContain('second');
   await untilGone(pidIn(seen.text));
 
-  // After the service has restarted, the first visitor starts the app.
+  // After a restart of the service, the app starts when the first visitor comes.
   await service.restart();
   const again = await requestLikeBrowser(address);
   expect(again.text).toContain('second');
@@ -252,7 +252,7 @@ it('other projects are built while an app is starting slowly', async () => {
   const second = await slow.publish(slow.commit({ 'index.html': 'second' }));
   const live = await quick.until(await quick.publish(quick.commit({ 'index.html': 'x' })), 'live');
   expect((await requestLikeBrowser(String(live.cloud_run_uri))).text).toBe('x');
-  // The next version of the same project has to wait.
+  // The second version of the slow project has to wait until the first one is live.
   expect((await slow.list()).map(({ status }) => status)).toEqual(['queued', 'deploying']);
   writeFileSync(go, '');
   await slow.until(first, 'live');
@@ -280,8 +280,8 @@ it('a canceled build leaves no processes, and the next deployment begins', async
   expect(foreign.status).toBe(404);
   expect((await stranger.request('POST', `/deployments/${run.id}/cancel`)).status).toBe(404);
 
-  // After a restart, the service repeats an interrupted build once, which creates this file again. If it is interrupted
-  // a second time, the deployment fails.
+  // Deletes the file that shows whether the build has run. After a restart, the service repeats an interrupted build
+  // once. If the build is interrupted again, the deployment fails.
   rmSync(note);
   await service.restart();
   while (!existsSync(note)) await wait(20);

@@ -90,8 +90,8 @@ it('the live version ends first if the new one needs its port or database, and i
     expect(await stop(), name).toEqual(['200 first', '200 second']);
   }
 
-  // Once the former version was stopped, it can't start again, because the new one already uses its database. Visitors
-  // have to wait for the new version.
+  // Replaces a version that can't start again after it was stopped, because the new one already uses its database.
+  // Visitors have to wait for the new version.
   const resting = await open('Resting');
   const early = await resting.publish(resting.commit(withDatabase('first')));
   const address = String((await resting.until(early, 'live')).cloud_run_uri);

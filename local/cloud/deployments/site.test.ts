@@ -33,7 +33,7 @@ it.each([
   await expect(startVersion({ ...started, lostAfterMs: 0 })).rejects.toThrow(reason);
 });
 
-it('an app that is idle at its start is given up, but not one whose child process is working silently', async () => {
+it('the start of an app is given up if the app is idle, but not if its child process is working silently', async () => {
   const start = async (script: string, files: Record<string, string> = {}) => {
     const folder = mkdtempSync(join(tmpdir(), 'idle-'));
     onTestFinished(() => rmSync(folder, { recursive: true }));

@@ -95,7 +95,7 @@ it('the files that an app has stored in its code folder are kept when its versio
   await host.json('POST', `/deployments/${second.id}/undeploy`);
   await eventually(() => expect(readdirSync(versions)).toEqual([]));
   expect(keptOf(second)).toEqual(saved('bob'));
-  // Each start of the service deletes folders that are no longer needed.
+  // A restart of the service deletes folders that are no longer needed, but not the stored files.
   await service.restart();
   expect(keptOf(first)).toEqual(ofFirst);
 

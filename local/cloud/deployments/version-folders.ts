@@ -82,7 +82,9 @@ export function createVersionFolderManager({ store, versions, savedFiles }: Vers
 
     all: (): Promise<string[]> => readdir(versions).catch(() => []),
 
-    /** Returns the files and folders that an app has stored in its code folder. The next version begins without them. */
+    /**
+     * Returns the files and folders that an app has stored in its code folder. The next version begins without them.
+     */
     savedBy: async (run: Deployment): Promise<string[]> =>
       getTopLevelNames(await findFilesSavedByApp(folderOf(run.id))),
 
