@@ -94,7 +94,8 @@ export type RuntimeToService =
       with_tasks?: string[];
       /**
        * The SHA-256 hash, in lowercase hexadecimal, of the token in the header `X-Vostrel-Runtime-Token`. With this
-       * token, the desktop proves that its requests belong to this runtime. It is valid until this connection ends.
+       * token, the desktop proves that its requests belong to this runtime. The token is valid until this connection
+       * ends.
        */
       proof_digest?: string;
     }

@@ -25,7 +25,7 @@ import { ConversationTurns } from './turns/conversation-turns';
 import { removeUnusedFiles } from './turns/memory/remove-unused-files';
 import { PermissionRequests } from './turns/permission-requests';
 
-/** The services of the agent runtime, which live as long as its process. */
+/** Creates and connects the parts of the agent runtime. They exist until its process ends. */
 export class AgentRuntime {
   readonly credentials = new Credentials();
   readonly chatGptSignIns = new ChatGptSignIns(this.credentials.addSecret);

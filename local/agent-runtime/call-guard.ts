@@ -8,8 +8,8 @@ import { isSameSecret } from '../../base/node/same-secret';
 
 function hasCallSecret(): boolean {
   try {
-    // The secret is passed through a socket. If there is none, this file descriptor may be something else, but never a
-    // socket.
+    // The secret is passed through a socket. If the desktop passed no secret, this file descriptor may belong to
+    // something else, but never to a socket.
     return fstatSync(CALL_SECRET_DESCRIPTOR).isSocket();
   } catch {
     return false;
@@ -17,7 +17,8 @@ function hasCallSecret(): boolean {
 }
 
 /**
- * Returns the secret that the desktop's calls will contain, or null if the process that started this one passed none.
+ * Returns the secret with which the desktop authenticates its calls. Returns null if this process was started without
+ * one.
  */
 export function readSecretExpectedFromDesktop(): string | null {
   if (!hasCallSecret()) return null;

@@ -18,8 +18,8 @@ if (!socketPath) {
   process.exit(2);
 }
 
-// The ID of the process that started this one. The start script passes it, because `process.ppid` is already wrong if
-// that process has ended in the meantime.
+// The ID of the process that started this one. The start script passes it, because `process.ppid` is wrong if the
+// starting process has already ended.
 const parent = Number(process.env.VOSTREL_STARTER_PID) || process.ppid;
 delete process.env.VOSTREL_STARTER_PID;
 // The desktop passes its own folder. If another program has started the runtime, the folder of the socket is used.
@@ -47,8 +47,8 @@ async function stop(reason: string, isAsked = false): Promise<void> {
 
 process.on('SIGTERM', () => stop('received a signal to stop'));
 process.on('SIGINT', () => stop('received a signal to stop'));
-// Ends this process after the desktop has ended. Only a changed parent process ID shows that, because standard input is
-// closed from the start.
+// Ends this process after the desktop has ended. The changed parent process ID is the only sign of that, because
+// standard input is closed from the start.
 setInterval(() => {
   if (process.ppid !== parent) stop('the application has ended');
 }, PARENT_CHECK_MS);

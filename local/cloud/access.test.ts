@@ -24,8 +24,8 @@ type Endpoint = [method: string, path: string, body?: unknown, expected?: number
 const checkout = createTestCheckout('laptop', 'shop');
 
 /**
- * The endpoints with a project's ID. If a status is given, the project's owner gets this error, because the test sends
- * an incomplete request.
+ * The endpoints whose path contains a project's ID. If an entry has a status, the project's owner gets this error,
+ * because the test sends an incomplete request.
  */
 const PROJECT: Endpoint[] = [
   ['GET', '/projects/P'],
@@ -52,7 +52,7 @@ const command = { command_id: 'c1', kind: 'send', content: 'Hello' };
 const attachment = `att_${'0'.repeat(32)}`;
 const hash = 'e3b0c44298fc1c149afbf4c8996fb92427ae41e4649b934ca495991b7852b855';
 
-/** The endpoints with a conversation's ID. */
+/** The endpoints whose path contains a conversation's ID. */
 const CONVERSATION: Endpoint[] = [
   ['GET', '/chat/conversations/C'],
   ['PATCH', '/chat/conversations/C', { title: 'Hello' }],

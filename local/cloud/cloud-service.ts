@@ -45,14 +45,14 @@ export interface CloudServiceOptions {
   githubApp?: GitHubApp | null;
   /**
    * A hash that identifies this build of the service. When a different build starts, it replaces this one, unless an
-   * application is using it.
+   * application is using this one.
    */
   build?: string;
-  /** Lets tests inject faults. Only the run mode "test" allows this. */
+  /** Whether tests can inject faults. Only the run mode "test" allows this. */
   faults?: boolean;
-  /** Is called whenever an application starts to use the service. */
+  /** Called whenever an application starts to use the service. */
   onUsed?: () => void;
-  /** Is called a minute after the last application has stopped using the service. */
+  /** Called a minute after the last application has stopped using the service. */
   onUnused?: () => void;
   /** Called when the same user starts a newer service, which will replace this one. */
   onReplaced?: () => void;

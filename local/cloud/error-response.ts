@@ -41,8 +41,8 @@ function asCloudError(error: unknown): CloudError {
 }
 
 /**
- * Converts an error to a response. It contains the message twice, because some clients read `detail`, and others
- * `error`.
+ * Converts an error to a response. The response contains the message twice, because some clients read `detail`, and
+ * others `error`.
  */
 export function getErrorStatusAndBody(error: unknown) {
   const { status, code, message, retryable } = asCloudError(error);

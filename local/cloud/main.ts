@@ -102,7 +102,7 @@ async function findRunningService(dataFolder: string): Promise<RunningService | 
   return { address, runMode: run_mode, build, githubApp: github_app };
 }
 
-/** Asks a running service to end, so that this one can replace it. Returns false if it refuses. */
+/** Asks a running service to end, so that this one can replace it. Returns false if the running service refuses. */
 async function requestReplacement(
   dataFolder: string,
   address: string,

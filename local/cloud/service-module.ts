@@ -55,9 +55,9 @@ export interface CloudServiceModule {
   /** Registers endpoints that need no access token, and check by themselves who may use them. */
   openRoutes?(app: Hono<CloudEnvironment>): void;
   routes?(app: Hono<CloudEnvironment>): void;
-  /** The websocket endpoints by their path. Each checks by itself who may open it. */
+  /** The websocket endpoints by their path. Each endpoint checks by itself who may connect. */
   websockets?: Record<string, WebsocketHandler>;
-  /** Is called as soon as the service accepts requests. */
+  /** Called as soon as the service accepts requests. */
   start?(): void;
   close?(): Promise<void>;
 }

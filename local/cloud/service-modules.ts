@@ -48,10 +48,10 @@ interface ServiceModuleOptions {
   diagnosticsFolder: string | null;
   /** The user's own GitHub App. Without it, users can’t connect to GitHub. */
   githubApp: GitHubApp | null;
-  /** Keeps the service running even if no application is using it. Returns a function that ends this. */
+  /** Keeps the service running even if no application is using it, until the returned function is called. */
   holdService(): () => void;
   tokensExpiredBefore(): number;
-  /** Returns whether a test wants this message to be lost. */
+  /** Returns whether this message must be dropped, because a test has requested this fault. */
   skipsFrame(channel: string, message: Record<string, unknown>): boolean;
 }
 

@@ -27,7 +27,7 @@ afterEach(async () => {
   await removeFolderWithRetries(folder);
 });
 
-/** Creates a collector that knows the progress of earlier ones only from the disk, as after a restart. */
+/** Simulates a restart: the new collector knows the progress of earlier ones only from the disk. */
 const startCollector = (onListed = () => {}) =>
   new Collector({
     logFolder: join(folder, 'logs'),
@@ -39,8 +39,8 @@ const startCollector = (onListed = () => {}) =>
       return answer();
     },
     now: () => {
-      // The collector reads the time only after it has listed the log files, so `onListed` can change them at this
-      // moment.
+      // The collector reads the time only after it has listed the log files, so `onListed` can change the files right
+      // after that.
       onListed();
       // Makes all files count as completely written.
       return Date.now() + 60_000;

@@ -135,7 +135,7 @@ export class Collector {
     if (isUnchanged) return null;
     this.waitingSince = null;
     if (batch.records.length === 0) return { positions: newPositions, batch: null };
-    // This is loaded only when it is needed, because there is usually nothing to encode.
+    // Loads the encoder only when it is needed, because there is usually nothing to encode.
     const { encodeBatch } = await import('./encode-batch');
     const bytes = encodeBatch(batch.records);
     return { positions: newPositions, batch: Buffer.from(bytes).toString('base64') };

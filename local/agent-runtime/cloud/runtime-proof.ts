@@ -1,6 +1,6 @@
 import { createHash, randomBytes } from 'node:crypto';
 
-/** How long a proof is valid. The desktop requests a new one before it expires. */
+/** How long the runtime's proof of identity is valid. The desktop requests a new one before it expires. */
 const VALID_MS = 3_600_000;
 
 /**

@@ -20,8 +20,7 @@ function addMark(message: ModelMessage): ModelMessage {
 
 /**
  * Marks the last two messages that don't come from the model, so that the provider caches the conversation up to there,
- * and the next request costs less. The provider needs the first of these marks to find what the previous request has
- * cached.
+ * and the next request costs less. By the first mark, the provider finds what it has cached for the previous request.
  */
 export function markMessagesForCaching(
   instructions: string,

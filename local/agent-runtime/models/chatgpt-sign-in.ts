@@ -19,8 +19,8 @@ const MARGIN_MS = 60_000;
 export class ChatGptSignIns {
   readonly #store: CodexOAuthStore | null;
   /**
-   * The token renewals in progress. The keys are the `generation` values, which identify the sign-ins. All turns share
-   * the renewals, because a refresh token works only once.
+   * The token renewals in progress, by the `generation` of the sign-in. All turns share them, because a refresh token
+   * works only once.
    */
   readonly #renewals = new Map<string, Promise<CodexOAuthCredential>>();
 
@@ -32,7 +32,9 @@ export class ChatGptSignIns {
     this.#store = folder ? new CodexOAuthStore(folder) : null;
   }
 
-  /** Returns a sign-in that is valid now. `refused` is an access token that ChatGPT has rejected. */
+  /**
+   * Returns a sign-in that is valid now. If its access token is `refused`, which ChatGPT has rejected, renews it first.
+   */
   async current(accountId: string, refused?: string): Promise<CodexOAuthCredential> {
     const signIn = await this.#store?.readSignIn(accountId);
     if (!signIn) throw new ProviderFailure('signed-out');

@@ -4,7 +4,7 @@ type Event = Record<string, unknown>;
 
 const ANTHROPIC_EVENTS =
   /^(message_(start|delta|stop)|content_block_(start|delta|stop)|ping|error)$/;
-/** The types of content blocks that the client library knows and that answers to the agent's requests can contain. */
+/** Matches the types of content blocks that an answer can contain and that the client library supports. */
 const ANTHROPIC_BLOCKS = /^(text|thinking|redacted_thinking|tool_use)$/;
 const ANTHROPIC_DELTAS = /^(text|thinking|signature|input_json)_delta$/;
 

@@ -1,7 +1,4 @@
-/**
- * The functions below determine what a model supports by its family and version, so that new models need no changes
- * here.
- */
+/** Determines what a model supports from its family and version, so that new models need no changes here. */
 
 interface ClaudeVersion {
   family: string;

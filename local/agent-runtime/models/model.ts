@@ -38,7 +38,7 @@ export type ModelOutput =
   /** A part of a call's arguments, while the model is writing them. */
   | { type: 'call-input'; id: string; name: string; text: string }
   | { type: 'call'; call: RequestedToolCall }
-  /** The request failed or its answer was interrupted. It is repeated after this pause. */
+  /** The request failed or its answer was interrupted. The request is repeated after this pause. */
   | { type: 'pause'; failure: ProviderFailure; milliseconds: number }
   /** The answer begins again from the start, so its earlier output must be discarded. */
   | { type: 'again' }

@@ -17,8 +17,8 @@ import { removeReasoning, removeTrailingReasoning } from './remove-reasoning';
 globalThis.AI_SDK_LOG_WARNINGS = false;
 
 /**
- * Matches errors about the reasoning in earlier messages. Providers refuse it if the account, the model or the messages
- * before it have changed.
+ * Matches errors about the model's reasoning in earlier messages. Providers refuse this reasoning if the account, the
+ * model or earlier messages have changed.
  */
 const REASONING_REFUSAL = /encrypted content|thinking|reasoning|signature|bound to a different/i;
 /** Matches errors about reasoning summaries, which OpenAI offers only to organizations that it has verified. */
@@ -39,7 +39,7 @@ function getAssistantMessages(
     const { content } = message;
     return typeof content === 'string' ? [{ type: 'text' as const, text: content }] : content;
   });
-  // Providers refuse messages with blank texts, even if their own model has written them.
+  // Leaves out blank texts, because providers refuse messages that contain them, even messages from their own models.
   const partsWithContent = parts.filter(
     (part) => part.type !== 'text' || part.text.trim() !== '' || part.providerOptions,
   );
@@ -76,7 +76,8 @@ export function createProviderModel(
 
   const optionsFor = (conversationId: string | undefined): ProviderRequestSettings['options'] => {
     if (provider !== 'openai') return options;
-    // Asks for summaries of the model's reasoning, because the stream would otherwise be silent during that time.
+    // Asks for summaries of the model's reasoning. Without them, nothing would arrive in the stream while the model is
+    // reasoning.
     asksForSummaries = !accountsWithoutSummaries.has(account);
     return {
       openai: {
@@ -115,7 +116,7 @@ export function createProviderModel(
           tool({
             description,
             inputSchema: jsonSchema(inputSchema),
-            // By default, OpenAI may treat optional arguments as required.
+            // Without `strict: false`, OpenAI may treat optional arguments as required.
             ...(provider === 'openai' ? { strict: false } : {}),
           }),
         ]),
@@ -177,8 +178,8 @@ export function createProviderModel(
       }
     }
     const { finishReason, rawFinishReason } = finish ?? {};
-    // An answer without a finish reason is incomplete, except from OpenAI, which sometimes sends none with complete
-    // answers.
+    // An answer without a finish reason is incomplete. The exception is OpenAI, which sometimes sends complete answers
+    // without one.
     const isWhole = rawFinishReason
       ? finishReason !== 'error' && rawFinishReason !== 'error'
       : provider === 'openai' && finishReason !== undefined && finishReason !== 'other';

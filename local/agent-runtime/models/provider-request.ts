@@ -7,7 +7,7 @@ import { sendsProgressMessages } from './model-family';
 import { getProviderUrl, type ProviderName } from './providers';
 import { createStreamingFetch } from './streaming-fetch';
 
-/** A model with the name that its provider uses. */
+/** A model, identified by the name that its provider uses. */
 export interface NamedModel {
   name: string;
   effort?: string;
@@ -38,7 +38,7 @@ export interface ProviderRequestSettings {
  */
 const LONGEST_SILENCE_MS = { anthropic: 120_000, openrouter: 120_000, openai: 290_000 };
 
-/** Creates the client and the options for a model. */
+/** Creates the provider's client, and the options for requests to a model. */
 export function createProviderRequestSettings(
   provider: ProviderName,
   { name, effort }: NamedModel,

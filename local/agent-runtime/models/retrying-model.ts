@@ -2,8 +2,9 @@ import type { AgentModel, ModelOutput, ModelRequest } from './model';
 import { type FailureKind, type ProviderFailure, toProviderFailure } from './provider-failure';
 
 /**
- * The maximum number of retries for each temporary failure. The user pays for every answer that has begun. So failures
- * in which the model may already have worked, such as empty answers or long silences, are retried only once.
+ * The maximum number of retries for each kind of temporary failure. The user pays for every answer that has begun, so
+ * failures after which the model may already have worked, such as empty answers or long silences, are retried only
+ * once.
  */
 const MAX_RETRIES: Partial<Record<FailureKind, number>> = {
   unreachable: 30,

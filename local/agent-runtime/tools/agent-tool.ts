@@ -15,7 +15,7 @@ export interface ToolAnswer {
   reason?: string | undefined;
   /** Pictures and documents, for models that accept them. */
   files?: ModelFile[];
-  /** Whether the text comes from a secret file. The transcript leaves it out. */
+  /** Whether the text comes from a secret file, so that the transcript must not contain it. */
   holdsSecrets?: boolean;
   /** Whether the call only checks on something that is still running. An agent may repeat such a call many times. */
   isWaiting?: boolean;

@@ -26,8 +26,8 @@ const DIFF_TIME_MS = 200;
 const DIFFS_TIME_MS = 1000;
 
 /**
- * Compares two texts. If this takes too long, there is no patch, and all lines count as changed. The patch is also left
- * out if it is too long.
+ * Compares two texts. If the comparison takes too long, all lines count as changed, and there is no patch. A patch that
+ * is too long is left out.
  */
 export function createDiff(
   path: string,
@@ -53,9 +53,7 @@ export function createDiff(
   };
 }
 
-/**
- * What is needed to undo a turn's change of a file: the hashes of the file's content before and right after the turn.
- */
+/** The hashes of a file's content before and right after a turn. They make it possible to undo the turn's change. */
 interface UndoEntry {
   path: string;
   baseline: 'captured' | 'did_not_exist' | 'unknown';
@@ -84,7 +82,7 @@ function createUndoEntry(
   };
 }
 
-/** Compares two versions of a file. Leaves out the patch if they aren't text or if it is too long. */
+/** Compares two versions of a file. Leaves out the patch if the file isn't text, or if the patch is too long. */
 export function createDiffOfContents(
   path: string,
   before: Buffer | null,

@@ -61,7 +61,7 @@ async function listUncommittedFiles({
     const isSeparateRepository = path.endsWith('/');
     if (!isSeparateRepository) committedHashes.set(path, null);
   }
-  // For each changed file, git returns two items: its versions, and its path.
+  // For each changed file, git returns two items: the versions of the file, and its path.
   for (let index = 0; index < diffItems.length; index += 2) {
     const { mode, hash = '' } = OLD_VERSION.exec(diffItems[index] ?? '')?.groups ?? {};
     const isNewFile = mode === '000000';
@@ -107,7 +107,8 @@ async function readCommittedContents(
   });
   let position = 0;
   while (position < output.length) {
-    // Before each content, there is a line such as "HASH blob 42" with its size in bytes. A line break follows it.
+    // Each content comes after a line such as "HASH blob 42", which ends with the content's size in bytes. A line break
+    // follows the content.
     const start = output.indexOf('\n', position) + 1;
     const header = output.slice(position, start);
     const { hash, size } = /^(?<hash>\w+) \w+ (?<size>\d+)$/m.exec(header)?.groups ?? {};
@@ -143,7 +144,9 @@ export async function readWorktreeState(
   }
 }
 
-/** Writes the changed files to the disk. Commands don't wait for that, so the files could be empty after a power cut. */
+/**
+ * Writes the changed files to the disk. Commands don't wait for that, so the files could be empty after a power cut.
+ */
 async function flushChangedFiles(folder: string, changes: readonly FileChange[]): Promise<void> {
   const writtenFiles = changes.filter(({ after }) => after && after !== UNREADABLE);
   await Promise.all(
@@ -165,7 +168,7 @@ export async function findChangesSince(
     const allPaths = new Set([...committedHashes.keys(), ...uncommittedContents.keys()]);
     const paths = [...allPaths].filter((path) => !isAlreadyRecorded(path));
 
-    // Files without uncommitted changes in the earlier state had the content of the commit.
+    // Files without uncommitted changes in the earlier state had the same content as in the commit.
     const unchangedPaths = paths.filter((path) => !uncommittedContents.has(path));
     const hashes = unchangedPaths.flatMap((path) => committedHashes.get(path) ?? []);
     const [committedContents, currentContents] = await Promise.all([

@@ -34,8 +34,8 @@ export const findProgramAvailableToCommands = (
 ): string | undefined => findProgram(name, searchPath(environment));
 
 /**
- * Sets the program `true` as the editor for all commands. It ends at once and leaves the text unchanged, while a
- * command would wait forever for a real editor, which has no visible window.
+ * Uses the program `true` as the editor of all commands, because it ends at once and leaves the text unchanged. A real
+ * editor would have no visible window, so the command would wait for it forever.
  */
 const NO_EDITOR = Object.fromEntries(
   ['EDITOR', 'VISUAL', 'GIT_EDITOR', 'GH_EDITOR', 'SVN_EDITOR', 'HGEDITOR', 'KUBE_EDITOR'].map(

@@ -74,8 +74,8 @@ export async function resolvePathInside(folder: string, path: string): Promise<s
 }
 
 /**
- * Like `resolvePathInside`, but for writing. Refuses git's own files, because they can make git run commands. Also refuses
- * files named HEAD: with such a file and two more folders, git treats a folder as a repository and follows its
+ * Like `resolvePathInside`, but for writing. Refuses git's own files, because they can make git run commands. Also
+ * refuses files named HEAD: with such a file and two more folders, git treats a folder as a repository and follows its
  * settings.
  */
 export async function resolveWritablePath(folder: string, path: string): Promise<string> {

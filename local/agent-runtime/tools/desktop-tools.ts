@@ -20,8 +20,8 @@ import { KnownPageElements } from './known-page-elements';
 const TIMEOUT_MS = 300_000;
 
 /**
- * The desktop tools that run programs or write files. A chat must get its own folder before it uses them, so that they
- * don't change the project folder.
+ * The desktop tools that run programs or write files. A chat must get its own folder before it uses one of these tools.
+ * Otherwise, the tool would change the project folder.
  */
 const WORK_IN_FOLDER = new Set(['preview_configure', 'preview_run', 'request_env_values']);
 
@@ -218,7 +218,8 @@ export class DesktopTools {
 
     const { site, isLocal, tabId, pageUrl } = await this.#findSubject(input, context);
     const element = this.#knownElements.get(context.conversationId)?.find(tabId, pageUrl, input);
-    // Names the site, unless the call contains an address, which already shows it.
+    // Adds the name of the site to the permission request, unless the call contains an address, which already shows the
+    // site.
     if (site && !input.url) details.unshift(`on ${site}`);
     if (element) details.unshift(`element: ${element}`);
     return {
@@ -271,7 +272,7 @@ export class DesktopTools {
     signal.throwIfAborted();
     const requestId = crypto.randomUUID();
     const withdraw = (reason: 'cancelled' | 'timeout') => {
-      // If the desktop hasn't received the request yet, it is simply not sent.
+      // If the request hasn't been sent to the desktop yet, removes it, so that there is nothing to cancel.
       if (this.#events.removeWaitingRequests((event) => event.requestId === requestId)) return;
       this.#events.emit({
         type: 'sidecar.desktop_tool_cancelled',

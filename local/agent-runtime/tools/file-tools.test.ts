@@ -12,7 +12,6 @@ let base: string;
 let folder: string;
 let use: (name: string, input: Record<string, unknown>) => Promise<string>;
 let changes: ChangedFiles;
-/** The summary of the last call. */
 let lastSummary: string | undefined;
 
 beforeEach(async () => {
@@ -66,7 +65,7 @@ describe('a change of a file', () => {
     await use('edit_file', { old_text: 'old', new_text: 'new\nline' });
     expect(await readTestFile()).toEqual(after);
 
-    // An agent that reads the file and then writes all of it also keeps the encoding and line endings.
+    // Even if the agent writes the whole file again after reading it, the encoding and the line endings are kept.
     await writeTestFile(before);
     const text = (await use('read_file', {})).replace(/\n\[The file is .*\]$/, '');
     await use('write_file', { content: text.replace('old', 'new\nline') });
@@ -103,7 +102,8 @@ it('write_file and edit_file do not overwrite changes that the agent has not rea
   await expect(write()).rejects.toThrow('has changed since');
   const all = { old_text: 'n', new_text: 'm', replace_all: true };
   await expect(use('edit_file', all)).rejects.toThrow('has changed since');
-  // The old text occurs only once, so the edit is allowed. But the agent still doesn't know the rest of the file.
+  // This edit is allowed, because the old text occurs only once in the file. But the agent still doesn't know the rest
+  // of the file, so it can't replace all of it.
   await use('edit_file', { old_text: 'mine', new_text: 'ours' });
   expect(String(await readTestFile())).toBe('ours, changed\n');
   await expect(write()).rejects.toThrow('has changed since');
@@ -122,7 +122,7 @@ it('write_file does not replace a file if the agent has not read all of its line
   await use('read_file', { limit: 5 });
   await expect(write()).rejects.toThrow('would lose (lines 6 to 5000)');
   await use('read_file', { offset: 3_001, limit: 9_000 });
-  // The agent knows the lines that it has written itself, so it may change them again.
+  // After this edit, the agent also knows the new line, because it has written the line itself.
   await use('edit_file', { old_text: 'line 2\n', new_text: 'line 2\nand more\n' });
   await expect(write()).rejects.toThrow('would lose (lines 7 to 3001)');
   await use('read_file', { offset: 7, limit: 2_000 });

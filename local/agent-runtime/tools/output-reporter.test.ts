@@ -1,7 +1,7 @@
 import { expect, it, vi } from 'vitest';
 import { OutputReporter, type PrintedText } from './output-reporter';
 
-it('the output of a command is reported after a short delay, and only its end if the output is too long', () => {
+it('the output of a command is reported after a short delay, without its beginning if it is too long', () => {
   vi.useFakeTimers();
   const told: PrintedText[] = [];
   const output = new OutputReporter(

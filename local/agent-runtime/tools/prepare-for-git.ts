@@ -18,9 +18,9 @@ interface GitPreparation {
   /** A message for the agent if files with secrets were left out of its commit, or an empty string. */
   leftOut: string;
   /**
-   * Undoes the preparation after the command has ended. Stages the secret files again that were kept out of the commit,
-   * and moves changes that git has stashed automatically out of the user's list of stashes. Returns a message for the
-   * agent, or an empty string.
+   * Must be called after the command has ended. Stages the secret files again that were kept out of the commit. If git
+   * has stashed changes automatically, moves them out of the user's list of stashes. Returns a message for the agent,
+   * or an empty string.
    */
   end(): Promise<string>;
 }

@@ -27,7 +27,7 @@ export class PreviousFileContents {
       await utimes(path, now, now);
       return true;
     } catch {
-      // Continues, because the content hasn't been saved yet.
+      // The content hasn't been saved yet, so it is saved below.
     }
     try {
       await ensurePrivateDirectory(this.folder);

@@ -43,7 +43,10 @@ function describeFailure({
   return { text, summary: status, reason, failed: true };
 }
 
-/** Returns how publishing ended or what it is waiting for, or null while it continues by itself. */
+/**
+ * Returns the result of publishing, or what the user has to do before it can continue. Returns null while it continues
+ * by itself.
+ */
 function describePublishingOutcome(run: PublishedRun): ToolAnswer | null {
   const { status, cloud_run_uri: address, stage_detail: missingParts, input_names } = run;
   if (status === 'live') {

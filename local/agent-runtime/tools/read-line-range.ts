@@ -19,7 +19,6 @@ export function countLines(text: string): number {
 
 export interface LineExcerpt {
   lines: string[];
-  /** Whether there are further lines. */
   hasMore: boolean;
   /** Whether there is only one line, and it was too long to be returned completely. */
   isCut: boolean;

@@ -42,7 +42,7 @@ export function limitMatchesPerFile(
   while (maxPerPreferredFile < limit && countMatches(preferred, maxPerPreferredFile + 1) <= limit) {
     maxPerPreferredFile++;
   }
-  // Leaves out all matches in the other files if not even those in the preferred files fit.
+  // The other files show no matches if even those in the preferred files don't all fit.
   let maxPerOtherFile = 0;
   if (countMatches(files) <= limit) maxPerOtherFile = limit;
   else if (countMatches(preferred) <= limit) maxPerOtherFile = SHOWN_OF_GENERATED;

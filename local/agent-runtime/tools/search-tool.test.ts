@@ -134,7 +134,7 @@ describe.each(['repository', 'plain'])('search_code in the folder “%s”', (fo
     { query: 'x', path: '../outside' },
     { query: 'x', path: 'link' },
     { query: '(', regex: true },
-  ])('refuses %j', async (input) => {
+  ])('refuses the arguments %j', async (input) => {
     await expect(search(input)).rejects.toMatchObject({ name: 'ToolRefusal' });
   });
 });

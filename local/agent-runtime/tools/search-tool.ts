@@ -14,7 +14,7 @@ const SHOWN_BEFORE = 100;
 /** The maximum number of files that are listed only with their number of matches. */
 const MOST_NAMED = 100;
 
-/** Converts ripgrep's output to bytes. Text that isn't valid UTF-8 is in Base64. */
+/** Converts a text in ripgrep's output to bytes. ripgrep encodes text in Base64 if it isn't valid UTF-8. */
 const data = z.union([
   z.object({ text: z.string() }).transform(({ text }) => Buffer.from(text)),
   z.object({ bytes: z.string() }).transform(({ bytes }) => Buffer.from(bytes, 'base64')),

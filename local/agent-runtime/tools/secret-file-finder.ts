@@ -5,7 +5,7 @@ import { mapWithConcurrency } from '../../../base/common/map-with-concurrency';
 import { type PausableWork, runWithoutBlocking } from '../../../base/common/pausable-work';
 import { isSecretFileName } from './secret-file-in-call';
 
-/** The folders that aren't searched for secret files: git's own folder, and folders with installed packages. */
+/** Matches the folders that aren't searched for secret files: git's own folder, and folders with installed packages. */
 const LEFT_OUT = /^(?:\.git|node_modules|bower_components|\.?venv|site-packages)$/;
 const MOST_AT_ONCE = 16;
 /**

@@ -39,7 +39,7 @@ export function splitShellCommands(text: string): string[][] {
 }
 
 /**
- * Returns the words of a command that may name files whose content it prints. Files from which a program only reads its
+ * Returns the words of a command that may name files that the command prints. Files from which a program only reads its
  * settings, as with `--env-file=.env`, don't count.
  */
 function findShownFiles(words: readonly string[]): string[] {

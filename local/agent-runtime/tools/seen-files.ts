@@ -20,16 +20,16 @@ interface SeenFile {
 }
 
 /**
- * Records which version of each file an agent has read, and which of its lines. This prevents the agent from
- * overwriting changes that it hasn't read. Files that it has read in the project folder also count as read in the
- * chat's worktree.
+ * Records which lines of a file an agent has read, and in which version. This prevents the agent from overwriting
+ * changes that it hasn't read. If the agent has read a file in the project folder, the same file in the chat's worktree
+ * also counts as read.
  */
 export class SeenFiles {
   readonly #files = new Map<string, SeenFile>();
 
   /**
-   * Records that the agent has read some lines of a file. If the file hasn't changed since, adds them to the lines that
-   * the agent has read before.
+   * Records that the agent has read some lines of a file. Keeps the lines that the agent has read before, unless the
+   * file has changed since.
    */
   async recordRead(
     reader: Reader,

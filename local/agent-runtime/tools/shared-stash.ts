@@ -38,8 +38,8 @@ Of the git stash commands, you can use list, show, create and apply.`,
 };
 
 /**
- * Restores changes that an agent has set aside, if its turn ended before the agent restored them itself. If that fails,
- * returns a message that tells the next turn how to restore them.
+ * Restores the changes that an agent has set aside, but not restored before its turn ended. If that fails, returns a
+ * message that tells the next turn how to restore them.
  */
 export async function restoreChangesSetAsideByAgent(folder: string): Promise<string> {
   const gitFolder = findGitFolder(folder);
@@ -59,7 +59,7 @@ export async function restoreChangesSetAsideByAgent(folder: string): Promise<str
 export async function moveAutostashOutOfStashList(folder: string): Promise<string> {
   if (!isChatWorktree(folder)) return '';
   const git = (...args: string[]) => runGit(args, folder, { gitPath: getGitPath() });
-  // Git reports an error if there are no stashes. This counts as an empty list.
+  // Git fails if there are no stashes, so an error counts as an empty list.
   const listStashes = ['log', '--walk-reflogs', '--format=%H %s', 'refs/stash', '--'];
   const stashList = await git(...listStashes).catch(() => '');
   const stashes = stashList.split('\n');
@@ -102,7 +102,7 @@ interface GitCall {
   words: string[];
 }
 
-/** Returns whether the word after the given ones can be a program, and not an argument. */
+/** Returns whether the next word after the given ones can be the name of a program instead of an argument. */
 function canProgramFollow(words: readonly string[]): boolean {
   return (
     words.some((word) => COMMAND_PREFIXES.test(word)) ||

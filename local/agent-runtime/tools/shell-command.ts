@@ -16,7 +16,7 @@ export interface CommandRequest {
   gitSettings?: NodeJS.ProcessEnv;
 }
 
-/** Gets notified while a command is running. */
+/** Receives notifications about a running command. */
 interface TaskWatcher {
   onOutput(text: string): void;
   /** Called when the command itself has ended. Processes that it has started may still be running. */
@@ -88,8 +88,7 @@ export class ShellCommand {
       exitCode: this.exitCode ?? 0,
       hasExitCode: this.exitCode !== null,
       output: printed.text,
-      // This is empty, because the command writes its output and its errors to the same pipe, so `output` contains
-      // both.
+      // Empty, because the command writes its output and its errors to the same pipe, and `output` contains both.
       stdout: '',
       stderr: '',
       outputTruncated: printed.truncated,

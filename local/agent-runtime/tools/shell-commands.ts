@@ -44,7 +44,7 @@ export class ShellCommands {
     return task;
   }
 
-  /** Makes a running command a background task. The user now sees it, and it continues after the turn. */
+  /** Turns a running command into a background task, which the user can see, and which continues after the turn. */
   moveToBackground(task: ShellCommand): void {
     task.output.saveAll();
     this.#background.set(task.id, task);

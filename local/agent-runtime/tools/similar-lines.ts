@@ -18,8 +18,8 @@ function findEqualLines(lines: readonly string[], wanted: readonly string[]): nu
     wantedIndexes.set(key, [...(wantedIndexes.get(key) ?? []), index]);
   }
 
-  // Each matching line suggests a start for the wanted lines. Adds up the lengths of the lines that suggest the same
-  // start.
+  // Each matching line implies an index at which the wanted lines would begin. Adds up the lengths of the matching
+  // lines for each such index.
   const matchingLengths = new Map<number, number>();
   for (const [index, line] of lines.entries()) {
     const key = removeWhiteSpace(line);

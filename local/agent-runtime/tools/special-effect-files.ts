@@ -28,8 +28,8 @@ async function isHookFile(folder: string, path: string): Promise<boolean> {
 }
 
 /**
- * Returns whether the file is the project's rules file, or could become it. Agents follow its text like the user's
- * prompts.
+ * Returns whether the file is the project's rules file, or could become it. Agents follow the text of this file like
+ * the user's prompts.
  */
 async function isRulesFile(folder: string, path: string): Promise<boolean> {
   const file = await resolvePathInside(folder, path);

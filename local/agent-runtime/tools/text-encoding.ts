@@ -97,8 +97,8 @@ export function decodeStoredText(bytes: Buffer): StoredText | null {
 }
 
 /**
- * Stands for characters that don't exist in the encoding. No encoded byte can be mistaken for it, because its code is
- * 256.
+ * The placeholder for characters that don't exist in the encoding. No encoded byte can be mistaken for it, because its
+ * code is 256.
  */
 const NOT_ENCODABLE = '\u0100';
 

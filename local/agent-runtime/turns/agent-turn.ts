@@ -175,7 +175,7 @@ async function askAndHandleRefusals(turn: AgentTurn): Promise<ModelStep> {
   }
 }
 
-/** Asks the model and runs the tools that it calls, step by step, until it answers without calling a tool. */
+/** Asks the model and runs the tools that it calls, step by step, until the model answers without calling a tool. */
 export async function runAgentTurn(turn: AgentTurn): Promise<void> {
   const { timeline, memory, signal } = turn;
   const repetitions = new RepeatedStepCounter();

@@ -29,8 +29,8 @@ export interface AttachmentServices {
 }
 
 /**
- * Returns the content of an attached text file for the model. If it is too long, saves it, and returns its beginning
- * and how to read the rest.
+ * Returns the content of an attached text file for the model. If the file is too long, saves it, and returns its
+ * beginning with instructions for reading the rest.
  */
 async function describeTextFile(
   { id, filename, bytes }: Attachment,

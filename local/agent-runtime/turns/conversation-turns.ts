@@ -82,7 +82,10 @@ export class ConversationTurns {
     }
   }
 
-  /** Stops a turn at once after the user has stopped it on this desktop. The turn's report tells the cloud service. */
+  /**
+   * Stops a turn at once after the user has stopped it on this desktop. The cloud service learns this from the turn's
+   * last report.
+   */
   cancel(conversationId: string, commandId: string): { commandId: string; calls: number } | null {
     const turn = this.#find(conversationId, commandId);
     if (!turn) return null;
@@ -96,7 +99,7 @@ export class ConversationTurns {
     this.#isEnding = true;
   }
 
-  /** Ends all turns because the user quits or signs out. Their last reports contain this reason. */
+  /** Ends all turns because the user quits or signs out, and gives this reason in their last reports. */
   async endAllForUserExit(): Promise<void> {
     this.preventNewTurns();
     const active = [...this.#active.values()];

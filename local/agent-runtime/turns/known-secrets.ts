@@ -50,7 +50,7 @@ async function findPublicValues(values: readonly string[], folder: string): Prom
     preserveOutput: true,
     timeoutMs: SEARCH_MS,
   };
-  // Git also fails if there are no matches.
+  // Ignores errors, because git also fails if there are no matches.
   const output = await runGit(command, folder, options).catch(() => '');
 
   const publicTexts = new Set<string>();
@@ -67,7 +67,7 @@ async function findPublicValues(values: readonly string[], folder: string): Prom
  * steps, because all members of the chat can read that.
  */
 export class KnownSecrets {
-  /** All values that were found, including those that aren't secret. */
+  /** All values that were found in secret files, including those that aren't secret. */
   readonly #known = new Set<string>();
   readonly #secrets = new Set<string>();
   #redaction = new Redaction([]);

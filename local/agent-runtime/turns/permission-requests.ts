@@ -12,7 +12,7 @@ export interface PermissionQuestion {
   projectPath: string;
   toolName: string;
   toolInput: Record<string, unknown>;
-  /** What the agent wants to do, such as "Write". */
+  /** The action for which the agent needs permission, such as "Write". */
   description: string;
   /** The object of the action, such as "notes.md". */
   target: string;
@@ -48,7 +48,7 @@ interface OpenQuestion {
   event: RuntimeEventRecord;
   /**
    * Whether a permission applies only to this call, because the collaborator has left since the request was sent. If
-   * they join again, the user is asked again.
+   * the collaborator joins again, the user is asked again.
    */
   countsOnce: boolean;
   settle(answer: PermissionAnswer): void;
@@ -239,8 +239,7 @@ export class PermissionRequests {
           resolve(answer);
         },
       });
-      // This also works if no desktop is connected yet: a desktop that connects later gets all open permission
-      // requests.
+      // If no desktop is connected yet, the next one that connects gets all open permission requests.
       this.#events.emit(event);
     });
   }

@@ -25,8 +25,8 @@ export function needsPermission(
   reach: ToolCallAccessLevel,
   isForGuest = false,
 ): boolean {
-  // The host must always allow these calls if they are for a collaborator: 'look_signed_in' calls show pages on which
-  // the host is signed in, and the questions of 'asks_itself' tools don't mention the collaborator.
+  // For a collaborator, the host is always asked about these calls: 'look_signed_in' calls show pages on which the host
+  // is signed in, and the questions of 'asks_itself' tools don't mention the collaborator.
   if (reach === 'asks_itself' || reach === 'look_signed_in') return isForGuest;
   if (reach === 'look' || mode === 'full_access') return false;
   return mode === 'ask_first' || reach === 'anywhere';
@@ -37,7 +37,7 @@ const READING_TOOLS = new Set([
   'browser_snapshot',
   'browser_tab_list',
   'browser_wait_for',
-  // This also reads the log of a preview, which can contain personal data of the people who use it.
+  // This tool also reads the log of a preview, which can contain personal data of the people who use the preview.
   'preview_status',
 ]);
 

@@ -174,7 +174,7 @@ export class RunningTurn {
 
   constructor(start: TurnStart, services: TurnServices) {
     const { command_id, conversation_id } = start.command;
-    // Parallel tool calls all listen to this signal. Prevents Node.js from warning about too many listeners.
+    // Prevents Node.js from warning about too many listeners, because all parallel tool calls listen to this signal.
     setMaxListeners(0, this.#controller.signal);
     this.commandId = command_id;
     this.#start = start;
@@ -238,7 +238,7 @@ export class RunningTurn {
     this.#controller.abort(new UserLeftError());
   }
 
-  /** Runs the turn. Never throws, because every outcome becomes the last report. */
+  /** Runs the turn. Never throws an error, because the last report contains every outcome, including failures. */
   async run(before: Promise<void> | undefined, checkout?: CheckoutDescription): Promise<void> {
     const { signal } = this.#controller;
     this.reporter.begin();
@@ -516,8 +516,8 @@ export class RunningTurn {
   }
 
   #takeSteering(): { commandId: string; content: string; message: UserModelMessage }[] {
-    // Reads no steering messages while the cloud service is disconnected. The cloud service couldn't be told that they
-    // were read, and would run each of them again as a separate turn.
+    // Reads no steering messages without a connection to the cloud service. The service couldn't be told that they were
+    // read, and would run each of them again as a separate turn.
     if (!this.#services.linked()) return [];
     const { command_id, conversation_id } = this.#start.command;
     return this.#steering.splice(0).map(({ command, author_has_left }) => {

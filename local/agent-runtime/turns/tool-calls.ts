@@ -30,7 +30,9 @@ const EXCERPT = 2_000;
 const LONGEST_PROGRESS = 120;
 const MAX_PARALLEL_CALLS = 10;
 
-/** What the agent is told if a permission request ends without the user's decision. The keys are the reasons. */
+/**
+ * The messages that the agent gets if a permission request ends without the user's decision. The keys are the reasons.
+ */
 const UNANSWERED: Readonly<Record<string, string>> = {
   left: 'Nothing was done, because the collaborator who asked for this has left the chat.',
 };
@@ -110,7 +112,8 @@ export function createDisplayedToolCall(id: string, name: string): DisplayedTool
 }
 
 /**
- * Runs an operation. If it is for a collaborator, the host's private files are hidden from it, and git runs no hooks.
+ * Runs an operation. If the operation is for a collaborator, the host's private files are hidden from it, and git runs
+ * no hooks.
  */
 export async function runWithCollaboratorAccess<Result>(
   { guest, workingFolder }: Pick<TurnContext, 'guest' | 'workingFolder'>,
@@ -122,8 +125,8 @@ export async function runWithCollaboratorAccess<Result>(
 }
 
 /**
- * Returns the content of a permission request. If the user must be asked although there is a permanent permission, adds
- * the reason. For example, others could then read the host's private files, or the changed file is a git hook.
+ * Returns the content of a permission request. Some calls need the user's permission each time, for example if others
+ * could then read the host's private files, or if the changed file is a git hook. For these, adds the reason.
  */
 async function createPermissionRequestView(
   view: ToolCallView,
@@ -134,7 +137,7 @@ async function createPermissionRequestView(
     const hidingRule = await workingFolder.getHidingRule();
     const privateFiles = await listHiddenFilesInCommit(workingFolder.folder, 'all', hidingRule);
     if (privateFiles.length > 0) {
-      // Without a subject, the user can allow only this single call.
+      // An empty subject means that the user can't give a permanent permission, but only allow this single call.
       return {
         ...view,
         verb: `${view.verb} ${view.target}, including your private files`,
@@ -287,7 +290,7 @@ async function runWithPermission(
     // The host's own changes go into this worktree from now on, so it no longer counts as created for a collaborator.
     if (!guest) await unmarkCollaboratorWorktree(workingFolder.folder);
   } else {
-    // Follows the chat if another agent has moved it to a new folder while the user was deciding.
+    // Switches to the chat's new folder if another agent has moved the chat while the user was deciding.
     news.push(workingFolder?.followOtherAgents() ?? '');
   }
   const startedAt = Date.now();
@@ -348,7 +351,10 @@ async function runCall(
   return answer;
 }
 
-/** Adds the result of a call to the transcript. All members of the chat can read it, so it contains no secrets. */
+/**
+ * Adds the result of a call to the transcript. Removes secrets from the result, because all members of the chat can
+ * read the transcript.
+ */
 function showResult(
   displayedCall: DisplayedToolCall,
   call: RequestedToolCall,

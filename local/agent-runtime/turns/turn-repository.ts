@@ -167,7 +167,8 @@ const SUBMODULES = [{ key: 'submodule.recurse', value: 'false' }];
 /** Gives the agent of one turn access to the project's repository. The desktop carries out the requests. */
 export class TurnRepository {
   /**
-   * The identities under which this turn has sent requests to the desktop. The runtime gets a new one if it reconnects.
+   * The identities under which this turn has sent requests to the desktop. The runtime gets a new identity when it
+   * reconnects.
    */
   readonly #identities = new Map<string, object>();
   #signIn: Promise<NodeJS.ProcessEnv> | null = null;
@@ -269,7 +270,7 @@ export class TurnRepository {
       const { stderr } = await this.#ask({ merged }, crypto.randomUUID(), until);
       return stderr;
     } catch {
-      // Ignores the error, because the merge itself was successful, so the agent doesn't have to know about this.
+      // The merge itself was successful, so the agent doesn't need to know about this error.
       return '';
     }
   };

@@ -74,7 +74,7 @@ export class TurnTimeline {
   readonly #now: () => number;
   readonly #blocks: Block[] = [];
   #answer: Block | null = null;
-  /** The transcript's group for the current step. */
+  /** The group of transcript entries that belong to the current step. */
   #group: TraceGroup | null = null;
   #calling = false;
   #pause: Block | null = null;

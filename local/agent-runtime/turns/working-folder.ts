@@ -97,7 +97,7 @@ function describeNewFolder(
  */
 export class WorkingFolder {
   #preparing: Promise<string> | null = null;
-  /** The new folder if another agent of the chat has moved the chat, and a message about it for this agent. */
+  /** Set if another agent has moved the chat to a new folder: this folder, and a message about it for this agent. */
   #moved: { binding: Binding; news: string } | null = null;
 
   constructor(

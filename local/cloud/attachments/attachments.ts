@@ -45,7 +45,7 @@ const attachmentNotFound = () =>
 
 /**
  * Handles the files that users attach to prompts. The client uploads each file to a signed address, and the content
- * must match the hash that it has announced.
+ * must match the hash that the client has announced.
  */
 export function createAttachmentModule(context: CloudContext, dataFolder: string) {
   const store = createAttachmentStore(context, dataFolder);

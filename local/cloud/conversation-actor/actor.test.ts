@@ -110,7 +110,7 @@ describe('conversation actor', () => {
     expect(actor.record('b')).toMatchObject({ state: 'processing', execution_sequence: 2 });
   });
 
-  it('ignores later reports about a turn that has ended, unless they only add suggestions', () => {
+  it('ignores later reports about a turn that has ended, unless they only add suggestions for next prompts', () => {
     const actor = conversation();
     actor.command('a');
     actor.report('a', 'completed', 2, 'answer');
@@ -284,7 +284,7 @@ describe('conversation actor', () => {
       expect(actor.record('i')).toMatchObject({ delivered_to_command_id: 'a' });
     });
 
-    it('repeats orders that may have been lost', () => {
+    it('sends messages to the runtime again if they may have been lost', () => {
       const actor = conversation();
       actor.command('a');
       actor.command('i', { kind: 'interrupt', expected_active_command_id: 'a' });
@@ -305,7 +305,7 @@ describe('conversation actor', () => {
     });
   });
 
-  it('does not start withdrawn prompts, and ends the running turn if the prompts of all users are withdrawn', () => {
+  it('cancels only the waiting prompts of a user who has lost access, but also the running turn if all users are affected', () => {
     const actor = conversation();
     actor.command('running', { author_id: 'u2' });
     actor.command('read', { kind: 'interrupt', author_id: 'u2' });

@@ -27,7 +27,7 @@ export interface ActorState {
   readonly lastExecutionSequence: number;
   readonly active: CommandRecord | null;
   readonly stopping: boolean;
-  /** In the order in which they will run. */
+  /** The waiting commands, in the order in which they will run. */
   readonly waiting: readonly CommandRecord[];
 }
 
@@ -75,7 +75,7 @@ export interface ActorStep {
   /** The records to store, including control commands, which aren't sent to subscribers. */
   changed: CommandRecord[];
   orders: RuntimeOrder[];
-  /** The record of the command that has caused this step. Null if something else has caused it. */
+  /** The record of the command that has caused this step, or null if the step wasn't caused by a command. */
   accepted: CommandRecord | null;
 }
 
@@ -84,7 +84,7 @@ export interface StepConditions {
   now: number;
   /** Whether the host's runtime can receive orders. */
   hostReachable: boolean;
-  /** In an archived conversation, no turn starts. */
+  /** Whether the conversation is archived, so that no new turn may start. */
   isArchived?: boolean;
 }
 
@@ -525,8 +525,8 @@ function repeatLastOrders(step: Step, turnId: string): void {
 }
 
 /**
- * Continues after the host's runtime has connected again. `running` contains the turns that it is still running, each
- * with the steering messages that its agent has already read.
+ * Continues the conversation after the host's runtime has connected again. `running` contains the turns that the
+ * runtime is still running, each with the steering messages that its agent has already read.
  */
 function resumeWithHost(step: Step, running: ReadonlyMap<string, readonly string[]>): void {
   for (const [turnId, steeringIds] of running) {

@@ -47,7 +47,7 @@ export interface ConversationActivity {
   awaitsAnswer: boolean;
   actorRevision: number;
   lastPromptPreview: string | null;
-  /** In ISO 8601, or null before the first prompt. */
+  /** The time of the last message in ISO 8601, or null before the first prompt. */
   lastMessageAt: string | null;
 }
 

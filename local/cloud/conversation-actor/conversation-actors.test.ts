@@ -201,7 +201,7 @@ describe('conversation actors', () => {
     ]);
   });
 
-  it('record who canceled a waiting prompt, and prefer its author if several people did', async () => {
+  it('record who canceled a waiting prompt, and name its author if several people canceled it', async () => {
     const service = await start();
     await postCommand(service, 'bob', 'c1', command('his'));
     const remove = async (by: string) => {

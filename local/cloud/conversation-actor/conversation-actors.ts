@@ -21,7 +21,7 @@ import { createStepQueue } from './step-queue';
 import { chooseTurnAuthorId } from './turn-author';
 
 export interface ActorTiming {
-  /** How long a turn waits for its disconnected runtime before it counts as lost. */
+  /** How long a turn waits for its disconnected runtime before the turn counts as lost. */
   hostAwayMs: number;
   /** How long a runtime may take to end a turn after it was told to stop. */
   stopMs: number;
@@ -73,8 +73,8 @@ export function createConversationActors(
       steps.perform(conversationId, { type: 'stop-overdue', commandId }),
   );
   const runtimes = createRuntimeSessionManager(context, {
-    // Runs all pending steps before a new runtime is registered. Otherwise, they could start turns on this runtime
-    // before its outdated turns are stopped.
+    // Runs all pending steps before a new runtime is registered. Otherwise, these steps could start turns on the new
+    // runtime before its outdated turns are stopped.
     registering: steps.flush,
     registered(runtime) {
       stopOutdatedTurns(runtime);
@@ -234,7 +234,8 @@ export function createConversationActors(
       steps.flush();
       steps.performNow(conversationIds.filter(serving.isAtWork), { type: 'withdrawn', authorId });
       if (!authorId) return;
-      // Informs all computers of the hosts, because the conversations may have run on another one before.
+      // Informs all computers of the hosts, because a conversation may have run on another of its host's computers
+      // before.
       const hosts = new Set(conversationIds.map((id) => directory.host(id)?.userId ?? ''));
       for (const runtime of [...hosts].flatMap(runtimes.of)) {
         runtime.send({ type: 'guest.left', user_id: authorId });

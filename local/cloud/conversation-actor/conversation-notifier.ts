@@ -6,9 +6,9 @@ import { createConversationUpdateMessage } from './projections';
 import type { CommandRecord } from './records';
 
 /**
- * While an answer grows, its updates are sent less often the longer it is, because each one repeats the whole prompt
- * and answer: the pause is one millisecond for each 250 characters. Clients also receive new text separately, so they
- * still display it immediately.
+ * Each update of a growing answer repeats the whole prompt and answer, so updates of longer answers are sent less
+ * often: the pause between them is one millisecond for each 250 characters. Clients also receive new text separately,
+ * so they still display it immediately.
  */
 const REPEATED_CHARACTERS_PER_MS = 250;
 /** The shortest pause between two updates of a growing answer. People wouldn't notice a higher rate. */

@@ -40,11 +40,11 @@ export interface CommandRecord {
   turn_started_at: string | null;
   turn_elapsed_ms: number | null;
   /**
-   * Set for steering messages. `command_id` is the turn that should read the message, and `since` is the sequence
-   * number of the command that has made it a steering message.
+   * For a steering message: `command_id` is the turn that should read it, and `since` is the sequence number of the
+   * command that has made it a steering message. Null for all other commands.
    */
   steers: { command_id: string | null; since: number } | null;
-  /** Set for commands that turn a waiting prompt into a steering message: whether that was possible. */
+  /** Whether this command could turn a waiting prompt into a steering message. Null for commands that don't do this. */
   promotion_applied: boolean | null;
 }
 

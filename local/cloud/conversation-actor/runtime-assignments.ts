@@ -6,7 +6,7 @@ import type { StepQueue } from './step-queue';
 
 /** The host of a conversation, and the connection to its runtime. */
 export interface HostConnection {
-  /** Null if the conversation was deleted. */
+  /** The user and computer that host the conversation. Null if the conversation was deleted. */
   host: ConversationHost | null;
   /** The host's runtime, or null while it is disconnected. */
   runtime: ConnectedRuntime | null;
@@ -24,7 +24,7 @@ export interface RuntimeAssignmentOptions {
   runtimes: Pick<RuntimeSessionManager, 'find' | 'of'>;
   steps: StepQueue;
   stateOf(conversationId: string): ActorState;
-  /** How long a turn waits for its disconnected runtime before it counts as lost. */
+  /** How long a turn waits for its disconnected runtime before the turn counts as lost. */
   hostAwayMs: number;
 }
 

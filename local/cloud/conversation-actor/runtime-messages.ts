@@ -10,7 +10,7 @@ type Message<Type> = Extract<RuntimeToService, { type: Type }>;
 
 /**
  * Handles messages from runtimes about their turns. Only the runtime that currently serves a conversation can change
- * it.
+ * the conversation.
  */
 export function createRuntimeMessageHandler(
   context: Pick<CloudContext, 'publish'>,

@@ -45,8 +45,8 @@ export function createRuntimeOrderSender(
     isParticipant(authorId, conversationId) ? {} : { author_has_left: true };
 
   /**
-   * Returns the subagents that the user has stopped. The agent that started them must be told. Otherwise, it would wait
-   * for their results forever.
+   * Returns the subagents that the user has stopped, so that the agent that started them doesn't wait for their results
+   * forever.
    */
   const stoppedAgents = (conversationId: string): PastTurn[] =>
     store.stoppedAgents(conversationId).map(({ id, title }) => ({

@@ -63,8 +63,8 @@ function computeJob(job: StepJob, outcome: BatchOutcome, time: number): Computed
 }
 
 /**
- * Runs the steps of a batch one after the other, and stores all of them in one transaction. If that fails, it throws an
- * error, and nothing is stored.
+ * Runs the steps of a batch one after the other, and stores all of them in one transaction. If that fails, throws an
+ * error and stores nothing.
  */
 export function runAndStoreBatch(
   { database, now }: Pick<CloudContext, 'database' | 'now'>,

@@ -11,8 +11,8 @@ function logFailure(error: unknown): void {
 }
 
 /**
- * Collects steps of conversation actors, and stores them in batches. The promise of each step is resolved after it was
- * stored.
+ * Collects steps of conversation actors, and stores them in batches. The promise of each step is resolved after the
+ * step was stored.
  */
 export function createStepQueue(
   storeBatch: (batch: StepJob[]) => StoredBatch,
@@ -90,7 +90,10 @@ export function createStepQueue(
       submit(conversationId, () => ({ event })).catch(logFailure);
     },
 
-    /** Runs a step in each of the conversations, and stores them immediately. Throws an error if one of them fails. */
+    /**
+     * Runs a step in each of the conversations, and stores the steps immediately. Throws an error if one of the steps
+     * fails.
+     */
     performNow(conversationIds: string[], event: ActorEvent): void {
       const failures: unknown[] = [];
       for (const conversationId of conversationIds) {

@@ -22,8 +22,8 @@ const createdWorktreeSchema = z.object({
 });
 
 /**
- * Records on which computer and in which checkout each chat works. Reads this from requests that the application sends
- * for other purposes, so that it needs no additional ones.
+ * Records on which computer and in which checkout each chat works. Gets this information from requests that the
+ * application sends anyway.
  */
 export function registerChatCheckoutTracking(
   app: Hono<CloudEnvironment>,

@@ -11,7 +11,7 @@ export interface ConversationRow {
   id: string;
   /** The ID of the conversation whose agent has started this subagent. Null for all other conversations. */
   parent_id: string | null;
-  /** Null for a chat without a project. */
+  /** The project to which the chat belongs, or null if it belongs to none. */
   project_id: string | null;
   /** The user who created the conversation. Null for old conversations, for which the service didn't record this. */
   creator_id: string | null;

@@ -325,7 +325,7 @@ describe('a chat on another person’s computer', () => {
     expect(await guest.json('POST', '/chat/conversations', { project_id })).toMatchObject({
       host_runtime: { device_id: 'studio' },
     });
-    // A chat without a title or prompt is listed only for the collaborator who created it.
+    // Counts the chats that a user sees. A chat without a title or prompt is listed only for the user who created it.
     const listedFor = async (caller: TestCaller) => {
       const query = `/chat/conversations?project_id=${project_id}`;
       return (await caller.json<{ total: number }>('GET', query)).total;

@@ -20,14 +20,14 @@ export interface Delegation extends NewDelegation {
   state: CommandState;
   author_id: string;
   /**
-   * 1 if the prompt's author had already left the chat when the subagent was started. This is possible if the host has
-   * continued the author's turn.
+   * 1 if the prompt's author had already left the chat when the subagent was started, otherwise null. This is possible
+   * if the host has continued the author's turn.
    */
   author_had_left: 1 | null;
   task: string;
   answer: string | null;
   error: string | null;
-  /** 1 if the user has stopped the work for which the subagent was started. */
+  /** 1 if the user has stopped the work for which the subagent was started, otherwise 0. */
   is_unwanted: 0 | 1;
   /** In JSON. */
   model_selection: string | null;
@@ -91,7 +91,7 @@ export function createSubagentStore(database: Database.Database) {
       const { title, role, created_at } = delegation;
       insert(parent_id, id, child_id, command_id, request_turn_id, title, role, created_at);
     },
-    /** Returns subagents, newest first. */
+    /** Returns the subagents that the agent of a conversation has started, newest first. */
     list: (parentId: string, limit: number, offset: number) => list(parentId, limit, offset),
     find: (parentId: string, id: string) => read(parentId, id),
     ofChild: (childId: string) => ofChild(childId),

@@ -215,7 +215,7 @@ it('if a turn is stopped, its subagents are stopped and their results are discar
   expect(stopped.map(({ conversation_id }) => conversation_id).sort()).toEqual(
     [run.child_conversation_id, slow.command.conversation_id].sort(),
   );
-  // This subagent finishes just before it would be stopped.
+  // One subagent finishes by itself just before it would be stopped.
   endChild(run);
   runtime.report(slow.command.conversation_id, slow.command.command_id, 2, 'canceled');
   await vi.waitFor(async () =>
@@ -303,7 +303,7 @@ it('a subagent’s result is discarded if the user for whom it worked has left t
   expect((await runtime.next('turn.start')).command.command_id).toBe('next');
 });
 
-it('a subagent’s result is sent although its user has left the chat, because the host has continued the turn', async () => {
+it('if the host has continued the turn of a user who has left the chat, the results of its subagents are still sent', async () => {
   await addTestProjectMember(host, guest, projectId);
   await prompt(guest, 'first');
   await runtime.next('turn.start');

@@ -194,11 +194,12 @@ it('changed environment variables apply only after a successful deployment, and 
     unverified_candidate_version: null,
   });
 
-  // The environment variables and the app's data are kept while the app is offline, until the project is deleted.
+  // Taking the app offline must not change its environment variables.
   const { modules } = await inventory(shop.id);
   await host.json('POST', `/deployments/${saved.deployment.id}/undeploy`);
   expect((await inventory(shop.id)).modules).toEqual(modules);
-  // A leaked key can be replaced while the app is offline, without publishing the app again.
+  // Values can be changed while the app is offline, for example to replace a leaked key. This doesn't publish the app
+  // again.
   const kept = await save(shop.id, 3, { GREETING_KEY: 'new' });
   expect([kept.status, await kept.json()]).toMatchObject([200, { deployment: null }]);
   expect((await save(shop.id, 3, { GREETING_KEY: 'late' })).status).toBe(409);
@@ -212,7 +213,7 @@ it('changed environment variables apply only after a successful deployment, and 
   await eventually(() => expect(existsSync(appData)).toBe(false));
 });
 
-it('adding a value publishes the newest version if that failed without the value, and otherwise the live version', async () => {
+it('adding a value publishes the newest version again if it failed without the value, and the live version otherwise', async () => {
   const shop = await open('Added values');
   const needs = (words: string, ...names: string[]) => ({
     'package.json': JSON.stringify({ scripts: { start: 'node server.js' } }),
@@ -245,7 +246,7 @@ it('adding a value publishes the newest version if that failed without the value
   expect(await seen()).toBe('Newer given');
 });
 
-it('saved values apply to the next version if the deployment that they started fails', async () => {
+it('if a deployment with new values fails, the next version gets these values', async () => {
   const shop = await open('Failed build');
   const obstacle = join(shop.folder, '.git', 'obstacle');
   const files = {
@@ -276,7 +277,7 @@ it('a client can repeat a request with the same values, but cannot send others u
   const shop = await open('Lost');
   const run = await shop.publish(shop.commit(createGreeter()));
   await waiting(shop, run);
-  // Other deployments wait until this build ends.
+  // Starts a build that takes long, so that other deployments have to wait.
   const other = await open('Long');
   const build = 'until [ -e "$GATE" ]; do sleep 0.1; done';
   const held = async (gate: string) => {
@@ -362,7 +363,7 @@ it('project members see the address of an app, but only the owner can publish or
   expect((await requestLikeBrowser(String(live.cloud_run_uri))).text).toBe('Own');
 });
 
-it('a deployment that waits for values is canceled by a newer one, and agents can add names of variables', async () => {
+it('a newer deployment replaces one that waits for values, and an agent can then add the name of a variable', async () => {
   const shop = await open('Agent');
   const run = await shop.publish(shop.commit(createGreeter()));
   await waiting(shop, run);

@@ -19,7 +19,7 @@ import { removeFoldersOfDeletedProjects } from './remove-folder';
 
 export type AppValues = Record<string, string>;
 
-/** Environment variables for the programs of one version. */
+/** The environment variables for the programs of one published version of an app. */
 interface AppEnvironment {
   variables: AppValues;
   /** Values that the user has entered. Logs must not show them. */
@@ -31,9 +31,9 @@ interface EnvironmentOptions {
   known: EnvironmentStore;
   /** Encrypts the values. */
   key: Uint8Array;
-  /** Contains a folder for each version. */
+  /** The path of the folder that contains a subfolder for each published version of an app. */
   versions: string;
-  /** Contains a folder for the data of each project's app. */
+  /** The path of the folder that contains a subfolder for each project, with the data of its app. */
   appData: string;
   /** Returns the address at which a project's app is published. */
   addressOf(projectId: string): string;
@@ -51,7 +51,7 @@ const getDeclaredVariables = (run: Deployment): DeclaredVariable[] =>
 /** Manages the environment variables of published apps, and the folders in which these apps store data. */
 export function createAppEnvironmentManager(options: EnvironmentOptions) {
   const { store, known, key, versions, appData } = options;
-  /** Returns the folder in which a project's app stores data. All its versions share it. */
+  /** Returns the folder in which a project's app stores data. All versions of the app share this folder. */
   const dataFolderOf = (projectId: string) => join(appData, projectId);
   const seal = (runId: string, values: AppValues) =>
     encryptText(key, runId, JSON.stringify(values));
@@ -138,8 +138,8 @@ export function createAppEnvironmentManager(options: EnvironmentOptions) {
     },
 
     /**
-     * Stores new values for the next deployment. The version that went live last doesn't get them, even if it is started
-     * again.
+     * Stores new values for the next deployment. The version that went live last doesn't get them, even if it is
+     * started again.
      */
     saveValuesForNextDeployment(lastLive: Deployment, given: AppValues): Deployment | null {
       const next_environment = seal(lastLive.id, { ...decryptValues(lastLive), ...given });

@@ -3,9 +3,11 @@ import { appendFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { RunLog } from './run-log';
 
-/** Stored in the `.git` folder, so that the app doesn't find the file, and visitors can't read it. */
+/**
+ * The path of the log file. It is in the `.git` folder, so that the app doesn't find it, and visitors can't read it.
+ */
 const FILE = '.git/app-output.log';
-/** The maximum number of characters. If the file gets longer, only the latest output is kept. */
+/** The maximum number of characters in a log file. If the file gets longer, only the latest output is kept. */
 const MAX_FILE_LENGTH = 4 * 1024 * 1024;
 
 /**

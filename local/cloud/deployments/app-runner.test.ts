@@ -46,7 +46,7 @@ function openSites(...names: string[]) {
   });
   return {
     sites,
-    /** Returns what has happened since the last call. */
+    /** Returns the events that were logged since the last call. */
     news: () => log.splice(0),
     crash: (id: string) => runs.get(id)?.(1),
     async visit(id: string) {
@@ -57,7 +57,7 @@ function openSites(...names: string[]) {
   };
 }
 
-it('keeps the five most recently visited apps running, and others only while they are used', async () => {
+it('the five most recently visited apps keep running, and others run only while they are used', async () => {
   const { sites, news, visit } = openSites('a', 'pages', 'b', 'c', 'd', 'e', 'f');
   await sites.wake();
   expect(news()).toEqual(['a', 'pages', 'b', 'c', 'd', 'e'].map((id) => `start ${id}`));
@@ -66,7 +66,7 @@ it('keeps the five most recently visited apps running, and others only while the
 
   const { answered, finish } = await visit('f');
   expect(news()).toEqual(['start f']);
-  // Only the five most recently visited apps keep running. “f” is now one of them, so “e” is ended.
+  // “f” is now one of the five most recently visited apps, so “e” is ended after a while.
   await vi.advanceTimersByTimeAsync(16 * MINUTES);
   expect(news()).toEqual(['end e']);
   finish();
@@ -74,10 +74,10 @@ it('keeps the five most recently visited apps running, and others only while the
 
   const second = await visit('e');
   expect(news()).toEqual(['start e']);
-  // An app is also in use while it sends a long response.
+  // “e” isn't ended, because it is still sending a response.
   await vi.advanceTimersByTimeAsync(16 * MINUTES);
   expect(news()).toEqual(['end d']);
-  // A replaced version ends only after it has finished its last response.
+  // The replaced version “e” ends only after it has finished its response.
   const retired = sites.retire('e');
   await vi.advanceTimersByTimeAsync(1000);
   expect(news()).toEqual([]);
@@ -88,7 +88,7 @@ it('keeps the five most recently visited apps running, and others only while the
   expect(news()).toEqual(['end e']);
 });
 
-it('restarts a crashed app after a pause that doubles each time', async () => {
+it('a crashed app is restarted after a pause that doubles with each crash', async () => {
   const { sites, news, crash } = openSites('a');
   await sites.wake();
   for (const seconds of [10, 20, 40]) {

@@ -19,7 +19,7 @@ async function build(script: string, log: RunLog, limitMs?: number): Promise<voi
   }
 }
 
-it('stops a build that never ends because it watches files', async () => {
+it('a build that never ends because it watches files is stopped', async () => {
   const log = new RunLog();
   const building = build('echo pid $$; sleep 1000', log, 1000);
   await expect(building).rejects.toThrow('npm run build did not finish within');
@@ -27,7 +27,7 @@ it('stops a build that never ends because it watches files', async () => {
   if (pid) expect(isAlive(Number(pid))).toBe(false);
 });
 
-it('reports the path of a failing file relative to the project', async () => {
+it('the error of a failed build contains the path of the failing file relative to the project', async () => {
   const building = build(
     'echo "Error: no tea"; echo "    at $PWD/src/tea.js:3:1"; exit 1',
     new RunLog(),
@@ -35,14 +35,14 @@ it('reports the path of a failing file relative to the project', async () => {
   await expect(building).rejects.toThrow('exit code 1: Error: no tea (src/tea.js:3:1)');
 });
 
-it('redacts a secret even if a warning is printed in the middle of it', async () => {
+it('a secret in the output of a program is redacted even if a warning is printed in the middle of it', async () => {
   const log = new RunLog();
   log.hide(['open sesame']);
   await build('printf open; sleep 0.2; echo Careful >&2; sleep 0.2; echo " sesame"', log);
   expect(log.text).toMatch(/^\[REDACTED\]$/m);
 });
 
-it('installs development dependencies if the build script runs npm install in another folder', async () => {
+it('a build installs development dependencies even if its script runs npm install in another folder', async () => {
   const log = new RunLog();
   const steps = [
     'mkdir -p web/tool',

@@ -14,16 +14,16 @@ interface BuiltFile {
    */
   digest?: string;
   /**
-   * Set for files that the build didn't create, such as those from a submodule, or those that the app has created when
-   * it started.
+   * Whether something other than the build has created the file: for example, it came from a submodule, or the app
+   * created it when it started.
    */
   isBrought?: true;
 }
 
-/** By path, relative to the version's folder. */
+/** The recorded files, by their path relative to the version's folder. */
 export type BuiltFiles = Map<string, BuiltFile>;
 
-/** Stored in the `.git` folder, so that the app doesn't find the file, and visitors can't read it. */
+/** The path of the record. It is in the `.git` folder, so that the app doesn't find it, and visitors can't read it. */
 const RECORD_FILE = '.git/built-files.json';
 /** Folders for git, packages and compiled Python code, which contain no data of apps. */
 export const PACKAGE_FOLDERS: readonly string[] = ['.git', 'node_modules', '.venv', '__pycache__'];
@@ -38,7 +38,7 @@ export const CACHE_FOLDERS: readonly string[] = [
   '.cache',
   '.parcel-cache',
 ];
-/** Recorded instead of the modification time if the app had already changed a file before it was recorded. */
+/** Used in place of the modification time for files that the app had already changed before they were recorded. */
 const CHANGED_BY_APP = 0;
 /** Matches the paths of code that builds usually create. */
 const BUILT_CODE =

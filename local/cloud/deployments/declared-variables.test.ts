@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import { parseDeclaredVariables } from './declared-variables';
 
-it('distinguishes required variables, variables with a default, and optional ones', () => {
+it('parseDeclaredVariables distinguishes required variables, variables with a default, and optional ones', () => {
   const text = `# Get it at https://example.com/keys?for=you
 API_KEY=
 GREETING="Good day" # for guests
@@ -31,7 +31,7 @@ it.each([
   'paste_key_here',
   'sk-...',
   'your api key here',
-])('requires a value instead of the placeholder “%s”', (value) => {
+])('a variable with the placeholder “%s” counts as required', (value) => {
   expect(parseDeclaredVariables(`KEY="${value}"`)).toMatchObject([{ isRequired: true }]);
 });
 
@@ -46,6 +46,6 @@ it.each([
   'XXXL',
   'sk-test-4242',
   'http://localhost:3000',
-])('accepts “%s” as a default value', (value) => {
+])('a variable with the default value “%s” does not count as required', (value) => {
   expect(parseDeclaredVariables(`KEY="${value}"`)).toMatchObject([{ isRequired: false }]);
 });

@@ -14,7 +14,7 @@ it.each([
   // This is the address of another server that the app uses, not of the app itself, so there is nothing to advise.
   ["process.env.MODEL_URL ?? 'http://localhost:11434'", {}, null],
 ])(
-  'for the code %s and the variables %o, advises to set this variable: %s',
+  'for the code %s and the variables %o, the user is advised to set this variable: %s',
   async (code, variables, name) => {
     const folder = mkdtempSync(join(tmpdir(), 'address-'));
     onTestFinished(() => rmSync(folder, { recursive: true }));

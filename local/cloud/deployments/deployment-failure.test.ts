@@ -82,7 +82,7 @@ it.each([
   ],
   ['>=18', "npm warn EBADENGINE   required: { node: '>=18' },", null],
 ])(
-  'for an app that requires Node.js %s and prints %j, recommends: %s',
+  'if an app requires Node.js %s and prints %j, the user is advised to install: %s',
   async (node, log, named) => {
     const folder = folderWith({ 'package.json': JSON.stringify({ engines: { node } }) });
     const failed = { folder, log, given: [], live: null };
@@ -113,17 +113,20 @@ it.each([
   ["Error: ENOENT: no such file or directory, open 'data/guests/ann'", '“data/guests”'],
   ['node: .env: not found', 'The file .env is not published'],
   ["Error: ENOENT: no such file or directory, open '/etc/own'", null],
-])('names the missing file or folder for the error: %s', async (words, named) => {
-  const folder = folderWith({});
-  mkdirSync(join(folder, 'data'));
-  const log = words.replace('@', folder);
-  const failed = { folder, log, given: [], live: null };
-  const text = await describeDeploymentFailure(new Error(ENDED), failed);
-  if (named) expect(text).toContain(named);
-  else expect(text).toBe(ENDED);
-});
+])(
+  'the user is told which file of the project is missing, if any, after the error: %s',
+  async (words, named) => {
+    const folder = folderWith({});
+    mkdirSync(join(folder, 'data'));
+    const log = words.replace('@', folder);
+    const failed = { folder, log, given: [], live: null };
+    const text = await describeDeploymentFailure(new Error(ENDED), failed);
+    if (named) expect(text).toContain(named);
+    else expect(text).toBe(ENDED);
+  },
+);
 
-it('explains how to build a program that the start script needs', async () => {
+it('the user is told how to build a program that the start script needs', async () => {
   const manifest = { devDependencies: { typescript: '5' }, engines: { node: '>=200' } };
   const folder = folderWith({ 'package.json': JSON.stringify(manifest) });
   const { stderr } = spawnSync('node', ['lib/'], { cwd: folder, encoding: 'utf8' });
@@ -132,7 +135,7 @@ it('explains how to build a program that the start script needs', async () => {
   expect(text).toContain('“lib” must be built first. Add "build": "tsc"');
 });
 
-it('says how to start a program that the build puts into the folder "build"', async () => {
+it('the user is told how to start a program that the build puts into the folder "build"', async () => {
   const folder = folderWith({
     'package.json': '{"type":"module","scripts":{"build":"node ace build"}}',
   });
@@ -144,7 +147,7 @@ it('says how to start a program that the build puts into the folder "build"', as
   expect(text).toContain('change the "start" script to "cd build && node bin/server.js"');
 });
 
-it('suggests the missing variable if an error in the browser explains why the first page is empty', async () => {
+it('the user is told which variable is missing if an error in the browser explains why the first page is empty', async () => {
   const folder = folderWith({ 'main.js': 'createClient(import.meta.env.VITE_SUPABASE_URL)' });
   const failed = { folder, log: 'Error: API_TOKEN is missing', given: [], live: null };
   const error = new Error('The first page is empty. Error: supabaseUrl is required.');

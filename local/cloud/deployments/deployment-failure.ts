@@ -9,7 +9,7 @@ import { adviseOnNewerNode } from './newer-node-advice';
 
 export const DISK_FULL = 'The disk is full. Free up some space, then publish again.';
 
-/** The error message of shells for a missing program. */
+/** Matches the error message with which shells report a missing program. */
 const PROGRAM_NOT_FOUND = /([^\s:]+): (?:command )?not found$/gm;
 /** Matches errors of the TypeScript compiler. Neither a newer Node.js nor an environment variable would fix them. */
 const TYPE_ERROR = /\berror TS\d+:/;

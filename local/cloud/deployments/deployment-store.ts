@@ -16,14 +16,14 @@ export interface Deployment {
    */
   source_provider: 'vostrel' | 'github';
   commit_sha: string;
-  /** Remains “live” when the version is replaced or taken offline. */
+  /** The current stage or the outcome. It remains “live” when the version is replaced or taken offline. */
   status: Stage | 'live' | 'failed' | 'cancelled';
   failure_stage: Stage | null;
   /** Explains to the user why the deployment failed. */
   error: string | null;
   /** Explains to the user what doesn't work in a live version. */
   missing: string | null;
-  /** The output of the deployment. Stored when it has ended. */
+  /** The output of the deployment, which is stored when the deployment has ended. */
   log: string;
   /** Whether the project's address leads to this version. */
   is_deployed: 0 | 1;
@@ -115,7 +115,7 @@ export function createDeploymentStore(database: Database.Database, now: () => nu
   );
   const deployedByLabel = new Map<string, Deployment>();
 
-  /** Returns null if the deployment was deleted with its project. */
+  /** Changes a deployment. Returns null if the deployment was deleted with its project. */
   function change(id: string, changes: Partial<Deployment>): Deployment | null {
     const before = read(id);
     if (!before) return null;

@@ -78,7 +78,7 @@ it('an app keeps its address when a new version is published, and can be taken o
   expect((await requestLikeBrowser(address)).text).toContain('second');
   await untilGone(pidIn(seen.text));
 
-  // After the service has restarted, the first visitor starts the app.
+  // After a restart of the service, the app starts when the first visitor comes.
   await service.restart();
   const again = await requestLikeBrowser(address);
   expect(again.text).toContain('second');
@@ -95,7 +95,7 @@ it('an app keeps its address when a new version is published, and can be taken o
   ]);
 });
 
-it('serves the pages of a project without a server, but no files outside of their folder', async () => {
+it('visitors can read the pages of a project without a server, but no files outside of their folder', async () => {
   const elsewhere = mkdtempSync(join(tmpdir(), 'secret-'));
   onTestFinished(() => rmSync(elsewhere, { recursive: true }));
   const secret = join(elsewhere, 'key.txt');
@@ -139,7 +139,7 @@ it('serves the pages of a project without a server, but no files outside of thei
   );
 });
 
-it('refuses to publish a project with a server as static pages, but keeps live pages online', async () => {
+it('a project with a server cannot be published as static pages, but pages that are already live stay online', async () => {
   const page = await open('both');
   const server = "app = Flask(__name__)\n@app.get('/api/guests')\ndef guests(): ...";
   const first = await page.until(await page.publish(page.commit({ 'index.html': 'Hi' })), 'live');
@@ -155,7 +155,7 @@ it('refuses to publish a project with a server as static pages, but keeps live p
   expect(await requestLikeBrowser(`${address}/main.py`)).toMatchObject({ status: 404 });
 });
 
-it('serves the pages of the latest build, even if there are older pages or a start script', async () => {
+it('visitors get the pages of the latest build, even if there are older pages or a start script', async () => {
   const site = await open('site');
   const seen = async (files: Record<string, string>, scripts: object) => {
     const commit = site.commit({ ...files, 'package.json': JSON.stringify({ scripts }) });
@@ -169,7 +169,7 @@ it('serves the pages of the latest build, even if there are older pages or a sta
   // The copied page must count as built, although it has an old modification time.
   const copy = 'mkdir _site && cp -p index.html _site && touch -d 2001-01-01 _site/index.html';
   expect(await seen(old, { build: copy })).toBe('Source');
-  // Replaces the version with a copy, in which the files' times no longer show what the build has created.
+  // Replaces the version with a copy, so that the files' timestamps don't reveal which files the build has created.
   const [version = ''] = (await site.list()).filter(({ deployed }) => deployed).map(({ id }) => id);
   const folder = join(service.dataFolder, 'deployments', version);
   await service.restart();
@@ -186,7 +186,7 @@ it('serves the pages of the latest build, even if there are older pages or a sta
   expect(await seen({ next }, { build: write('.output/server/index.mjs') })).toBe('Served');
 });
 
-it('copies submodules and Git LFS files only from folders of the user', async () => {
+it('submodules and Git LFS files are copied only from the user’s own folders', async () => {
   const [page, part] = [await open('whole'), await open('part')];
   part.commit({ 'index.html': 'The part' });
   page.commit({ 'index.html': 'x' });
@@ -216,7 +216,7 @@ it('copies submodules and Git LFS files only from folders of the user', async ()
   expect((await requestLikeBrowser(`${address}/lost.txt`)).text).toBe(pointer('0'.repeat(64)));
 });
 
-it("does not publish the host's files if another user registers the host's folder as a checkout", async () => {
+it('the host’s files are not published if another user registers the host’s folder as a checkout', async () => {
   const shop = await open('own');
   const commit = shop.commit({ 'index.html': 'For the host', 'src/a.txt': 'a' });
   const worktree = join(shop.folder, '.git/chat');
@@ -239,7 +239,7 @@ it("does not publish the host's files if another user registers the host's folde
   await shop.until(await shop.publish(commit), 'live');
 });
 
-it('builds other projects while an app is starting slowly', async () => {
+it('other projects are built while an app is starting slowly', async () => {
   const [slow, quick] = [await open('late'), await open('quick')];
   const go = join(slow.folder, '..', `${slow.id}.go`);
   const server = `const { existsSync } = require('node:fs');
@@ -252,7 +252,7 @@ it('builds other projects while an app is starting slowly', async () => {
   const second = await slow.publish(slow.commit({ 'index.html': 'second' }));
   const live = await quick.until(await quick.publish(quick.commit({ 'index.html': 'x' })), 'live');
   expect((await requestLikeBrowser(String(live.cloud_run_uri))).text).toBe('x');
-  // The next version of the same project has to wait.
+  // The second version of the slow project has to wait until the first one is live.
   expect((await slow.list()).map(({ status }) => status)).toEqual(['queued', 'deploying']);
   writeFileSync(go, '');
   await slow.until(first, 'live');
@@ -280,8 +280,8 @@ it('a canceled build leaves no processes, and the next deployment begins', async
   expect(foreign.status).toBe(404);
   expect((await stranger.request('POST', `/deployments/${run.id}/cancel`)).status).toBe(404);
 
-  // After a restart, the service repeats an interrupted build once, which creates this file again. If it is interrupted
-  // a second time, the deployment fails.
+  // Deletes the file that shows whether the build has run. After a restart, the service repeats an interrupted build
+  // once. If the build is interrupted again, the deployment fails.
   rmSync(note);
   await service.restart();
   while (!existsSync(note)) await wait(20);
@@ -305,7 +305,7 @@ it('a canceled build leaves no processes, and the next deployment begins', async
   rmSync(note);
 });
 
-it('lists the live version even if there are more than 50 newer deployments', async () => {
+it('the list of deployments contains the live version even if there are more than 50 newer ones', async () => {
   const shop = await open('Old');
   const commit = shop.commit({ 'index.html': 'x' });
   const live = await shop.until(await shop.publish(commit), 'live');
@@ -333,7 +333,7 @@ it('a published app cannot send requests to the cloud service in the name of its
   while (versions().includes(run.id)) await wait(20);
 });
 
-it('never uses the address of a deleted project again', async () => {
+it('the address of a deleted project is never used again', async () => {
   const addressOfNext = async () => {
     const bank = await open('Bank');
     const run = await bank.publish(bank.commit({ 'index.html': 'x' }));

@@ -244,7 +244,7 @@ export function createDeploymentModule(services: DeploymentServices) {
     area,
     /** Ends the apps of deleted projects, and deletes their files. */
     tidy: () => void tidy(),
-    /** Returns false if the request is for the service itself, and not for an app. */
+    /** Responds to a request for a published app. Returns false if the request is for the service itself. */
     answer(request: IncomingMessage, response: ServerResponse): boolean {
       const label = getAppSubdomain(request.headers.host, port());
       if (label) void sites.answer(label, request, response);

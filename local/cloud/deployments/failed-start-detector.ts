@@ -10,7 +10,7 @@ interface StartingApp {
 }
 
 const CHECK_INTERVAL_MS = 1000;
-/** Messages of programs that restart an app whenever its files change. */
+/** Matches messages of programs that restart an app whenever its files change. */
 const WAITS_FOR_FILE_CHANGES =
   /app crashed|waiting for file changes before (?:re)?starting|^Failed running /im;
 const RESTARTS = /\b(?:re)?starting\b/i;
@@ -38,7 +38,7 @@ export class FailedStartDetector {
     this.idleTime = new IdleTimer(app.pid);
   }
 
-  /** Reads the app's output. A restart after a crash counts as a new start. */
+  /** Finds out from new output whether the app has crashed, is restarting, or has tried to use a taken port. */
   readOutput(text: string): void {
     this.idleTime.noteOutput();
     if (WAITS_FOR_FILE_CHANGES.test(text)) this.hasCrashed = true;
@@ -69,8 +69,8 @@ export class FailedStartDetector {
     this.lostSince = null;
 
     if (!(await this.idleTime.isIdleFor(patienceMs))) return null;
-    // Reports a taken port if there was one. The server has then ended, although a program such as `tsx watch` keeps
-    // running.
+    // If a port was taken, reports this as the reason. The server has then ended, although a program such as `tsx
+    // watch` keeps running.
     return this.takenPort ? this.endDescription : IS_IDLE;
   }
 

@@ -79,9 +79,9 @@ async function listSubmodules(checkout: string): Promise<{ path: string; commit:
 }
 
 /**
- * Checks out a commit in a new folder, with its submodules and Git LFS files. Copies these from the user's own
- * checkouts instead of fetching them, because a commit could contain any address. Leaves out submodules and files that
- * the user has never fetched.
+ * Checks out a commit in a new folder, with its submodules and Git LFS files. Copies submodules and large files from
+ * the user's own checkouts, and leaves out those that the user has never fetched. Doesn't fetch any, because a commit
+ * could contain any address for them.
  */
 export async function checkOutCommitWithSubmodules(
   repository: string,

@@ -50,7 +50,7 @@ export async function prepareFirstPageCheck(host: string, profileFolder: string)
     async check(version: Pick<Site, 'answer'>, files: ProjectFiles, parent: AbortSignal) {
       proxy.removeAllListeners('request').on('request', (request, response) => {
         const { method = '', url, headers } = request;
-        // Corrects the host of requests from `ask`, because `fetch` always sets it to the address of this proxy.
+        // Corrects the host of requests from `ask`, because `fetch` always sets the host to the address of this proxy.
         if (headers.host === proxyHost) headers.host = host;
         // Refuses the icon, which browsers always request, because some apps store data for each requested address.
         const isRead = /^(?:GET|HEAD)$/.test(method) && url !== '/favicon.ico';

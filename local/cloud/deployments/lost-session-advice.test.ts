@@ -12,7 +12,7 @@ it.each([
   ["cookie: { secure: 'auto' }", false],
   ['cookie: { secure: false }', false],
 ])(
-  'for the cookie setting “%s”, returns a warning about lost sessions: %s',
+  'for the cookie setting “%s”, the user is warned about lost sessions: %s',
   async (code, isLost) => {
     const folder = mkdtempSync(join(tmpdir(), 'sessions-'));
     onTestFinished(() => rmSync(folder, { recursive: true }));

@@ -10,12 +10,12 @@ import {
 } from '../../../base/node/project/package-manager';
 import { getProjectFiles } from '../../../base/node/project/project-files';
 
-/** The error message of Node.js for a missing file or folder. */
+/** Matches the error message of Node.js for a missing file or folder. */
 const FILE_NOT_FOUND = /ENOENT: no such file or directory, \w+ '([^'\n]+)'/g;
 const ENVIRONMENT_FILE_NOT_FOUND = /^node: (\S+): not found$/m;
 /**
- * The error message of Node.js if the file to start is missing. An empty `requireStack` means that no other file has
- * imported it.
+ * Matches the error message of Node.js if the file to start is missing. An empty `requireStack` means that no other
+ * file has imported it.
  */
 const START_FILE_NOT_FOUND = /Cannot find module '([^'\n]+)'\n(?:.*\n)*?\s*requireStack: \[\]/;
 

@@ -10,7 +10,7 @@ const REQUIRED_VERSION = [
   /engine "node" is incompatible.*?Expected version "([^"]+)"/g,
 ];
 
-/** Errors that occur if Node.js lacks a feature, and the first version that has it. */
+/** Errors that occur if Node.js lacks a feature, each with the first version that has the feature. */
 const MISSING_FEATURES: readonly { error: RegExp; range: string }[] = [
   { error: /No such built-in module: node:sqlite/, range: '>=22.13' },
   {

@@ -5,32 +5,41 @@ import { isSensitiveEvenIfCommitted } from '../../../base/common/sensitive-proje
 import { isServerSource } from '../../../base/node/project/find-server';
 import type { ProjectFiles } from '../../../base/node/project/project-files';
 
-/** A name that begins with a dot, such as `.git` or `.env`. Browsers may ask for `.well-known`. */
+/**
+ * Matches paths that contain a name with a dot at the beginning, such as `.git` or `.env`. Leaves out `.well-known`,
+ * which browsers may request.
+ */
 export const HIDDEN_PATH = /(?:^|\/)\.(?!well-known(?:\/|$))/;
-/** Databases, code and settings, which usually belong to a server. Visitors may read them only if a page names them. */
+/**
+ * Matches databases, code and settings, which usually belong to a server. Visitors may read them only if a page names
+ * them.
+ */
 const SERVER_FILE =
   /(?:^|\/)(?:package(?:-lock)?\.json|(?:docker-)?compose[^/]*\.ya?ml)$|\.(?:db|sqlite3?|sql|ini|py|[cm]?ts|go|java|cs|rs|kt)$/i;
 const PROGRAM = /\.(?:inc|rb|pl|cgi|pyc)$/i;
-/** Pages with server code in them. */
+/** Matches pages that can contain server code. */
 const TEMPLATE = /\.(?:phtml|php\d?|erb|aspx?|jsp)$/i;
 const SERVER_CODE = /<[?%][\s\S]*?(?:[?%]>|$)/g;
-/** Endings that programs append to a file's name for its journal, source map, or copy. */
+/** Matches the endings that programs append to a file's name for its journal, source map, or copy. */
 const APPENDED = /(?:-(?:wal|shm|journal)|\.(?:map|bak|old|orig|tmp|gz|br)|~)+$/i;
 const PAGE = /\.(?:html?|ejs|hbs|njk|pug|m3u8?)$/i;
-/** Source code that may run in a server or in a page. */
+/** Matches source code that may run in a server or in a page. */
 const SOURCE = /\.(?:[cm]?[jt]sx?|py|go)$/i;
 const DATA = /\.(?:json|jsonl|ndjson|csv|tsv|txt|log|dat|toml|ya?ml|ini|cfg|conf)$/i;
 const PUBLIC_FOLDER = /(?:^|\/)(?:public|static)\//;
 
-/** A file name in a page, in a page's script, or on a line of a playlist. */
+/** Matches file names in a page, in a page's script, or on the lines of a playlist. */
 const NAMED = /(?:["'`=]|^)([^\s"'`<>]+)/gm;
-/** An imported file. Unlike other addresses, imports may leave out a file's extension. */
+/** Matches the paths of imported files. Unlike other addresses, imports may leave out a file's extension. */
 const IMPORTED = /\b(?:from|import)\s*\(?\s*["']([^\s"']+)/g;
 /** Matches the alias for the folder “src” that many projects use in imports. */
 const SOURCE_ALIAS = /^[@~]\//;
-/** A file name in a server's source, except in HTML that it writes (`src="…"`). */
+/** Matches file names in a server's source code, except in HTML that the server writes (`src="…"`). */
 const LOADED = /(?<!=)["'`]([^\s"'`<>]+)["'`]/g;
-/** In bytes. Larger files aren't searched, because they may be videos, which can also have the extension `.ts`. */
+/**
+ * The maximum size of the files that are searched, in bytes. Larger ones may be videos, which can also have the
+ * extension `.ts`.
+ */
 const LONGEST_SOURCE = 256 * 1024;
 const READ_AT_ONCE = 16;
 const MODULE_ENDINGS = ['', '.js', '.mjs', '.cjs', '.ts', '.tsx', '.jsx', '/index.js', '/index.ts'];
@@ -111,7 +120,8 @@ export function createPrivateFileCheck(root: string, isBuilt: ProjectFiles['has'
       const imported = namesIn(text, IMPORTED);
       for (const written of namesIn(text, NAMED)) {
         const name = written.replace(SOURCE_ALIAS, '/src/');
-        // Imports are relative to the script, and other addresses to the page or to the top folder of the site.
+        // Imports are relative to the importing script, and other addresses to the page or to the top folder of the
+        // site.
         for (const folder of new Set([name.startsWith('/') ? '' : dirname(path), page])) {
           const target = join(folder, name).replace(/^\//, '');
           const file = (imported.includes(written) && findModule(files, target)) || target;

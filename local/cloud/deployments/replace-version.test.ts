@@ -33,7 +33,7 @@ const app = (start: string, files: Record<string, string>) => ({
   ...files,
 });
 
-it('loses no requests while a new version replaces one that responds slowly', async () => {
+it('no requests are lost while a new version replaces one that responds slowly', async () => {
   const shop = await open('Slow');
   const server = (words: string) =>
     app('node server.js', {
@@ -50,7 +50,7 @@ it('loses no requests while a new version replaces one that responds slowly', as
   expect(await long).toMatchObject({ status: 200, text: 'first' });
 });
 
-it('ends the live version first if the new one needs its port or database, and restarts it if the new one fails', async () => {
+it('the live version ends first if the new one needs its port or database, and is restarted if the new one fails', async () => {
   const port = await findFreePort();
   /**
    * An app whose page needs a second server. The second server always uses the same port, and fails silently if the
@@ -90,8 +90,8 @@ it('ends the live version first if the new one needs its port or database, and r
     expect(await stop(), name).toEqual(['200 first', '200 second']);
   }
 
-  // Once the former version was stopped, it can't start again, because the new one already uses its database. Visitors
-  // have to wait for the new version.
+  // Replaces a version that can't start again after it was stopped, because the new one already uses its database.
+  // Visitors have to wait for the new version.
   const resting = await open('Resting');
   const early = await resting.publish(resting.commit(withDatabase('first')));
   const address = String((await resting.until(early, 'live')).cloud_run_uri);

@@ -14,7 +14,7 @@ async function listen(answer: RequestListener): Promise<number> {
   return (server.address() as AddressInfo).port;
 }
 
-it('forwards the whole page of an app that sends it in several parts', async () => {
+it('a page that an app sends in several parts is forwarded completely', async () => {
   const app = await listen((_request, response) => {
     response.write('<h1>Goods</h1>');
     response.write('<p>Tea</p>');
@@ -43,7 +43,7 @@ it.runIf(process.platform === 'linux' && process.getuid?.() === 0)(
   },
 );
 
-it('sends a visitor only the status if an app does not accept a WebSocket', async () => {
+it('a visitor gets only the status of the response if an app does not accept a WebSocket', async () => {
   const port = await listen((_request, response) => response.end('a private file'));
   const front = createServer().listen(0, LOOPBACK_ADDRESS);
   onTestFinished(() => void front.close());

@@ -1,4 +1,4 @@
-/** The error messages of different programs for a port that is taken. */
+/** Matches the error messages of different programs for a port that is taken. */
 const PORT_TAKEN =
   /^.*(?:EADDRINUSE|address already in use|port \d+ is (?:already )?(?:in use|used|taken|occupied)).*$/im;
 /** Matches the port in ":::3000", "port 3000" and "('127.0.0.1', 3000)". */

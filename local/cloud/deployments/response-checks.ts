@@ -10,9 +10,12 @@ import { HIDDEN_PATH, isPrivateName, listFiles, normalizeFileName } from './priv
 /** Checks a response. Returns the part that was read for this, or null if the response reveals a private file. */
 export type ResponseCheck = (answer: IncomingMessage) => Promise<Buffer | null>;
 
-/** In bytes. A response that begins with this much of a private file is withheld. */
+/**
+ * How many bytes at the beginning of a response are compared with private files. If they are the same, the response is
+ * withheld.
+ */
 const COMPARED = 64 * 1024;
-/** Database journals, which may exist only for a moment, and package caches, which can contain server code. */
+/** Matches database journals, which may exist only for a moment, and package caches, which can contain server code. */
 const NEVER_PUBLIC = /\.(?:db|sqlite3?)-(?:wal|shm|journal)|\/node_modules\/\.(?!vite\/)/;
 
 /** Leaves out characters that may change when a server reads a file as text: “\r”, and all that aren't ASCII. */
@@ -25,7 +28,10 @@ function decode(url: string): string {
   return address.normalize('NFKC').toLowerCase().replaceAll('\\', '/');
 }
 
-/** Returns how the private files at an address begin. An empty string means that every response must be withheld. */
+/**
+ * Returns the first characters of the private files that may be at an address. An empty string means that every
+ * response must be withheld.
+ */
 async function findPrivateStarts(files: PrivateFileCheck, address: string, requestedAt: number) {
   if (NEVER_PUBLIC.test(address)) return [''];
   const privateStarts = new Set<string>();

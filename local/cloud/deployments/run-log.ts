@@ -35,7 +35,7 @@ export class RunLog {
     if (lines.length > 0) this.#add(lines);
   };
 
-  /** Adds the last line of each stream if it is incomplete. */
+  /** Adds the incomplete last line of each stream, if there is one. */
   endLine(): void {
     for (const [stream, line] of this.#incompleteLines) if (line !== '') this.append('\n', stream);
   }

@@ -15,9 +15,9 @@ import {
 } from './built-files';
 
 const SKIPPED_FOLDERS = [...PACKAGE_FOLDERS, ...CACHE_FOLDERS];
-/** PID files, which are useless after their version has ended. */
+/** Matches PID files, which are useless after their process has ended. */
 const PROCESS_FILE = /\.pid$/;
-/** Journals of databases. They exist while a database is open, or after a crash. */
+/** Matches the journals of databases, which exist while a database is open, or after a crash. */
 const JOURNAL = /-(?:wal|shm|journal)$|\.wal$/;
 
 /** Returns the first folder in a path, or null for a file in the top folder. */

@@ -33,7 +33,7 @@ it.each([
   await expect(startVersion({ ...started, lostAfterMs: 0 })).rejects.toThrow(reason);
 });
 
-it('stops waiting for an idle app, but not for one whose child process is working silently', async () => {
+it('the start of an app is given up if the app is idle, but not if its child process is working silently', async () => {
   const start = async (script: string, files: Record<string, string> = {}) => {
     const folder = mkdtempSync(join(tmpdir(), 'idle-'));
     onTestFinished(() => rmSync(folder, { recursive: true }));
@@ -56,7 +56,7 @@ it('stops waiting for an idle app, but not for one whose child process is workin
   await site.end();
 });
 
-it("waits for the app's own port if the app starts another server first", async () => {
+it('an app has started only when it uses its own port, even if it starts another server first', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'late-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   writeFileSync(join(folder, 'package.json'), '{"scripts":{"start":"node server.js"}}');
@@ -68,7 +68,7 @@ it("waits for the app's own port if the app starts another server first", async 
   await site.end();
 });
 
-it('refuses an app whose start script runs the development server of Next.js through another script', async () => {
+it('an app is refused if its start script runs the development server of Next.js through another script', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'next-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   writeFileSync(join(folder, 'package.json'), '{"scripts":{"start":"node run-all.js"}}');
@@ -86,7 +86,7 @@ it('refuses an app whose start script runs the development server of Next.js thr
 it.each([
   ['with next dev if it has no build', 'next dev', []],
   ['with next start if it has a build', 'next start -H "$HOST"', ['BUILD_ID']],
-])('restarts the live version of a Next.js app %s', async (_case, command, built) => {
+])('the live version of a Next.js app is restarted %s', async (_case, command, built) => {
   const folder = mkdtempSync(join(tmpdir(), 'next-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   writeFileSync(join(folder, 'package.json'), '{"scripts":{"start":"next dev"}}');

@@ -23,7 +23,7 @@ import type { OnOutput, StartCommand } from './version-commands';
 export interface Site {
   answer(request: IncomingMessage, response: ServerResponse): Promise<void>;
   upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): Promise<void>;
-  /** Set if the version consists only of static pages, for which no program runs. */
+  /** Whether the version consists only of static pages, for which no program runs. */
   isStatic?: true;
   /** Returns the other ports on which the app listens. */
   otherPorts(): Promise<number[]>;
@@ -40,8 +40,8 @@ interface VersionStartOptions {
   onOutput: OnOutput;
   lostAfterMs?: number;
   /**
-   * Set for a version that was already live. Its pages are served even if a new version with the same files would be
-   * refused.
+   * Whether the version was already live. If so, its pages are served even if a new version with the same files would
+   * be refused.
    */
   wasLive?: true;
 }

@@ -2,7 +2,7 @@ import { expect, it } from 'vitest';
 import { createProjectFiles } from '../../../base/node/project/project-files-fixture';
 import { adviseOnUnpublishedServer } from './unstarted-server';
 
-it('explains how to start the server of a project of which only the pages are published', async () => {
+it('the user is told how to start the server of a project of which only the pages are published', async () => {
   const files = createProjectFiles({
     'package.json': '{}',
     'backend/api.js': "require('express')().get('/api/goods', list).listen(3001)",
@@ -14,7 +14,7 @@ it('explains how to start the server of a project of which only the pages are pu
   expect(await adviseOnUnpublishedServer({}, files, nothing)).toBeNull();
 });
 
-it('explains how json-server can also serve the pages', async () => {
+it('the user is told how json-server can also serve the pages', async () => {
   const scripts = {
     build: 'vite build',
     dev: 'concurrently "vite" "json-server --watch db.json --port 3001 --routes routes.json"',

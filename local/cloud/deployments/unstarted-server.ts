@@ -7,7 +7,10 @@ import type { ProjectFiles } from '../../../base/node/project/project-files';
 import { explainServerSetup } from '../../../base/node/project/publishing-instructions';
 import type { Site } from './site';
 
-/** A command that runs json-server. This server needs only a data file, so the project has no source code for it. */
+/**
+ * Matches a command that runs json-server. This server needs only a data file, so the project has no source code for
+ * it.
+ */
 const JSON_SERVER = /(?:\bnpx +)?\bjson-server +[^"'&|;]+/;
 const PORT_OPTION = / +(?:-p|--port)[ =]*\d+/;
 

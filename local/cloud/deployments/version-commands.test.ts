@@ -3,7 +3,7 @@ import { expect, it, vi } from 'vitest';
 import * as processes from '../../../base/node/processes';
 import { createVersionCommandStarter } from './version-commands';
 
-it('returns the exit code of a command even if the list of running processes is unavailable', async () => {
+it('the exit code of a command is returned even if the list of running processes is unavailable', async () => {
   vi.spyOn(console, 'error').mockReturnValue();
   vi.spyOn(processes, 'listProcesses').mockRejectedValue(new Error('ps took too long'));
   const start = createVersionCommandStarter();

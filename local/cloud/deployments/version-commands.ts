@@ -15,7 +15,8 @@ interface VersionCommand {
 const ID_VARIABLE = 'VOSTREL_VERSION';
 
 /**
- * Returns a function that runs commands of published versions. All of them end with this process, even if it crashes.
+ * Returns a function that runs commands of published versions. All these commands end with this process, even if it
+ * crashes.
  */
 export function createVersionCommandStarter() {
   const owner = randomUUID();

@@ -1,8 +1,8 @@
 import { getNodeOptionsThatRefuseOtherUsers } from '../../../base/node/visitor-guard';
 
 /**
- * Variables that apps inherit from Vostrel, because they need them to install packages and run programs. All others are
- * left out, because they may contain secrets.
+ * Matches the names of the variables that apps inherit from Vostrel, because they need them to install packages and run
+ * programs. All others are left out, because they may contain secrets.
  */
 const INHERITED =
   /^(PATH|HOME|USER|LOGNAME|SHELL|TMPDIR|TZ|LANG|LANGUAGE|LC_\w+|(HTTPS?|NO|ALL)_PROXY|NPM_CONFIG_(REGISTRY|USERCONFIG|GLOBALCONFIG|CACHE|CA|CAFILE|STRICT_SSL|\w*PROXY|[@/].+)|COREPACK_.+|PNPM_HOME|PIP_.+|UV_(INDEX|DEFAULT_INDEX|CACHE).*|NODE_EXTRA_CA_CERTS|SSL_CERT_(FILE|DIR)|REQUESTS_CA_BUNDLE)$/i;
@@ -13,7 +13,7 @@ export const createVersionEnvironment = (
   parentVariables: NodeJS.ProcessEnv = process.env,
 ): NodeJS.ProcessEnv => ({
   ...Object.fromEntries(Object.entries(parentVariables).filter(([name]) => INHERITED.test(name))),
-  // Logs are shown as plain text.
+  // Turns off colors, because logs are shown as plain text.
   NO_COLOR: '1',
   ...versionVariables,
   // If “localhost” has an IPv4 and an IPv6 address, the app listens on the IPv4 address, where Vostrel expects it.

@@ -50,7 +50,7 @@ function filesIn(folder: string): Record<string, string> {
   );
 }
 
-it('keeps the files that an app has stored in its code folder when its version is deleted', async () => {
+it('the files that an app has stored in its code folder are kept when its version is deleted', async () => {
   const book = await open('Guest book');
   const versions = join(service.dataFolder, 'deployments');
   const aside = join(service.dataFolder, 'saved-files', book.id);
@@ -95,7 +95,7 @@ it('keeps the files that an app has stored in its code folder when its version i
   await host.json('POST', `/deployments/${second.id}/undeploy`);
   await eventually(() => expect(readdirSync(versions)).toEqual([]));
   expect(keptOf(second)).toEqual(saved('bob'));
-  // Each start of the service deletes folders that are no longer needed.
+  // A restart of the service deletes folders that are no longer needed, but not the stored files.
   await service.restart();
   expect(keptOf(first)).toEqual(ofFirst);
 

@@ -8,9 +8,12 @@ import { findFilesSavedByApp, getTopLevelNames } from './saved-files';
 
 interface VersionFolderOptions {
   store: Pick<DeploymentStore, 'read'>;
-  /** Contains a folder for each version. */
+  /** The path of the folder that contains a subfolder for each published version of an app. */
   versions: string;
-  /** Contains, for each project, the files that the apps of former versions have stored in their code folders. */
+  /**
+   * The path of the folder that contains a subfolder for each project, with the files that the apps of former versions
+   * have stored in their code folders.
+   */
   savedFiles: string;
 }
 
@@ -79,7 +82,9 @@ export function createVersionFolderManager({ store, versions, savedFiles }: Vers
 
     all: (): Promise<string[]> => readdir(versions).catch(() => []),
 
-    /** Returns the files and folders that an app has stored in its code folder. The next version begins without them. */
+    /**
+     * Returns the files and folders that an app has stored in its code folder. The next version begins without them.
+     */
     savedBy: async (run: Deployment): Promise<string[]> =>
       getTopLevelNames(await findFilesSavedByApp(folderOf(run.id))),
 

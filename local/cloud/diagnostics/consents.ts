@@ -48,7 +48,7 @@ export function createLogConsentStore({ database }: Pick<CloudContext, 'database
     read,
     change(accountId: string, deviceId: string, change: ConsentChange): ConsentRow {
       const current = read(accountId, deviceId);
-      // The change was already stored, but its response was lost.
+      // If the ID is the same, the client has repeated a request whose response was lost.
       if (current.change_id === change.change_id) return current;
       if (current.revision !== change.expected_revision) {
         throw new CloudError(

@@ -10,7 +10,8 @@ const BATCH_NAME = /^[0-9a-f]{64}\.otlp$/;
 
 /** Stores each received batch of logs in a folder for 30 days. */
 export function createSharedLogStore(folder: string, now: () => number) {
-  // An existing folder may be readable for other users, but the files in it never are.
+  // The mode applies only to a new folder. An existing one may be readable for other users, but the files in it never
+  // are.
   const makeFolder = () => mkdir(folder, { recursive: true, mode: 0o700 });
 
   async function removeOldLogs(): Promise<void> {

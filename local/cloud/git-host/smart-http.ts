@@ -39,7 +39,10 @@ export function parseGitRequest(method: string, address: string): GitRequest | n
   return { projectId, service, isAdvertisement };
 }
 
-/** Encodes a line for git's protocol. It begins with its length in four hexadecimal digits, including these digits. */
+/**
+ * Encodes a line for git's protocol. The encoded line begins with its length in four hexadecimal digits, including
+ * these digits.
+ */
 const packetLine = (text: string) => `${(text.length + 4).toString(16).padStart(4, '0')}${text}`;
 
 export function createGitHttpHandler(repositories: RepositoryStore) {

@@ -8,9 +8,11 @@ const MOST_SECONDS_BETWEEN_QUESTIONS = 60;
 
 export interface GitHubTokens {
   accessToken: string;
-  /** Missing if the GitHub App's tokens never expire. */
+  /** The token with which a new access token can be requested. Missing if the GitHub App's tokens never expire. */
   refreshToken?: string;
-  /** In milliseconds since the epoch. */
+  /**
+   * When the access token expires, in milliseconds since the epoch. Null if it never does, or if the time is unknown.
+   */
   expiresAt: number | null;
 }
 

@@ -56,7 +56,10 @@ interface HostActionServices {
   sources: ProjectSources;
   /** The folder for the message server's configuration. */
   folder: string;
-  /** Returns the path of the nats-server program. By default, this function searches for it on this computer. */
+  /**
+   * Returns the path of the nats-server program. If this function is missing, the service searches for the program on
+   * this computer.
+   */
   findProgram?: () => Promise<string>;
 }
 

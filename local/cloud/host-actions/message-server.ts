@@ -67,8 +67,8 @@ interface MessageServer {
   connection: NatsConnection;
   request: RequestDesktop;
   /**
-   * Creates the credentials file for a desktop. It only allows the desktop to receive requests on its own subject, and
-   * to respond to them.
+   * Creates the credentials file for a desktop. The credentials only allow the desktop to receive requests on its own
+   * subject, and to respond to them.
    */
   desktopCredentials(subject: string, expiresAt: Date): Promise<string>;
 }

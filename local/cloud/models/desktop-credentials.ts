@@ -30,8 +30,8 @@ const machineSchema = z.looseObject({
 export type MachineState = z.output<typeof machineSchema>;
 
 /**
- * Says for which model providers the user has credentials on this computer. The desktop application sends this with
- * each request, in headers that web pages can't set. It never sends the credentials themselves.
+ * The model providers for which the user has credentials on this computer. The desktop application sends this
+ * information with each request, in headers that web pages can't set. It never sends the credentials themselves.
  */
 export interface DesktopCredentials {
   providers: z.output<typeof providerStates>;

@@ -11,7 +11,7 @@ const MAX_SIZE = 4 * 1024 * 1024;
 
 /**
  * Stores the latest messages of a channel, so that subscribers can get the ones that they have missed. Every log has
- * its own epoch. It shows whether a subscriber's position belongs to this log or to an earlier one.
+ * its own epoch, which shows whether a subscriber's position belongs to this log or to an earlier one.
  */
 export class ChannelLog {
   readonly epoch = randomUUID();

@@ -22,7 +22,7 @@ const REFRESH_GRACE = 25_000;
 const LARGEST_BACKLOG = 32 * 1024 * 1024;
 
 export interface Connection extends Subscriber {
-  /** Null until the client has signed in. */
+  /** The signed-in user of the connection. Null until the client has signed in. */
   caller: Caller | null;
   close(reason: keyof typeof CLOSE_REASONS): void;
 }
@@ -52,7 +52,7 @@ function createConnection(socket: WebSocket): Connection {
   return connection;
 }
 
-/** Processes the requests of a websocket one after the other, and closes it when its token has expired. */
+/** Processes the requests of a websocket one after the other, and closes the websocket when its token has expired. */
 export function serveRealtimeConnection(
   socket: WebSocket,
   services: ConnectionServices,

@@ -24,7 +24,7 @@ export interface Message {
   assistant_message_id: string;
   prompt: string;
   answer: string | null;
-  /** Null if a user has written the prompt. */
+  /** "delegation_completion" if the prompt is the result of a subagent. Null if a user has written the prompt. */
   actor_origin: string | null;
 }
 

@@ -30,7 +30,7 @@ export interface PublicProfile {
   id: string;
   name: string;
   email: string;
-  /** Changes with each avatar. Null if there is none. */
+  /** The version of the avatar, which changes with each new picture. Null if there is no avatar. */
   avatar_version: number | null;
 }
 

@@ -98,8 +98,8 @@ export function createSessionManager({ database, key, now, tokensExpiredBefore }
     const digest = digestOf(token);
     const row = readValidToken(digest);
     if (!row) return null;
-    // Invalidates the previous refresh token only when the client uses the new one, which proves that it has received
-    // it. Otherwise, a lost response would sign the user out.
+    // Invalidates the previous refresh token only when the client uses the new one, which proves that the new one has
+    // arrived. Otherwise, a lost response would sign the user out.
     if (row.predecessor) {
       keepOnly(row.session_id, digest);
       forgetPredecessor(digest);

@@ -97,7 +97,7 @@ describe('a database', () => {
     fill(path, `UPDATE conversations SET model_selection = '${rehearsal}'`);
     fill(path, `UPDATE conversations SET model_selection = '${opus}' WHERE rowid = 1`);
     expect(new Set(models())).toEqual(new Set([opus, null]));
-    // If the user chooses the rehearsal model after the migration, the chat keeps it.
+    // If the user chooses the rehearsal model after the migration, the next start of the service keeps this choice.
     fill(path, `UPDATE conversations SET model_selection = '${rehearsal}'`);
     expect(new Set(models())).toEqual(new Set([rehearsal]));
   });

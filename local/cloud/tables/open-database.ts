@@ -27,7 +27,7 @@ export function openDatabase(path: string, migrationSteps = MIGRATION_STEPS): Da
   try {
     // Waits long for a locked database, because no request is waiting for the service yet.
     database.pragma(`busy_timeout = ${START_WAITS_MS}`);
-    // This number in the database file is the count of migration steps that have run.
+    // `user_version` is a number in the database file. It counts the migration steps that have run.
     const [row] = database.pragma('user_version') as [{ user_version: number }];
     const finishedSteps = row.user_version;
     if (finishedSteps > migrationSteps.length) {
@@ -37,7 +37,8 @@ export function openDatabase(path: string, migrationSteps = MIGRATION_STEPS): Da
     }
     database.pragma('journal_mode = WAL');
     database.pragma('synchronous = FULL');
-    // Without this, a step that rebuilds a table would delete all rows that refer to the old table.
+    // Turns off foreign keys. Otherwise, a step that rebuilds a table would delete all rows that refer to the old
+    // table.
     database.pragma('foreign_keys = OFF');
     for (const [index, step] of migrationSteps.entries()) {
       if (index >= finishedSteps) runStep(database, step, index + 1);

@@ -11,7 +11,7 @@ it.each([
   ['merged', 'merged', null],
   ['open', 'merged', null],
 ] as const)(
-  'if a pull request is %s, and was %s when it last moved its task, the task moves to %s',
+  'a pull request that is %s, and was %s when it last moved its task, now moves the task to %s',
   (state, before, to) => {
     expect(getTaskStatusForPullRequest(state, before)).toBe(to);
   },

@@ -31,7 +31,7 @@ export interface LinkedPullRequest {
   number: number;
   url: string | null;
   title: string | null;
-  /** Null until an application has reported the state. */
+  /** The last reported state of the pull request. Null until an application has reported it. */
   state: PullRequestState | null;
   moved_for: PullRequestState | null;
 }

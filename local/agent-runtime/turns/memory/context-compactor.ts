@@ -119,8 +119,8 @@ export class ContextCompactor {
     const unreadEntries = memory.entries.slice(firstUnread);
     let readEntries = memory.entries.slice(0, firstUnread);
 
-    // First shortens the entries that the model has already read. They may take up the space that the new entries don't
-    // need, but at least the fraction `KEPT` of the context window.
+    // First shortens only the entries that the model has already read. They can keep the space that the new entries
+    // don't need, but at least the fraction `KEPT` of the context window.
     const unreadTokens = countCharacters(unreadEntries) / CHARACTERS_PER_TOKEN;
     const remainingTokens = FULL * window - unreadTokens;
     const maxReadTokens = Math.max(KEPT * window, Math.min(ROOMY * window, remainingTokens));

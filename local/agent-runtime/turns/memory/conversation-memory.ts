@@ -102,7 +102,7 @@ export class ConversationMemory {
 
   /**
    * Adds the prompt of a turn, and the project's rules if they have changed. If an earlier process had already
-   * completed the turn without reporting it, returns its answer. Otherwise, returns null.
+   * completed the turn without reporting it, returns the turn's answer. Otherwise, returns null.
    */
   async addPrompt(prompt: RecordedPrompt, rules: string | null = null): Promise<string | null> {
     const lastPrompt = this.#entries.findLast((entry) => entry.type === 'heard');

@@ -8,8 +8,8 @@ import {
 } from './memory-entries';
 
 /**
- * Stands for a picture when characters are counted, because providers count about the same number of tokens for every
- * picture.
+ * The placeholder for a picture when characters are counted. Its length is fixed, because providers count about the
+ * same number of tokens for every picture.
  */
 const PICTURE = 'x'.repeat(4_500);
 const LEFT_OUT = '[Left out to make room. Call the tool again if you need this.]';

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { expect, it } from 'vitest';
 import { parseChangedFiles } from './changed-files';
 
-it('parses every kind of change in the output of git diff', () => {
+it('parseChangedFiles recognizes every kind of change in the output of git diff', () => {
   const folder = mkdtempSync(join(tmpdir(), 'changed-'));
   const at = (name: string) => join(folder, name);
   const git = (...args: string[]) => execFileSync('git', args, { cwd: folder, encoding: 'utf8' });

@@ -15,8 +15,8 @@ import { getLoginName, getNameAndEmail } from './records';
 
 const MAX_NAMED_FILES = 5;
 /**
- * An HTML comment that a program has added at the end of a description. Web pages hide it, but the commit message would
- * show it.
+ * Matches an HTML comment that a program has added at the end of a description. Web pages hide it, but the commit
+ * message would show it.
  */
 const TRAILING_HTML_COMMENT = /<!--[^<>]*-->$/;
 

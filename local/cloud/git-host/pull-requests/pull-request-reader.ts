@@ -48,7 +48,7 @@ export function createPullRequestReader(store: PullRequestStore, refs: PullReque
     return { pullRequest, references, commits: refs.of(pullRequest, references) };
   }
 
-  /** Returns pull requests, newest first. */
+  /** Returns the project's pull requests that match a filter, newest first. */
   async function list(
     projectId: string,
     { state, head, base }: PullRequestFilter,

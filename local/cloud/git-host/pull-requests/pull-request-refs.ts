@@ -19,14 +19,17 @@ export interface ProposedCommits {
 }
 
 /**
- * What has happened to a pull request. "reached" means that its commits were pushed to the base branch, without a merge
- * by this host.
+ * How pushes have affected a pull request. "reached" means that the pull request's commits were pushed to the base
+ * branch, without a merge by this host.
  */
 export type PushOutcome = 'open' | 'merged' | 'reached' | 'closed';
 
 /** Stores refs to the commits of pull requests, so that git keeps them after their branches were deleted. */
 export function createPullRequestRefStore({ git }: Pick<RepositoryStore, 'git'>) {
-  /** The commits of each open pull request at the last check. If they haven't changed, its state is still the same. */
+  /**
+   * The commits of each open pull request at the last check. If they haven't changed since, the pull request is still
+   * open.
+   */
   const checkedCommits = new Map<string, string>();
 
   async function references(projectId: string): Promise<References> {
@@ -74,7 +77,7 @@ export function createPullRequestRefStore({ git }: Pick<RepositoryStore, 'git'>)
     },
 
     /**
-     * Returns what pushes have done to an open pull request. If its branch was only reset to the base branch, the pull
+     * Returns how pushes have affected an open pull request. If its branch was only reset to the base branch, the pull
      * request stays open.
      */
     async follow(pullRequest: PullRequest, known: References): Promise<PushOutcome> {

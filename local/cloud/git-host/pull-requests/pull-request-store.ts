@@ -41,7 +41,7 @@ const COMMENT = 'id, author_id, body, created_at, updated_at';
 export function createPullRequestStore(
   database: Database.Database,
   now: () => number,
-  /** Is called after a pull request was added or changed. */
+  /** Called after a pull request was added or changed. */
   onStored = (_pullRequest: PullRequest): void => {},
 ) {
   const time = () => new Date(now()).toISOString();
@@ -70,7 +70,7 @@ export function createPullRequestStore(
   return {
     time,
     read,
-    /** Returns pull requests, newest first. */
+    /** Returns the pull requests of a project, newest first. */
     all: all<PullRequest>('SELECT * FROM pull_requests WHERE project_id = ? ORDER BY number DESC'),
     nextNumber: (projectId: string) => (highest(projectId)?.number ?? 0) + 1,
     add({ project_id, number, author_id, title, body, head, base }: NewPullRequest): void {
@@ -94,7 +94,7 @@ export function createPullRequestStore(
       return next;
     },
 
-    /** Returns comments, oldest first. */
+    /** Returns the comments on a pull request, oldest first. */
     comments: all<Comment>(
       `SELECT ${COMMENT} FROM pull_request_comments WHERE project_id = ? AND number = ?
        ORDER BY id LIMIT ? OFFSET ?`,

@@ -42,7 +42,7 @@ export function createPullRequestRequestHandler(services: PullRequestServices) {
   const summary = async ({ pullRequest, commits }: CurrentPullRequest) =>
     createPullRequestRecord(accounts, await services.address(), pullRequest, commits);
 
-  /** Adds details that take longer, because they are read from the commits. */
+  /** Adds the details that have to be read from the commits, which takes longer. */
   async function details(found: CurrentPullRequest) {
     const extent = await diffReader.extent(found.pullRequest.project_id, found.commits);
     const isMergeable = await merger.isMergeable(found);
@@ -59,7 +59,7 @@ export function createPullRequestRequestHandler(services: PullRequestServices) {
   async function perform(caller: Caller, projectId: string, body: unknown): Promise<unknown> {
     const wanted = validate(pullRequestRequest, body);
     const role = context.projectRole(caller.userId, projectId);
-    // Projects have no repository before their first push. Listing their pull requests must work nevertheless.
+    // Listing pull requests must work even before the project's first push, when there is no repository yet.
     const isList = wanted.action === 'list' || wanted.action === 'find';
     if (!role || !(isList || (await repositories.exists(projectId)))) {
       throw new CloudError(404, 'project_not_found', 'Project not found.');
