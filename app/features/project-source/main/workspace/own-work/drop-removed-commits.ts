@@ -122,7 +122,7 @@ export async function dropCommitsRemovedByUser(
     const subjects = formatCommitSubjects(commits.filter(({ isRemoved }) => isRemoved));
     const command = getRebaseCommand(branch, lastRemoved);
     return createIpcFailure(
-      `This chat still contains commits that I have removed from ${branch}: ${subjects}. To remove them here, too, run ${command}, resolve the conflicts, and keep changes that were made in merge commits.`,
+      `This chat still contains commits that I have removed from ${branch}: ${subjects}. To remove these commits from this chat, too, run ${command}, resolve the conflicts, and keep changes that were made in merge commits.`,
       'TAKEN_BACK_CONFLICTS',
     );
   }

@@ -102,7 +102,7 @@ async function leaveOut(checkout: string, always: OwnFiles, others: OwnFiles = n
     const [first = ''] = names.map(decodeGitPath);
     const id = commit.slice(0, 10);
     const command = isInSubmodule ? ['-C', first, 'show', id] : ['show', `${id}:${first}`];
-    return `Your project folder doesn't have the ${isStaged ? 'staged' : 'left-out'} version of ${formatNames(names)}. To see it, run ${formatCommandLine(['git', ...command])}`;
+    return `Your project folder doesn't have the ${isStaged ? 'staged' : 'left-out'} version of ${formatNames(names)}. To see that version, run ${formatCommandLine(['git', ...command])}`;
   });
   const alwaysLeftOut = `Left out, as you chose earlier: ${formatNames([...always.keys()])}.`;
   return [...(always.size > 0 ? [alwaysLeftOut] : []), ...sentences].join(' ');
@@ -171,7 +171,7 @@ export async function prepareUserFilesForCommit(
 export function createUserFilesConsentFailure(
   question: OwnFilesQuestion,
 ): IpcFailure & OwnFilesQuestion {
-  const error = `${describeUserFiles(question)} First choose whether to include them.`;
+  const error = `${describeUserFiles(question)} First choose whether to include these files.`;
   return { ...createIpcFailure(error, 'OWN_FILES'), ...question };
 }
 
@@ -226,7 +226,7 @@ export function explainRemovedCommits(userCommits: UserCommits): IpcFailure | nu
   const shown = removed.map(({ id }) => id.slice(0, 10)).join(' ');
   return lastRemoved
     ? createIpcFailure(
-        `${still} To remove these commits here, too, run ${getRebaseCommand(branch, lastRemoved)}`,
+        `${still} To remove these commits from this chat, too, run ${getRebaseCommand(branch, lastRemoved)}`,
         'TAKEN_BACK',
       )
     : createIpcFailure(
@@ -266,7 +266,7 @@ export async function checkUserCommitsBeforePush(
     : `This chat contains ${count} of yours not yet pushed to ${host}`;
   const introduction = isChatWorktree(checkout)
     ? has
-    : `Your ${branch} has ${count} not yet pushed to ${host}`;
+    : `Your branch ${branch} has ${count} not yet pushed to ${host}`;
   return createIpcFailure(`${introduction}: ${subjectsAndOutcome}`, 'OWN_COMMITS');
 }
 
