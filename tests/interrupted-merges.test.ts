@@ -88,7 +88,7 @@ exit 0
   await eventually(async () => expect(existsSync(reached)).toBe(true));
   await cloud.interrupt();
   await rm(hook);
-  const doubt = page.getByText('this PR may have been merged');
+  const doubt = page.getByText('Vostrel will show here whether this PR was merged');
   await doubt.waitFor(WAIT);
   await cloud.resume();
   await page.getByText('Pull request successfully merged').waitFor(WAIT);

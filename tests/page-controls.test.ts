@@ -1133,8 +1133,8 @@ it('browser_click leaves the current field if that enables the button, and expla
   const refusal = async (locator: object) =>
     (await call('browser_click', { ...locator, timeout_ms: 1000 })).error.message;
   expect(await refusal(css('#pay'))).toMatch(/The element is disabled/);
-  expect(await refusal(css('#gone'))).toMatch(/The locator matches nothing/);
-  expect(await refusal({ ...css('button'), index: 2 })).toMatch(/The index is too high/);
+  expect(await refusal(css('#gone'))).toMatch(/No element matches the locator/);
+  expect(await refusal({ ...css('button'), index: 2 })).toMatch(/No match has this index/);
 });
 
 it('browser_snapshot lists open menus and dialogs before the elements they cover, and all others in page order', async () => {

@@ -26,7 +26,7 @@ const MAX_MS = 10_000;
 const MAX_DIAGNOSTIC_LENGTH = 300;
 
 const KEPT_PAGE_MESSAGE =
-  'This page was not reloaded after the last change to the project, because the user has entered text that would be lost. To see the current version, open its address in another tab.';
+  'This page was not reloaded after the last change to the project, because the user has entered text that would be lost. To see the current version, open the page in another tab.';
 
 interface SnapshotDocument {
   diagnostics: string[];

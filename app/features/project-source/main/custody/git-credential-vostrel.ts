@@ -51,6 +51,8 @@ async function main(): Promise<void> {
 }
 
 main().catch(() => {
-  console.error('Vostrel has no credentials for this repository. Start Vostrel and sign in.');
+  console.error(
+    'Git could not get credentials from Vostrel. Start Vostrel, sign in, then try again.',
+  );
   process.exitCode = 1;
 });

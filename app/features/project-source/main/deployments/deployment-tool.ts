@@ -52,7 +52,7 @@ const refuse = (errorMessage: string): PublishCurrentWorkspaceResult => ({
 });
 
 const MAX_NAMES = 8;
-const USER_CAN_PUBLISH = 'The user can still publish with the “Publish” button.';
+const USER_CAN_PUBLISH = 'Only the user can publish this work, with the “Publish” button.';
 
 /**
  * Returns why an agent must not publish to GitHub, or an empty string if it may. Publishing would also push the user's
@@ -67,12 +67,12 @@ async function describeSentWork(workspace: string): Promise<string> {
     const sentWork = commits.every(({ files }) => files)
       ? "the user's own files, which this chat has committed"
       : "the user's own commits, which are not on GitHub yet";
-    return `Nothing was published, because that would push ${sentWork}: ${formatCommitSubjects(commits)}. ${USER_CAN_PUBLISH}`;
+    return `Nothing was published, because publishing would also push ${sentWork}: ${formatCommitSubjects(commits)}. ${USER_CAN_PUBLISH}`;
   }
   if (isChatWorktree(workspace) || !hasGitEntry(workspace)) return '';
   const { changedFiles } = await readStateForCommit(workspace, { withoutSubmoduleFiles: true });
   if (changedFiles.length === 0) return '';
-  return `Nothing was published, because that would push the user's uncommitted changes in the project folder: ${changedFiles.slice(0, MAX_NAMES).join(', ')}. ${USER_CAN_PUBLISH}`;
+  return `Nothing was published, because publishing would also push the user's uncommitted changes in the project folder: ${changedFiles.slice(0, MAX_NAMES).join(', ')}. ${USER_CAN_PUBLISH}`;
 }
 
 /**
@@ -102,7 +102,7 @@ async function describeOwnWork(workspace: string, isSentToGitHub: boolean): Prom
     );
   }
   if (parts.length === 0) return '';
-  return `Nothing was published, because that would push ${parts.join('; and ')}. Ask the user to select “Commit changes” in “Changes”, and to include or leave out these files there. Then publish again.`;
+  return `Nothing was published, because publishing would also push ${parts.join('; and ')}. Ask the user to select “Commit changes” in “Changes” and choose whether to include these files. Then publish again.`;
 }
 
 /** Lets agents publish in the same way as the user. */

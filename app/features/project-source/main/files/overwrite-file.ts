@@ -6,8 +6,7 @@ async function writeAt(handle: FileHandle, bytes: Uint8Array, start: number): Pr
   while (written < bytes.length) {
     const remainingBytes = bytes.length - written;
     const { bytesWritten } = await handle.write(bytes, written, remainingBytes, start + written);
-    if (bytesWritten === 0)
-      throw new Error('The rest of the text could not be written to the file.');
+    if (bytesWritten === 0) throw new Error('The new text could not be saved to the file.');
     written += bytesWritten;
   }
 }

@@ -206,7 +206,7 @@ async function requireCommit(folder: string): Promise<void> {
   const { commit } = await readHead(folder);
   if (!commit) {
     throw new Error(
-      'Agents can change files for collaborators only after the project’s first commit.',
+      'Collaborators can ask agents to change files only after the project’s first commit.',
     );
   }
 }
@@ -226,7 +226,7 @@ async function findCurrentCheckout(
     const hasNoRepository = /not a git repository/i.test(getErrorMessage(error));
     if (hasNoRepository && isForGuest) {
       throw new Error(
-        'Agents can change files for collaborators only if the project has a Git repository.',
+        'Collaborators can ask agents to change files only if the project has a Git repository.',
       );
     }
     if (hasNoRepository && isProjectRootRegistered(root)) return null;

@@ -107,7 +107,7 @@ describe('a chat without a folder of its own', () => {
     const home = 'refs/remotes/origin/main';
     await runGit(['update-ref', home, begun], project);
     const refusal = {
-      error: 'Agents can change files for collaborators only after the project’s first commit.',
+      error: 'Collaborators can ask agents to change files only after the project’s first commit.',
     };
     const ensure = { turnAuthorId: 'colin' };
     const place = { projectPath: project, projectId: 'p', checkoutId: 'k' };
@@ -208,7 +208,7 @@ describe("in the worktree of the host's chat", () => {
       guestId: 'colin',
       conversationId: 'c',
       projectPath: worktree,
-      description: 'Discard the changes to',
+      description: 'Discard unstaged changes',
       target: 'draft.txt',
       patch: expect.stringMatching(/^-changed\n(.*\n)?^\+/m),
     });

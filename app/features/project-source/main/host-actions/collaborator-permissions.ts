@@ -117,7 +117,7 @@ export class CollaboratorPermissions {
   ): Promise<{ root: string | null; guest: CollaboratorAccess }> {
     const { ruling, place, root } = await this.judge(request);
     if (ruling === 'ask' && !this.allowed.has(request)) {
-      throw refusal('This action needs the host’s permission. Try again to request it.');
+      throw refusal('This action needs the host’s permission. Try again to ask the host.');
     }
     const hides = hidingRuleFor(place);
     const { files = [], incomingChanges = null } = this.allowed.get(request) ?? {};

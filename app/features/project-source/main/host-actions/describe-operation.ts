@@ -70,7 +70,7 @@ function reverseDiff(path: string, diff: string): string {
 }
 
 const REVERTS: Record<GitRevertMode, string> = {
-  unstaged: 'Discard the changes to',
+  unstaged: 'Discard unstaged changes',
   staged: 'Unstage',
   untracked: 'Delete',
 };

@@ -43,7 +43,10 @@ export async function recordPendingUpdate(checkout: string, branch: string): Pro
     if (branch && !pending.includes(branch))
       await writePendingUpdates(repoRoot, [...pending, branch]);
   } catch (error) {
-    console.warn(`The project folder's pending update to ${branch} could not be recorded:`, error);
+    console.warn(
+      `Could not record that the project folder needs the new commits on ${branch}:`,
+      error,
+    );
   }
 }
 
@@ -60,7 +63,7 @@ export async function removePendingUpdate(projectFolder: string, branch: string)
     if (others.length < pending.length) await writePendingUpdates(projectFolder, others);
   } catch (error) {
     console.warn(
-      `The finished update of ${projectFolder} to ${branch} could not be recorded:`,
+      `Could not remove the record that ${projectFolder} needs the new commits on ${branch}:`,
       error,
     );
   }

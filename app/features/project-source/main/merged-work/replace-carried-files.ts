@@ -31,7 +31,7 @@ import {
 import { saveStashCommit } from '../workspace/worktrees/stash-commit';
 import { isTemporaryWriteError, restorePartlyWrittenFiles } from './restore-partial-merge';
 
-const STASH_TITLE = 'Your uncommitted changes that a merge replaced';
+const STASH_TITLE = 'Your uncommitted changes, overwritten by a merge';
 
 /** Git's file mode for a submodule. */
 const SUBMODULE = '160000';

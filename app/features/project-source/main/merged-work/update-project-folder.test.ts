@@ -164,7 +164,7 @@ it("the project folder is updated later if git can't replace a file", async () =
   await chmod(closed, 0o755);
   expect(await git('status', '--porcelain')).toBe('');
   expect(describeProjectFolderUpdate('Merged PR #7.', told)).toBe(
-    "Merged PR #7. Your project folder was not updated: closed/b.txt can't be replaced (permission denied). Make the file and its folder writable, or close programs that use it. Your project folder will be updated when you start your next chat.",
+    "Merged PR #7. Your project folder was not updated: closed/b.txt can't be replaced (permission denied). Make the file and its folder writable, or close programs that use the file. Your project folder will be updated when you start your next chat.",
   );
   await applyPendingUpdates(folder, () => {});
   expect([await head(), await git('status', '--porcelain')]).toEqual([newer, '']);
@@ -290,12 +290,12 @@ it.each([
   [
     'untracked',
     'main',
-    'Commit your other changes there, if you have any, then run git merge origin/main.',
+    'Commit any other changes in the project folder, then run git merge origin/main.',
   ],
   [
     'ignored',
     'main',
-    'Commit your other changes there, if you have any, then run git merge origin/main.',
+    'Commit any other changes in the project folder, then run git merge origin/main.',
   ],
   [
     'ignored',

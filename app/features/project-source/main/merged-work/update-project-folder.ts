@@ -103,7 +103,7 @@ async function describeOutdatedSubmodule(
   return {
     ...incomplete,
     reason: `the files of ${name}, a separate Git repository, are missing.`,
-    nextStep: `To include them, go to the folder in which ${name} was committed, move ${name}/.git elsewhere, run git rm --cached ${name}, and commit again.`,
+    nextStep: `To add the files of ${name}, go to the clone in which ${name} was committed. Move ${name}/.git elsewhere, run git rm --cached ${name}, then commit again.`,
   };
 }
 
@@ -130,7 +130,7 @@ async function describeFailure(
       isUpdated: false,
       reason: `${file} can't be replaced (${cause.toLowerCase()}).`,
       nextStep:
-        'Make the file and its folder writable, or close programs that use it. Your project folder will be updated when you start your next chat.',
+        'Make the file and its folder writable, or close programs that use the file. Your project folder will be updated when you start your next chat.',
     };
   }
   if (explainTemporaryFailure(message)) {
@@ -175,7 +175,7 @@ export async function updateProjectFolder(
           const merge = `run git merge ${remote.name}/${mergedBranch}`;
           const fileRequest = await describeFilesBlockingMerge(root, commit);
           nextStep = fileRequest
-            ? `${fileRequest} Commit your other changes there, if you have any, then ${merge}.`
+            ? `${fileRequest} Commit any other changes in the project folder, then ${merge}.`
             : `Commit your changes in the project folder, then ${merge}.`;
           await removePendingUpdate(root, mergedBranch);
           throw error;

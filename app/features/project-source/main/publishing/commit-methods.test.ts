@@ -229,7 +229,7 @@ const REPOSITORIES: Record<string, Repository> = {
     except: BY_AGENT,
     prepare: refusedBy("sed -i 's/draft/done/' a.txt"),
     // The message doesn't say that the hook did it, because someone else may have edited the file at the same time.
-    told: () => /Some files changed while Git hooks ran, and are in a separate commit: a\.txt\./,
+    told: () => /These files changed while Git hooks ran, and are in a separate commit: a\.txt\./,
     committed: { 'a.txt': 'done' },
   },
   'whose hooks format files and have rules for messages': {

@@ -24,5 +24,5 @@ export function consumeHookChangesNotice(checkout: string): string {
   const others = files.length - MAX_NAMED_FILES;
   const names =
     files.slice(0, MAX_NAMED_FILES).join(', ') + (others > 0 ? ` and ${others} more` : '');
-  return `Some files changed while Git hooks ran, and are in a separate commit: ${names}. Check that commit if someone else was editing them.`;
+  return `These files changed while Git hooks ran, and are in a separate commit: ${names}. If someone else was editing these files, check that commit.`;
 }

@@ -47,7 +47,7 @@ async function listOwnCommits(root: string, path: string, commit: string): Promi
 export const describeUnavailableSubmodules = (root: string): Promise<string> =>
   findUnavailableFiles(root).catch((error) => {
     if (!(error instanceof GitUnanswered)) throw error;
-    return 'Git took too long to check the submodules. If you changed any, push their commits, so that others can get them.';
+    return 'Git took too long to check the submodules. If a submodule has new commits, push them, so that others can get them.';
   });
 
 /** Returns a warning if the project uses an unpushed commit of the submodule, and an empty string otherwise. */

@@ -130,7 +130,9 @@ export class WorkspaceCommit {
     const list = ['diff', '--cached', '--no-renames', '--diff-filter=d', '--name-only'];
     const files = await this.listPaths(...list);
     if (!files.every(guest.mayCommit)) {
-      throw new Error('The commit would now include files that only the host can see. Try again.');
+      throw new Error(
+        'The changes now include files that only the host can see. Try again to ask the host.',
+      );
     }
   }
 

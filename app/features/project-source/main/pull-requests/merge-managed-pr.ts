@@ -12,7 +12,7 @@ type MergedPr = IpcResult<{ pr: PullRequestInfo; existing?: boolean; message: st
  * host can be reached.
  */
 const ANSWER_LOST =
-  'The connection to Vostrel Git was lost, so this PR may have been merged. Its state will be updated here.';
+  'The connection to Vostrel Git was lost during the merge. Vostrel will show here whether this PR was merged.';
 
 /**
  * Merges the pull request, unless it has newer commits than the user has seen. Succeeds if it was merged although the

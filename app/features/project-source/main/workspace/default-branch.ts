@@ -97,7 +97,7 @@ export async function assertDeletedBranchWasMerged(
 ): Promise<void> {
   if (await wasEverMergedIntoBase(root, { base: commit, head: lastCommit })) return;
   throw new Error(
-    `The branch ${deletedBranch} was deleted on origin, but its changes are not in ${branch}. Restore it on origin, or start a new chat.`,
+    `The branch ${deletedBranch} was deleted on origin, but its changes are not in ${branch}. Restore ${deletedBranch} on origin, or start a new chat.`,
   );
 }
 

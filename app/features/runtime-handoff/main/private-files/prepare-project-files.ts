@@ -60,7 +60,7 @@ export async function prepareAutomaticProjectFiles(workspace: HandoffWorkspace):
   if (probableOutput.size > 0) {
     const folders = [...probableOutput].sort().join(', ');
     warnings.push(
-      `New files in these folders look like build output. They stay on this computer, hidden from Git: ${folders}`,
+      `New files in these folders look like build output. They stay on this computer, and Git ignores them: ${folders}`,
     );
   }
   return warnings;

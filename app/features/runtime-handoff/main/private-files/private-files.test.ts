@@ -184,7 +184,7 @@ it('prepareAutomaticProjectFiles makes git ignore build output, but not in folde
   const warnings = await prepareAutomaticProjectFiles(workspace);
   expect(warnings).toEqual([
     expect.stringContaining('Sensitive project files'),
-    expect.stringMatching(/hidden from Git: dist$/),
+    expect.stringMatching(/and Git ignores them: dist$/),
   ]);
   const status = await runGit(['status', '--porcelain', '-uall'], folder);
   expect(status.split('\n').map((line) => line.trim())).toEqual([

@@ -50,7 +50,9 @@ export async function validateIncomingTree(
 ): Promise<Set<string>> {
   const paths = await validateTree(workspace, commit);
   if ([...paths].some(isSensitiveEvenIfCommitted)) {
-    throwHandoffError('The saved version contains files with secrets, so no files were changed.');
+    throwHandoffError(
+      'The chat’s saved files include secrets, so no files on this computer were changed.',
+    );
   }
   return paths;
 }

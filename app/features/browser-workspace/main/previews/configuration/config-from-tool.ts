@@ -88,6 +88,6 @@ export function buildPreviewConfigFromToolParams(
     readinessCheck: readiness.value,
   });
   return result.value && runsLauncher(result.value)
-    ? createConfigError('Start a program such as npm, not a shell or osascript.')
+    ? createConfigError('The command must be a program such as npm, not a shell or osascript.')
     : result;
 }

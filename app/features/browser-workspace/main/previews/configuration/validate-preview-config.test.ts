@@ -163,7 +163,7 @@ describe('buildPreviewConfigFromToolParams', () => {
     ['/usr/bin/npm', ['run', 'dev'], false],
   ])('refuses commands that can start a shell: %s %j (refused: %s)', (command, args, isShell) => {
     expect(build({ command, args }).error?.message).toBe(
-      isShell ? 'Start a program such as npm, not a shell or osascript.' : undefined,
+      isShell ? 'The command must be a program such as npm, not a shell or osascript.' : undefined,
     );
   });
 });

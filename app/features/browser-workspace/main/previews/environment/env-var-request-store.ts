@@ -353,7 +353,7 @@ export class EnvVarRequestStore {
       if (value === undefined) {
         throw new EnvFileError(
           'env_value_gone',
-          `${name} is no longer saved. Enter its value again.`,
+          `The value of ${name} is no longer saved. Enter it again.`,
         );
       }
       values.set(name, value);

@@ -20,7 +20,7 @@ const SESSION_ERRORS: Partial<Record<RepositoryFailureCode, string>> = {
     'GitHub could not be reached. Check your connection, or try again in a few minutes.',
   RATE_LIMITED: 'GitHub is limiting your requests. Try again in a few minutes.',
   OUTCOME_UNKNOWN:
-    'GitHub’s response was lost, so this may have worked. Check on GitHub before you try again.',
+    'GitHub’s response was lost, so this action may have succeeded. Check on GitHub before you try again.',
 };
 
 /**

@@ -128,7 +128,7 @@ function codeOfFailure(error = ''): 'NOT_A_REPO' | 'WORKTREE_MISSING' | null {
 }
 
 const BISECTING = 'A git bisect is in progress. Run git bisect reset first.';
-const NO_BRANCH = 'No branch is checked out here. Ask the agent to check one out.';
+const NO_BRANCH = 'No branch is checked out. Ask the agent to check out a branch.';
 
 /** Returns which unfinished git operation blocks the checkout, or an empty string if there is none. */
 export function explainUnfinishedOperation(checkout: string): string {

@@ -120,8 +120,7 @@ const STILL_AT_WORK =
   'Files changed while the pull request was being prepared. Try again when the agent has finished.';
 
 const NOTHING_TO_PUSH = 'There are no committed changes to push.';
-const ONLY_OWN_FILES =
-  'Nothing was committed, because only your own files had changed, and they were left out.';
+const ONLY_OWN_FILES = 'Nothing was committed, because you chose to leave out all changed files.';
 
 /** A single git action in one checkout. */
 class GitActionRun {
@@ -228,7 +227,10 @@ class GitActionRun {
     if (reason) return createIpcFailure(reason);
     const refusal = await dropCommitsRemovedByUser(this.checkout, this.services.resolveIdentity);
     this.forgetWhatWasSeen();
-    return refusal ?? done('The commits that you removed were also removed from this chat.');
+    return (
+      refusal ??
+      done('The commits that you removed in your project folder were also removed from this chat.')
+    );
   }
 
   /**

@@ -131,7 +131,7 @@ it('readGitActionViewForProject explains why nothing can be committed in a folde
   };
   expect(await reason()).toBe('No local changes to commit.');
   await runGit(['switch', '-q', '--detach'], folder);
-  expect(await reason()).toMatch(/^No branch is checked out here/);
+  expect(await reason()).toMatch(/^No branch is checked out\. /);
   await runGit(['switch', '-q', 'main'], folder);
   await expect(runGit(['rebase', '--root', '--exec', 'false'], folder)).rejects.toThrow();
   expect(await reason()).toMatch(/^A rebase is in progress/);

@@ -120,7 +120,7 @@ export async function dropCommitsRemovedByUser(
     console.warn(`The removed commits could not be dropped from the chat in ${worktree}:`, error);
     const subjects = formatCommitSubjects(commits.filter(({ isRemoved }) => isRemoved));
     const command = getRebaseCommand(branch, lastRemoved);
-    const instruction = `This chat still contains commits that I have removed from ${branch}: ${subjects}. To remove them here, too, run ${command}, resolve the conflicts, and keep changes that were made in merge commits.`;
+    const instruction = `This chat still contains commits that I have removed from ${branch}: ${subjects}. To remove these commits from this chat, too, run ${command}, resolve the conflicts, and keep changes that were made in merge commits.`;
     return createIpcFailure(instruction, 'TAKEN_BACK_CONFLICTS');
   }
 }

@@ -13,7 +13,7 @@ import { isSubmodule, resetSubmodule } from '../worktrees/reset-submodule';
 import { type StashCommit, saveStashCommit } from '../worktrees/stash-commit';
 import { isDeleted, type UserFile } from './user-files';
 
-const STASH_TITLE = 'Files that were left out of a chat’s work';
+const STASH_TITLE = 'Files that were left out of a chat’s commits';
 
 /** Lists the files that the project folder no longer has in the same version. */
 async function listLost(worktree: string, head: string, files: FileVersions): Promise<string[]> {

@@ -45,7 +45,7 @@ async function stageOnly(name: string, text: string) {
 /** Runs the command with which the user can read a staged version that was left out. */
 async function showKept(note: string | null): Promise<string> {
   const [, object = ''] =
-    /the staged version of .* To see it, run git show (\S+)$/.exec(note ?? '') ?? [];
+    /the staged version of .* To see that version, run git show (\S+)$/.exec(note ?? '') ?? [];
   return inChat('show', object);
 }
 

@@ -171,8 +171,7 @@ it.each(['commit', 'commit-staged', 'push'] as const)(
     await inChat('add', '--all');
     expect(await act(operation, leaveOut)).toMatchObject({
       success: true,
-      message:
-        'Nothing was committed, because only your own files had changed, and they were left out.',
+      message: 'Nothing was committed, because you chose to leave out all changed files.',
     });
     expect([await committed(), await inProject('ls-remote', 'origin', 'chat')]).toEqual([[], '']);
   },

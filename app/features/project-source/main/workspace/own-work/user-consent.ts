@@ -94,7 +94,7 @@ async function leaveOut(checkout: string, always: OwnFiles, others: OwnFiles = n
     const [first = ''] = names.map(decodeGitPath);
     const id = commit.slice(0, 10);
     const command = isInSubmodule ? ['-C', first, 'show', id] : ['show', `${id}:${first}`];
-    return `Your project folder doesn't have the ${isStaged ? 'staged' : 'left-out'} version of ${formatNames(names)}. To see it, run ${formatCommandLine(['git', ...command])}`;
+    return `Your project folder doesn't have the ${isStaged ? 'staged' : 'left-out'} version of ${formatNames(names)}. To see that version, run ${formatCommandLine(['git', ...command])}`;
   });
   const alwaysLeftOut = `Left out, as you chose earlier: ${formatNames([...always.keys()])}.`;
   return [...(always.size > 0 ? [alwaysLeftOut] : []), ...sentences].join(' ');
@@ -162,7 +162,7 @@ export async function prepareUserFilesForCommit(
 
 /** Creates the result of a git action that can't start before the user has answered the question. */
 export function createUserFilesConsentFailure(question: OwnFilesQuestion) {
-  const error = `${describeUserFiles(question)} First choose whether to include them.`;
+  const error = `${describeUserFiles(question)} First choose whether to include these files.`;
   return { ...createIpcFailure(error, 'OWN_FILES'), ...question };
 }
 
@@ -215,7 +215,7 @@ export function explainRemovedCommits(userCommits: UserCommits): IpcFailure | nu
   const still = `This chat still contains commits that you removed ${source}: ${formatCommitSubjects(removed)}. Nothing was pushed.`;
   if (lastRemoved) {
     const command = getRebaseCommand(branch, lastRemoved);
-    const message = `${still} To remove these commits here, too, run ${command}`;
+    const message = `${still} To remove these commits from this chat, too, run ${command}`;
     return createIpcFailure(message, 'TAKEN_BACK');
   }
   const shown = removed.map(({ id }) => id.slice(0, 10)).join(' ');
@@ -253,7 +253,7 @@ export async function checkUserCommitsBeforePush(
     : `This chat contains ${count} of yours not yet pushed to ${host}`;
   const introduction = isChatWorktree(checkout)
     ? has
-    : `Your ${branch} has ${count} not yet pushed to ${host}`;
+    : `Your branch ${branch} has ${count} not yet pushed to ${host}`;
   return createIpcFailure(`${introduction}: ${subjectsAndOutcome}`, 'OWN_COMMITS');
 }
 

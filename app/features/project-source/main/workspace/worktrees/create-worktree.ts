@@ -320,7 +320,7 @@ async function createWorktreesFolder(folder: string): Promise<void> {
   await makeFolder(container, mode & 0o777).catch((error) => {
     if (reportsFullLocalDisk(getErrorMessage(error))) throw error;
     throw new Error(
-      `Vostrel can't create the folder ${container} for the files of chats. Create this folder yourself, then try again.`,
+      `Vostrel can't create the folder ${container}, which new chats need. Create this folder yourself, then try again.`,
     );
   });
   const around = getCheckoutRoot(dirname(container));
@@ -512,7 +512,7 @@ export async function createOrRepairWorktree(
     if (baseBranch && baseBranch !== base) await storeBase(folder, branch, baseBranch);
     if (request.carryFrom && (await findBisectedCommit(request.carryFrom))) {
       services.tellUser?.(
-        `Your new chat uses the old commit that git bisect has checked out in ${basename(folder)}. For the latest code, run git bisect reset there, then start another chat.`,
+        `Your new chat uses the old commit that git bisect has checked out in ${basename(folder)}. For the latest code, run git bisect reset in that folder, then start another chat.`,
       );
     }
     const context: GitContext = {

@@ -24,7 +24,7 @@ it("the notes for an agent name the user's uncommitted changes and the repositor
   await copyCheckoutState(project, chat);
 
   const told = await createWorktreeNotesForAgent(chat, project);
-  expect(told).toMatch(/^The user's own uncommitted changes: todo\.txt\. /);
+  expect(told).toMatch(/^These files contain the user's own uncommitted changes: todo\.txt\. /);
   expect(told).toContain('Not in this worktree: api, packages/web. ');
   expect(await createWorktreeNotesForAgent(project, project)).toBe('');
 });

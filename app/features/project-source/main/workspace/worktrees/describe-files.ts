@@ -32,12 +32,12 @@ export async function createWorktreeNotesForAgent(
   const { commit } = await readHead(worktree);
   if (bisectedCommit !== null && bisectedCommit === commit) {
     notes.push(
-      'These files are from an old commit that git bisect has checked out in the project folder. For work that is not part of the bisect, tell the user to run git bisect reset there and start another chat.',
+      'These files are from an old commit that git bisect has checked out in the project folder. If your task is not part of the bisect, tell the user to run git bisect reset in that folder and start another chat.',
     );
   }
   if (carriedFiles.length > 0) {
     notes.push(
-      `The user's own uncommitted changes: ${listNames(carriedFiles)}. Commit only those that your work has changed or needs.`,
+      `These files contain the user's own uncommitted changes: ${listNames(carriedFiles)}. Commit only those that you have changed or that your work needs.`,
     );
   }
   if (missing.length > 0) {
