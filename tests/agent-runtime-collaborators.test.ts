@@ -283,7 +283,7 @@ it("a collaborator needs a new permission for each change to the instructions of
   const rules = await question(2);
   expect(rules).toMatchObject({
     target: './agents.md',
-    reason: expect.stringContaining('your own prompts'),
+    reason: expect.stringContaining('for all prompts, including yours'),
     choices: [{ choiceId: 'allow_once' }],
   });
   await respond(rules, 'allow_project');

@@ -219,7 +219,7 @@ it('a prompt for a model without an API key fails, even if another provider has 
   const { error } = await service.waitForTurnEnd('m1');
   expect(error?.code).toBe('provider_credentials_missing');
   expect(error?.message).toMatch(
-    /^Missing Anthropic API key\..*cannot use your sign-in to Claude Code/,
+    /^Missing Anthropic API key\..*signed in to Claude Code on this computer, but Vostrel cannot use this sign-in/,
   );
   expect(existsSync(join(project, 'a.txt'))).toBe(false);
   expect(providers.requests).toEqual([]);

@@ -119,7 +119,7 @@ export function createRuntimeService(options: RuntimeServiceOptions): LocalRunti
     warmupCodingExecutor: createMethod('WarmupCodingExecutor', () => ({
       success: false,
       errorCode: 'unsupported_executor',
-      message: 'The agent runtime does not support coding executors.',
+      message: 'The agent runtime does not support external coding agents.',
     })),
     replaceProjectPaths: createMethod('ReplaceProjectPaths', ({ projectPaths, generation }) => {
       runtime.paths.replace(projectPaths);

@@ -24,7 +24,7 @@ const USAGE = `Usage: cloud [options]
   --port PORT     the port to use from now on (default: the port chosen at the first start).
                   Use this option if another program permanently uses that port.
   --mode MODE     production (default), development or test
-  --linger        end one minute after the last application has released its lease (GET /lease)
+  --linger        end one minute after the last application has closed its request to /lease
   --sockets N     the number of inherited sockets that already listen, for a restart after a crash
   --faults        let tests simulate failures (requires --mode test)
 

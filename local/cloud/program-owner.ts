@@ -111,5 +111,5 @@ export async function connectToTrustedProgram(port: number, pid?: number): Promi
   const isTrusted = owner === 'unknown' || (owner !== null && (await isOwn(owner, port, pid)));
   if (isTrusted) return socket.off('error', ignoreError);
   socket.destroy();
-  throw new Error('The app has ended.');
+  throw new Error('The app is no longer running.');
 }

@@ -90,7 +90,8 @@ export function connectRealtimeClient(
     getToken: async () => {
       const answer = await askForToken();
       // Throws an error, so that the client tries again. If it got a response without a token, it would give up.
-      if (!answer.ok) throw new Error(`No realtime token: ${answer.status}`);
+      if (!answer.ok)
+        throw new Error(`The service returned no realtime token (status ${answer.status}).`);
       return ((await answer.json()) as { token: string }).token;
     },
   });

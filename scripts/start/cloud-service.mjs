@@ -13,7 +13,7 @@ const USUAL_START_MS = 15_000;
 const FIRST_PAUSE_MS = 1000;
 /** How long to wait before each further attempt. */
 const PAUSE_MS = 3000;
-const ENDED_EARLY = 'The service stopped while it was starting.';
+const ENDED_EARLY = 'The local cloud service stopped while it was starting.';
 
 /**
  * Opens the service's log file. `newText` returns what has been written to it since then. `build` is the path of a file

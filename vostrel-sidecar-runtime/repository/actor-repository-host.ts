@@ -65,7 +65,7 @@ function refusalOf(code: unknown): RepositoryFailure {
     }
     case 'REPOSITORY_UNAVAILABLE': {
       const message =
-        'Vostrel has no access to a repository of this project yet. On Vostrel Git, the first “pr create” creates one. On GitHub, the user has to press “Sync GitHub”, or allow access in Settings > Code Backup > Manage repositories.';
+        'Vostrel has no access to a repository of this project yet. On Vostrel Git, the first “pr create” creates the repository. On GitHub, the user has to press “Sync GitHub”, or allow access in Settings > Code Backup > Manage repositories.';
       return new RepositoryFailure('REPOSITORY_UNAVAILABLE', message);
     }
     default: {

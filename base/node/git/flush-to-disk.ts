@@ -88,10 +88,7 @@ export async function flushAfterGitCommand(
     const gitFolder = namedGitFolder ? resolve(folder, namedGitFolder) : findGitFolder(folder);
     if (gitFolder) await flushBranches(gitFolder, startedAtMs);
   } catch (error) {
-    console.warn(
-      `Could not make sure that git's changes in ${folder} are saved to the disk:`,
-      error,
-    );
+    console.warn(`Could not flush git's changes in ${folder} to the disk:`, error);
   }
 }
 

@@ -36,7 +36,7 @@ const explainQwikServer = (manager: PackageManager) =>
  * configuration passes on.
  */
 const NO_HYDROGEN_SERVER =
-  'To publish this project, add "start": "vite preview --host $HOST --port $PORT" to the scripts in package.json, replace oxygen() with oxygen({ env: process.env }) in the Vite configuration, and add the names of the variables in .env to .env.example, such as “SESSION_SECRET=”. The next publish asks for their values.';
+  'To publish this project, add "start": "vite preview --host $HOST --port $PORT" to the scripts in package.json, replace oxygen() with oxygen({ env: process.env }) in the Vite configuration, and add the names of the variables in .env to .env.example, such as “SESSION_SECRET=”. Vostrel asks for their values when you publish again.';
 const NO_EXPO_PAGES =
   'This app only runs on phones so far. To publish it as a website, run “npx expo install react-dom react-native-web”.';
 const explainBuildScript = (build: string) =>

@@ -23,7 +23,7 @@ export function createMissingApiKeyError(provider: string, detectedSignIns: Fiel
     message: [
       `Missing ${label} API key.`,
       signedInAgent
-        ? `Vostrel’s agent cannot use your sign-in to ${signedInAgent} on this computer.`
+        ? `You are signed in to ${signedInAgent} on this computer, but Vostrel cannot use this sign-in.`
         : '',
       'To add a key, open Settings, then Billing, and choose “Connect your AI”. To try Vostrel without a key, choose the model “Rehearsal (no AI)”.',
     ]

@@ -52,7 +52,7 @@ const ERROR_TEXTS: Record<Exclude<FailureKind, 'unknown-model'>, ErrorText> = {
   'spending-limit': {
     code: 'provider_credit_limit',
     text: (provider) => `The ${provider} account has reached its spending limit.`,
-    advice: 'Add credit or raise the limit there, then send your prompt again.',
+    advice: 'Add credit or raise the limit in this account, then send your prompt again.',
   },
   'invalid-key': {
     code: 'provider_credentials_invalid',

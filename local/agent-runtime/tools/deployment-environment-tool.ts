@@ -21,7 +21,7 @@ export const createDeploymentEnvironmentTool = (
     name: 'update_deployment_environment',
     worksInFolder: false,
     description:
-      'Tell the user which optional environment variables the published app can use, so that they can enter values. Pass only names: never ask for values or write them down. Put required variables into .env.example as "NAME=" instead: publishing then asks for them.',
+      'Tell the user which optional environment variables the published app can use, so that they can enter values. Pass only names: never ask for values or write them down. Put required variables into .env.example as "NAME=" instead: Vostrel then asks the user for their values when publishing.',
     input: z.object({ names: z.array(variableName).min(1).max(MAX_SECRETS) }),
     view: ({ names }) => ({
       verb: 'Ask for',

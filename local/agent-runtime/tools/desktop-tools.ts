@@ -239,7 +239,9 @@ export class DesktopTools {
     };
     const result = await this.call('browser_subject', args, context.callId, context.signal);
     if (result?.outcome?.$case !== 'browserSubject') {
-      throw new ToolRefusal('Vostrel could not find the page or preview for this call. Try again.');
+      throw new ToolRefusal(
+        'Vostrel could not find the browser page or preview that this call needs. Try again.',
+      );
     }
     return result.outcome.browserSubject;
   }

@@ -90,7 +90,9 @@ it('an agent that publishes a new version is told which files of the previous ve
   const first = await publish('Book', book);
   expect((await first.answer).text).not.toContain('guests.db');
   const second = await publish(first.project, book);
-  expect((await second.answer).text).toMatch(/starts without .*: guests\.db\. .* DATA_DIR/);
+  expect((await second.answer).text).toMatch(
+    /saved these files .*: guests\.db\. .*starts without them.* DATA_DIR/,
+  );
 });
 
 it('publishing an app continues if the agent’s turn is stopped', async () => {

@@ -29,7 +29,7 @@ const publishedRun = z.object({
 type PublishedRun = z.output<typeof publishedRun>;
 
 const describeLostFiles = (names: readonly string[]) =>
-  `The new version starts without the files that the previous version saved next to its code: ${names.join(', ')}. They are kept, and the panel “Publish” says where. Tell the user, and offer to make the app save its data in the folder from the environment variable DATA_DIR, which all versions share.`;
+  `The previous version saved these files next to its code: ${names.join(', ')}. The new version starts without them. The panel “Publish” shows where they are kept. Tell the user, and offer to make the app save its data in the folder from the environment variable DATA_DIR, which all versions share.`;
 
 function describeFailure({
   status,

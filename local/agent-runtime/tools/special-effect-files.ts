@@ -56,7 +56,7 @@ export async function describeSideEffectOfChangingFile(
 ): Promise<string> {
   if (await isHookFile(folder, path)) return 'Git runs this file automatically.';
   if (isForGuest && (await isRulesFile(folder, path))) {
-    return 'Agents follow the instructions in this file, even when they work on your own prompts.';
+    return 'Agents follow the instructions in this file for all prompts, including yours.';
   }
   if (isForGuest && (await revealsFiles(folder, path))) {
     return IGNORE_CHANGE_WARNING;

@@ -9,7 +9,7 @@ const DECISION_PATH = 'docs/tech-stack.md';
 export const techStackTool = defineTool({
   name: 'resolve_tech_stack',
   description:
-    "Read which technologies the project uses, and the user's catalog of tech stacks. Use this before you choose technologies for something new.",
+    "Read which technologies the project uses, and the user's list of tech stacks for new projects. Use this before you choose technologies for something new.",
   onlyReads: true,
   input: z.object({}),
   view: () => ({ verb: 'Read', target: 'the tech stack' }),
@@ -22,8 +22,8 @@ export const techStackTool = defineTool({
         ? `The project has no ${DECISION_PATH}. Use the technologies that its files use. For something new, choose a stack together with the user, and write it to this file.`
         : `The project's technologies, from ${DECISION_PATH}, which you have to follow:\n${shortenMiddle(decision)}`,
       catalog === null
-        ? 'There is no catalog of tech stacks on this computer.'
-        : `The user's catalog of tech stacks:\n${shortenMiddle(catalog)}`,
+        ? 'The user has no list of tech stacks for new projects.'
+        : `The user's list of tech stacks for new projects:\n${shortenMiddle(catalog)}`,
     ].join('\n\n');
     return { text, summary: decision === null ? 'not decided' : 'decided' };
   },

@@ -145,7 +145,7 @@ export const createWireframeTools = (seenFiles: SeenFiles): AgentTool[] => [
     description: 'Replace the document of a wireframe. Read it first.',
     input: z.object({
       artifact_id: z.string(),
-      expected_revision: z.int().describe('Revision of the wireframe when you read it.'),
+      expected_revision: z.int().describe('The revision of the wireframe that you last read.'),
       title: z.string().trim().min(1).max(200).optional(),
       summary_text: z.string().max(1_000).optional(),
       html,

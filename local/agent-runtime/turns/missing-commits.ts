@@ -34,7 +34,7 @@ export async function describeNewerCommitsOnMainBranch(
     const { name, commit, count } = newestBranch;
     const commits = count === 1 ? '1 newer commit' : `${count} newer commits`;
     return {
-      'Newer work': `${name} has ${commits} that this worktree lacks, up to ${commit}. If the task needs them or a missing file, first run git merge ${name}, which keeps uncommitted changes`,
+      'Newer work': `${name} has ${commits} that this worktree lacks, up to ${commit}. If the task needs these commits or a missing file, first run git merge ${name}, which keeps uncommitted changes`,
     };
   } catch {
     // Leaves this information out, because the turn can run without it.

@@ -128,7 +128,7 @@ function failureOf(failure: unknown, chosen: ChosenModel | null): TurnError {
   if (failure instanceof RepeatedStepError) {
     return {
       code: 'actor_workflow_failed',
-      message: `The agent was stopped because it kept repeating itself. ${failure.message} Tell it what to do instead.`,
+      message: `The agent was stopped because it kept repeating itself. ${failure.message} Tell the agent what to do instead.`,
       retryable: false,
     };
   }

@@ -142,7 +142,7 @@ async function createPermissionRequestView(
         ...view,
         verb: `${view.verb} ${view.target}, including your private files`,
         target: privateFiles.join('\n'),
-        reason: 'Everyone with access to this chat’s work can then read these files.',
+        reason: 'If you allow this, everyone who can see this chat’s changes can read these files.',
         subject: '',
       };
     }
@@ -280,7 +280,9 @@ async function runWithPermission(
     // Checks again, because other agents may have changed files while the host was deciding whether to share them.
     const currentView = await createPermissionRequestView(plainView, workingFolder, isForGuest);
     if (currentView.target !== view.target) {
-      throw new ToolRefusal('The files changed while the host was deciding. Try again.');
+      throw new ToolRefusal(
+        'The files changed while the host was deciding about this request. Try again.',
+      );
     }
   }
 

@@ -77,7 +77,7 @@ const input = z.object({
 /** The texts in permission requests that explain where a command runs, and with whose account. */
 const ABOUT = {
   github: 'This command uses your GitHub account, through your GitHub App.',
-  managed: 'This command uses your account on Vostrel Git.',
+  managed: 'This command uses your account on the git server Vostrel Git.',
 };
 
 const quoteIfNeeded = (word: string) =>
@@ -184,7 +184,7 @@ export class TurnRepository {
     name: TOOL,
     description: [
       'Manage the pull requests and checks of the project’s repository.',
-      'On GitHub, pass the arguments of a "gh" command in argv. On Vostrel Git, pass a "pr" command: ["help"] lists them.',
+      'On GitHub, pass the arguments of a "gh" command in argv. On the git server Vostrel Git, pass a "pr" command: ["help"] lists all commands.',
       'Commit and push with git in project_shell first.',
       'If GitHub is not connected, run gh in project_shell, with the user’s own sign-in.',
     ].join(' '),

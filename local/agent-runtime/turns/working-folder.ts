@@ -26,7 +26,8 @@ const PATIENCE_WITH_DESKTOP_MS = 11 * 60_000;
 const PAUSE_MS = 1000;
 /** How long to wait before telling the user why creating a worktree takes so long. */
 const LONG_WAIT_MS = 3000;
-const LONG_WAIT = "Copying the project's files first. This can take a while for large folders.";
+const LONG_WAIT =
+  "Copying the project's files for this chat. This can take a while for large folders.";
 /** Matches the errors of a desktop that can't find out yet which folder the chat uses. The request is then repeated. */
 const UNCONFIRMED = /could not (?:be )?confirm/;
 
@@ -34,7 +35,7 @@ const NEW_WORKTREE = `This chat now works in its own worktree, with a copy of th
 
 const COLLABORATOR_WORKTREE = `This chat now works in its own worktree, with the committed files of the project. Installed packages and .env files were not copied: install or create what your commands need.`;
 
-const WORKTREE_AFTER_MERGE = `The pull request of this chat's previous worktree was merged or closed. The chat now works in a new worktree, which has everything that was merged, but no commits that are only in the project folder. Installed packages and .env files were not copied: install or create what your commands need.`;
+const WORKTREE_AFTER_MERGE = `The pull request of this chat's previous worktree was merged or closed. The chat now works in a new worktree. It has everything that was merged, but not the commits that exist only in the project folder. Installed packages and .env files were not copied: install or create what your commands need.`;
 
 const RESTORED_WORKTREE = `This chat's worktree was missing. It was created again with all committed files. Installed packages and .env files were not restored: install or create what your commands need.`;
 

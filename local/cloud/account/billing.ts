@@ -60,7 +60,7 @@ export function createBillingModule(now: () => number): CloudServiceModule {
         throw new CloudError(
           409,
           'payments_not_offered',
-          'The “Local” plan has no purchases or coupons.',
+          'You can’t buy anything or use coupons with the “Local” plan.',
         );
       });
       app.get('/config/entitlements', (c) =>

@@ -80,7 +80,7 @@ export async function storeReceivedCommand(
   });
   if ('known' in result) return { duplicate: true, record: result.known };
   if (!result.step.accepted) {
-    throw new Error('The conversation actor did not accept a new command.');
+    throw new Error('The chat did not accept this request. Try again.');
   }
   return { duplicate: false, record: result.step.accepted };
 }

@@ -102,7 +102,7 @@ export function registerActorRoutes(
       throw new CloudError(
         409,
         'conversation_actor_host_mismatch',
-        'This chat runs on another computer. Send the message there.',
+        'This chat runs on another computer. Send the message from that computer.',
       );
     }
     // Removes two fields that only the service itself may set.

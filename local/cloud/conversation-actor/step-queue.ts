@@ -47,7 +47,7 @@ export function createStepQueue(
           new CloudError(
             503,
             'service_stopping',
-            'Vostrel’s cloud service is shutting down. Try again in a moment.',
+            'Vostrel’s cloud service is restarting. Try again in a moment.',
             true,
           ),
         );

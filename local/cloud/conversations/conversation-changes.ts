@@ -86,7 +86,7 @@ export function createConversationEditor(services: ConversationServices) {
      */
     handOverChats(projectId: string, formerMemberId: string, removeMember: () => void) {
       const owner = projects.owner(projectId)?.account_id;
-      if (!owner) throw new Error('A project has no owner.');
+      if (!owner) throw new Error('The owner of this project was not found.');
       const checkout = projects.checkoutsOf(projectId, owner)[0];
       const chats = conversations.ofProject(projectId);
       const hosted = chats.filter((row) => row.host_id === formerMemberId);

@@ -179,7 +179,7 @@ export function registerConversationRoutes(
       throw new CloudError(
         422,
         'metadata_too_large',
-        'The saved data of this chat exceeds the limit of 16 KB. Continue in a new chat.',
+        'Vostrel can’t save more settings or pull requests for this chat. Continue in a new chat.',
       );
     }
     return answer(c, change(row, { metadata: JSON.stringify(merged) }));

@@ -11,7 +11,7 @@ export function createConversationLookup(
   /** Returns the requested conversation. Throws an error if the caller doesn't take part in it. */
   function conversationOf(c: Context<CloudEnvironment>, id?: string): ConversationRow {
     const row = conversations.conversation(requireParticipant(context, c, id).id);
-    if (!row) throw new Error('The database has no record of this conversation.');
+    if (!row) throw new Error('This chat was not found in the database.');
     return row;
   }
 

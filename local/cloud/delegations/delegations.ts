@@ -114,7 +114,7 @@ export function createSubagentModule(
       throw new CloudError(
         422,
         'unknown_turn',
-        'The prompt for which this subagent should work was not found.',
+        'The subagent was not started, because the prompt that it belongs to was not found.',
       );
     }
     const { id, request_turn_id, title, role, author_had_left } = asked;

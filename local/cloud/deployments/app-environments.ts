@@ -170,7 +170,7 @@ export function createAppEnvironmentManager(options: EnvironmentOptions) {
       const count = Object.keys(values).length + missing.length;
       if (count > MAX_SECRETS) {
         throw new Error(
-          `An app can have at most ${MAX_SECRETS} environment variables, but this one would have ${count}. In .env.example, write “# NAME=” for the optional ones.`,
+          `This app would have ${count} environment variables, but the maximum is ${MAX_SECRETS}. To make a variable optional, write it as “# NAME=” in .env.example.`,
         );
       }
       if (missing.length > 0) {

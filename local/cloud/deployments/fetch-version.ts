@@ -104,7 +104,7 @@ export async function checkOutCommitWithSubmodules(
     const source = fetchedFolders[containCommit.indexOf(true)];
     if (!source) {
       throw new Error(
-        `The submodule ${path} is outdated in the project folder. Run “git submodule update” there, then publish again.`,
+        `The submodule ${path} is outdated. Run “git submodule update” in the project folder, then publish again.`,
       );
     }
     await checkOutCommitWithSubmodules(

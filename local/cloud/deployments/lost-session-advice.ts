@@ -14,5 +14,5 @@ export async function adviseOnLostSessions(folder: string): Promise<string | nul
   const { code, stdout } = await runCommand(getCloudServiceGitPath(), args, folder);
   const [file] = stdout.split('\n');
   if (code !== 0 || !file) return null;
-  return `Visitors can’t stay signed in, because the session cookies in ${file} require HTTPS, and the app uses HTTP. Set secure: "auto" there.`;
+  return `Visitors can’t stay signed in, because the session cookies in ${file} require HTTPS, and the app uses HTTP. Set secure: "auto" in this file.`;
 }

@@ -50,7 +50,7 @@ export function createGitHostModule({
     throw new CloudError(
       503,
       'git_host_unavailable',
-      'Vostrel Git is not available. Try again in a moment.',
+      'The git server Vostrel Git is not available. Try again in a moment.',
       true,
     );
   }

@@ -36,14 +36,14 @@ export function createRepositoryOpener(services: HostedProjectServices) {
       throw new CloudError(
         400,
         'forge_token_project_is_linked',
-        'This project is stored on GitHub, not on Vostrel Git.',
+        'This project is stored on GitHub, not on the git server Vostrel Git.',
       );
     }
     try {
       await repositories.prepare(projectId, project.name);
     } catch (error) {
       console.error('[git-host] a repository could not be created', error);
-      const message = 'Vostrel Git could not create a repository for this project.';
+      const message = 'The git server Vostrel Git could not create a repository for this project.';
       throw new CloudError(503, 'forge_repository_failed', message, true);
     }
     becomeGitHost(projectId);

@@ -86,7 +86,7 @@ export function createRepositorySessionIssuer(services: RepositorySessionService
       throw new CloudError(
         404,
         'REPOSITORY_UNAVAILABLE',
-        'This project has no repository on Vostrel Git yet.',
+        'This project has no repository on the git server Vostrel Git yet.',
       );
     }
     if (phase === 'credential') {

@@ -90,7 +90,7 @@ export function createModelModule({
           throw new CloudError(
             422,
             'unknown_classifier',
-            'The classifier for choosing a model is unknown.',
+            'Vostrel can’t choose a model automatically. Choose one yourself.',
           );
         }
         const { userId } = c.get('caller');

@@ -56,13 +56,13 @@ export class GitHubCliProgram {
       basename(path) === 'gh' &&
       status.isFile() &&
       (status.mode & 0o022n) === 0n;
-    if (!isPackaged) throw new Error('The file is not part of the application.');
+    if (!isPackaged) throw new Error('This GitHub CLI (gh) is not part of Vostrel.');
     const { dev, ino, size, mtimeNs, ctimeNs } = status;
     const identity = [path, dev, ino, size, mtimeNs, ctimeNs].join('\n');
     if (identity !== this.verified) {
       const digest = await this.expectedDigest(root);
       if (!digest || (await getSha256OfFile(path)) !== digest)
-        throw new Error('The file has been modified.');
+        throw new Error('Vostrel’s copy of GitHub CLI (gh) has been modified.');
       this.verified = identity;
     }
     return path;

@@ -111,7 +111,7 @@ function getToolCalls(messages: AssistantModelMessage[]): OpenCall[] {
 }
 
 const INTERRUPTED =
-  'This call was interrupted, but may have had effects. Check them before you repeat it.';
+  'This call was interrupted, but may have taken effect. Check this before you repeat the call.';
 
 function getResult({ toolCallId, toolName, result }: OpenCall): ToolResultPart {
   return (

@@ -38,7 +38,7 @@ export function createPullRequestCreator({
     }
     throw createInvalidRequestError(
       'branch_not_found',
-      `Vostrel Git has no branch "${name}". Push it first.`,
+      `The git server Vostrel Git has no branch "${name}". Push it first.`,
     );
   }
 
