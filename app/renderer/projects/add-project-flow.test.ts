@@ -184,7 +184,7 @@ it('offers to start the setup chat again if it could not be created', async () =
   // failed.
   expect(createProject).toHaveBeenLastCalledWith('/p', {
     setupDevEnvironment: true,
-    resumesSetup: true,
+    mayReuseSetupChat: true,
   });
   expect(question()).toBeNull();
 });
