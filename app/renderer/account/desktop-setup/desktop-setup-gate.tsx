@@ -39,7 +39,7 @@ async function mayHaveContent(): Promise<boolean> {
   // The checks run at the same time, and reject if they find something, so that neither has to wait for the other.
   const rejectIfAny = (count: number) => {
     if (count > 0) {
-      throw new Error('The account has projects or chats, so the application can be shown.');
+      throw new Error('The account has projects or chats.');
     }
   };
   const checkProjects = async () => {

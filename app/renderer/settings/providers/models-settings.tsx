@@ -30,7 +30,7 @@ export function ModelsSettings({
       // All choices are saved together. Loads them again first, so that a change from another computer isn't
       // overwritten.
       const { preferences: saved, isSavedCopy } = await refreshPreferences({ background: true });
-      if (isSavedCopy) throw new Error('The current choice of models could not be loaded.');
+      if (isSavedCopy) throw new Error('Your current model settings could not be loaded.');
       await savePreferences({ model_overrides: { ...saved.model_overrides, ...choice } });
     } catch {
       setHasFailed(true);
