@@ -12,7 +12,7 @@ it.each([
       code: 'EACCES',
       path: '/p',
     }),
-    'Vostrel has no permission to access /p. Change its permissions, then try again.',
+    'Vostrel has no permission to access /p. Change the permissions of this file or folder, then try again.',
   ],
   [null, 'It failed'],
 ])('turns "%s" into the message "%s"', (error, text) => {

@@ -30,7 +30,7 @@ const PERMISSION_ERROR_CODES = ['EACCES', 'EPERM', 'EROFS'];
 function describeSystemError(code: unknown, path: unknown): string | null {
   if (code === 'ENOSPC') return DISK_FULL;
   if (!PERMISSION_ERROR_CODES.includes(String(code)) || !hasText(path)) return null;
-  return `Vostrel has no permission to access ${path}. Change its permissions, then try again.`;
+  return `Vostrel has no permission to access ${path}. Change the permissions of this file or folder, then try again.`;
 }
 
 /** Converts an error to a response for the page. `fallbackMessage` is the message if the error has none. */

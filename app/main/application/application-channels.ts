@@ -28,7 +28,10 @@ export async function openExternalLink(
       };
     }
     if (isInterfaceAddress(windows, address)) {
-      console.warn('Refused to open a page of Vostrel in the browser:', redactUrl(address));
+      console.warn(
+        'Did not open a link in the browser, because it leads to one of Vostrel’s own pages:',
+        redactUrl(address),
+      );
       return { success: false, error: 'This link only works inside Vostrel.' };
     }
     await opener.openUrl(url.href);

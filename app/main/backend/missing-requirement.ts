@@ -20,7 +20,7 @@ export function describeRuntimeProcessFailure(lastError: string): string {
   const startError = /^spawn .*?\b(E[A-Z]+)$/.exec(lastError)?.[1];
   if (startError === 'ENOENT') return 'A program file is missing. Reinstall Vostrel.';
   if (startError) return `The operating system reported the error ${startError}.`;
-  if (lastError.startsWith(TIMED_OUT_PREFIX)) return 'The start took too long.';
+  if (lastError.startsWith(TIMED_OUT_PREFIX)) return 'The program took too long to start.';
   const hasExited = lastError.startsWith(SIDECAR_EXITED_PREFIX);
   const exitDetails = hasExited ? lastError.slice(SIDECAR_EXITED_PREFIX.length) : '';
   // The details consist of the exit code and the output, for example " 1: No module named x".

@@ -67,7 +67,7 @@ export function createCredentialHeaderReplacer(
     const detected = () => sources.currentMachineDetectionState(accountId, isRouting);
     if (isPatient) return Promise.all([checked(), detected()]);
     const timeoutMessage =
-      'Checking for sign-ins to Claude Code and Codex took too long, so an earlier result is used.';
+      'Checking whether Claude Code and Codex are signed in took too long. Using the last known result.';
     return Promise.all([
       withDeadline(checked, DETECTION_TIMEOUT_MS, timeoutMessage).catch(getCachedSnapshot),
       withDeadline(detected, DETECTION_TIMEOUT_MS, timeoutMessage).catch(saved),

@@ -210,7 +210,7 @@ export class GoogleDriveService {
     const changed = () =>
       new DriveFailure(
         ACCOUNT_CHANGED,
-        'The Google Drive account has changed since the user allowed this action. Call this tool again to ask the user once more.',
+        'The Google Drive account has changed since the user allowed this action. Call this tool again to ask the user for permission.',
       );
     if (approved && approved.vostrelAccountId !== accountId) throw changed();
     const credential = await this.options.store.getCredential(accountId, googleAccountId);

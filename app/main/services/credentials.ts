@@ -197,7 +197,7 @@ export const accountCredentials: Service<AccountCredentials, AccountCredentialNe
           const detectionWithTimeout = withDeadline(
             () => detection,
             DETECTION_TIMEOUT_MS,
-            'Checking for sign-ins to Claude Code and Codex took too long, so an earlier result is used.',
+            'Checking whether Claude Code and Codex are signed in took too long. Using the last known result.',
           );
           const result = await detectionWithTimeout.catch(async () => {
             const saved = accountId ? await files.readMachineDetectionState(accountId) : null;

@@ -53,7 +53,7 @@ export function readCallbackResult(query: URLSearchParams): CallbackResult {
 
 const SUPERSEDED = {
   title: 'Another sign-in was started',
-  message: 'This page belongs to an earlier sign-in. Return to Vostrel to continue.',
+  message: 'This page is from an earlier sign-in attempt. Return to Vostrel to continue.',
 };
 
 const REFUSALS = {

@@ -94,7 +94,7 @@ describe('a sign-in in the system browser', () => {
     await begin();
     const [first, second] = started.map((body) => body.electron_callback_url);
     const late = await fetch(`${first}?ticket=late`);
-    expect(await late.text()).toContain('This page belongs to an earlier sign-in.');
+    expect(await late.text()).toContain('This page is from an earlier sign-in attempt.');
     expect(onOAuthTicket).not.toHaveBeenCalled();
     expect((await fetch(`${second}`)).status).toBe(400);
   });

@@ -26,7 +26,7 @@ const CSP = [
   "form-action 'none'",
 ].join('; ');
 const HIDDEN: WireframePreviewBounds = { x: 0, y: 0, width: 0, height: 0, visible: false };
-const REPLACED = 'The wireframe preview was closed or opened again before it was ready.';
+const REPLACED = 'The wireframe preview was closed or reopened while it was loading.';
 
 interface WireframePreviewRecord {
   view: OverlayView;

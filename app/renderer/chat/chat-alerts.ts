@@ -87,7 +87,7 @@ function createPauseAlert({ controlPhase, isArchived }: AlertSources): ChatAlert
   if (isArchived) {
     return {
       id: 'chat-archived',
-      message: 'This chat is archived. Its queued messages will run after you send a new one.',
+      message: 'This chat is archived. To continue with its queued messages, send a new one.',
       tone: 'info',
       dismissible: false,
       loading: false,

@@ -36,7 +36,7 @@ it('tells the user that work on another computer stays there when a chat is remo
   const remote = { ...chat, host_runtime };
   vi.mocked(cloudApi.getConversation).mockResolvedValue(remote as never);
   expect(await removeChatConfirmText('c', { hasUndo: false })).toContain(
-    'will stay there, in /c, on the branch idea.',
+    'will stay on that computer, in /c, on the branch idea.',
   );
   // The function must not request the chats one by one, because that would take too long in a large project.
   vi.mocked(cloudApi.getConversation).mockReset();

@@ -58,7 +58,7 @@ async function findUnmergedWork(conversation: Conversation): Promise<UnmergedWor
   const work = await withDeadline(
     () => platformService.getUnmergedWork(folder, baseBranch, mergedCommit),
     GIT_TIMEOUT_MS,
-    'Git did not answer in time.',
+    'Git did not respond in time.',
   );
   if (!work.success) return null;
   const { commitCount, changedFileCount, branch } = work;
@@ -92,14 +92,14 @@ export async function describeUnmergedWork(chats: readonly Conversation[]): Prom
   const localText = localWork && `These unmerged changes will be kept:\n${localWork}`;
   if (remoteChatCount === 0) return localText;
   const remoteChats = formatCount(remoteChatCount, 'chat');
-  return `${localText}${remoteChats} ran on another computer. Unmerged changes will stay there.\n`;
+  return `${localText}${remoteChats} ran on another computer. Unmerged changes will stay on that computer.\n`;
 }
 
 function describeKeptWork({ what, folder, branch }: UnmergedWork): string {
   const location = branch === 'HEAD' ? `in ${folder}` : `in ${folder}, on the branch ${branch}`;
   return what
     ? `This chat has unmerged changes. ${what} will stay ${location}.\n`
-    : `This chat ran on another computer. Unmerged changes will stay there, ${location}.\n`;
+    : `This chat ran on another computer. Unmerged changes will stay on that computer, ${location}.\n`;
 }
 
 /**

@@ -65,7 +65,8 @@ function giveUp(reason: string): void {
 function startWorker(): Worker {
   const started = new Worker(new URL('./highlight-worker.ts', import.meta.url), { type: 'module' });
   started.onmessage = ({ data }: MessageEvent<HighlightAnswer>) => settle(data.id, data.words);
-  started.onerror = ({ message }) => giveUp(message || 'The highlighter could not be loaded.');
+  started.onerror = ({ message }) =>
+    giveUp(message || 'The syntax highlighter could not be loaded.');
   return started;
 }
 

@@ -183,7 +183,7 @@ it('offers to start the setup chat again if it could not be created', async () =
   // The first attempt may have created the setup chat before it failed, so the second attempt must look for that chat.
   expect(createProject).toHaveBeenLastCalledWith('/p', {
     setupDevEnvironment: true,
-    resumesSetup: true,
+    mayReuseSetupChat: true,
   });
   expect(question()).toBeNull();
 });

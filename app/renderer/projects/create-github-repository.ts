@@ -3,7 +3,7 @@ import { reloadProjectIfLinked } from '../services/placement/refresh-linked-proj
 import { getCodeBackupsApi } from '../services/platform/main-process';
 
 const NOT_CREATED = 'The GitHub repository could not be created.';
-const RETRY = 'Press Sync GitHub in a chat of this project to finish.';
+const RETRY = 'To try again, press Sync GitHub in a chat of this project.';
 
 /**
  * Returns the parameters for creating a GitHub repository. Returns null if the folder already has one, or if none can

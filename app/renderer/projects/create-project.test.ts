@@ -127,6 +127,6 @@ it('creates the GitHub repository of a new project, and shows the error if that 
     allowPush: true,
   });
   expect(alerts).toHaveBeenCalledExactlyOnceWith(
-    'Taken. Press Sync GitHub in a chat of this project to finish.',
+    'Taken. To try again, press Sync GitHub in a chat of this project.',
   );
 });

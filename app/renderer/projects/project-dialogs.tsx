@@ -52,7 +52,7 @@ export function ProjectDialogs({ adding, desktopSetupPending }: ProjectDialogsPr
         open={question?.kind === 'moved'}
         intent="primary"
         title={`Was ${movedQuestion?.project.name} moved here?`}
-        description={`The folder ${movedQuestion?.folder.formerPlace} seems to have been moved to the folder that you chose. You can continue ${movedQuestion?.project.name} and its chats there.`}
+        description={`The folder that you chose seems to be this project’s folder, which was at ${movedQuestion?.folder.formerPlace} before. Open ${movedQuestion?.project.name} to continue its chats in the new location.`}
         secondaryActionLabel="Add as a new project"
         onSecondaryAction={() => void adding.addMovedAsNew()}
         confirmLabel={`Open ${movedQuestion?.project.name}`}

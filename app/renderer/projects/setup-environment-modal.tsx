@@ -111,7 +111,7 @@ export function SetupEnvironmentModal({
         </Button>
         {onCreateRepository && (
           <Button onClick={repositoryAround ? onOpenRepository : onCreateRepository}>
-            {repositoryAround ? 'Open that repository' : CREATE_REPOSITORY}
+            {repositoryAround ? 'Open the repository' : CREATE_REPOSITORY}
           </Button>
         )}
       </footer>

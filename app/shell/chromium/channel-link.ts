@@ -38,7 +38,7 @@ export class ChannelLink {
     try {
       this.accept(JSON.parse(text) as MessageFromPage);
     } catch {
-      this.options.channels.warnOnce('Refused a malformed message.');
+      this.options.channels.warnOnce('Refused a malformed message from a page.');
     }
   }
 

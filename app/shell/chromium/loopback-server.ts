@@ -125,7 +125,7 @@ export class PageEndpoint {
       try {
         onReceived(bytes);
       } catch {
-        this.complain('Refused a malformed message.');
+        this.complain('Refused a malformed message from a page.');
         response.writeHead(400).end();
       }
     });

@@ -94,7 +94,7 @@ export function createInstanceLock(onSecondLaunch: (launch: SecondLaunch) => voi
         await delay(100);
       } while (Date.now() < deadline);
       reportToStartScript(
-        'Vostrel is already running, but does not respond. End its process, then start it again.',
+        'Vostrel is already running, but does not respond. End its process, then start Vostrel again.',
         console.warn,
       );
       return false;

@@ -39,7 +39,7 @@ async function mayHaveContent(): Promise<boolean> {
   // Throws an error if something was found, so that `Promise.all` rejects without waiting for the other request.
   const rejectIfAny = (count: number) => {
     if (count > 0) {
-      throw new Error('The account has projects or chats, so the application can be shown.');
+      throw new Error('The account has projects or chats.');
     }
   };
   const checkProjects = async () => {

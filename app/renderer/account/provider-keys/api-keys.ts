@@ -47,7 +47,7 @@ export function createApiKeyForm(onCredentialStateChanged: () => Promise<unknown
         'The cloud service did not respond.',
       ).catch((failure: unknown) => {
         // Only logs the error, because the key itself was saved or removed successfully.
-        console.warn('Failed to reload which API keys are saved:', failure);
+        console.warn('Failed to reload the list of saved API keys:', failure);
       });
       toast.success(`${keyFields[provider].label} API key ${operation}d.`);
     } catch (failure) {

@@ -22,7 +22,7 @@ interface CodeBackupControlProps {
 }
 
 const WHAT_IS_COPIED =
-  'Backs up the project folder and the changes of its chats. The backup is stored on this computer.';
+  'Backs up the project folder and the changes made in its chats to this computer.';
 const WHAT_IS_EXCLUDED =
   'The backup doesn’t include files with secrets, or other repositories inside the project.';
 
@@ -33,7 +33,7 @@ function describeBackup(state: ManagedCustodyState): string | undefined {
     isServiceOnThisComputer && WHAT_IS_COPIED,
     hasExcluded && WHAT_IS_EXCLUDED,
     unreadable &&
-      `These files couldn’t be read, so their last backup was kept: ${unreadable.join(', ')}.`,
+      `These files couldn’t be read, so the backup contains their previous versions: ${unreadable.join(', ')}.`,
   ];
   return parts.filter(Boolean).join(' ') || undefined;
 }

@@ -26,7 +26,7 @@ const REASONS: Record<CustodyFailureReason, string> = {
 
 /** Tells the user how to continue if an unfinished merge prevents a snapshot of the project. */
 const BLOCKED_SNAPSHOT =
-  'A merge is in progress in the project folder or in one of its chats. Finish it first.';
+  'A merge is in progress in the project folder or in one of its chats. Finish or abort the merge first.';
 
 /** Explains why a backup has failed, when the last one succeeded, and what happens next. */
 function describeFailure(failure: Failure, now: number, nextRetryAt: number | null): string {

@@ -28,7 +28,7 @@ function describeFolder({ ownFiles, ownCommits }: AskedFiles): string {
   if (!ownCommits) return files;
   const { branch, subjects } = ownCommits;
   const commitNames = listNames(subjects.map((subject) => `“${subject}”`));
-  return `${files} It also pushes your commits on ${branch} that aren’t on GitHub yet: ${commitNames}.`;
+  return `${files} The sync also pushes your commits on ${branch} that aren’t on GitHub yet: ${commitNames}.`;
 }
 
 /** Returns a function that asks the user whether to commit their own changes together with those of the chat. */
@@ -71,7 +71,7 @@ export function useIncludeUserChangesDialog() {
     <ConfirmDialog
       {...common}
       title="Include your own files?"
-      description={`${describeUserFiles(askedFiles, listNames)} Files that you leave out are left out of your other chats, too.`}
+      description={`${describeUserFiles(askedFiles, listNames)} Files that you leave out now will also be left out of your other chats.`}
       secondaryActionLabel="Leave out"
       onSecondaryAction={answerWith(false)}
       confirmLabel="Include"

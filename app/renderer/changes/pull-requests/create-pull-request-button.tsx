@@ -20,7 +20,7 @@ export function CreatePullRequestButton({
   onCreate,
 }: CreatePullRequestButtonProps) {
   return (
-    <ShortcutTooltip label="Review this chat's work, then merge it into the project.">
+    <ShortcutTooltip label="Review this chat's changes, then merge them into the project.">
       <Button
         variant="outline"
         size="sm"

@@ -18,7 +18,7 @@ export const withHostApprovalNotice = <Answer>(
 ): Promise<Answer> =>
   conversation?.access_role === 'collaborator'
     ? showMessageIfSlow(
-        'This can take a while, because the chat’s host may have to allow the change first.',
+        'Still waiting, because the chat’s host may have to allow the change first.',
         response,
         delayMs,
       )

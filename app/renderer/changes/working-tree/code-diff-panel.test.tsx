@@ -60,10 +60,13 @@ async function answer(question: RegExp, label: string): Promise<void> {
 it('stages and reverts only the chosen file, even if its name has unusual characters', async () => {
   const { git, actOn, read, folder } = await open();
   actOn('[ab] "é".txt', 'Revert file');
-  await answer(/^The file’s uncommitted changes \(.* line/, 'Cancel');
+  await answer(/^This permanently discards the file’s uncommitted changes \(.* line/, 'Cancel');
   expect(await read('[ab] "é".txt')).not.toBe('kept');
   actOn('[ab] "é".txt', 'Revert file');
-  await answer(/^The file’s uncommitted changes \(.* line/, 'Revert file');
+  await answer(
+    /^This permanently discards the file’s uncommitted changes \(.* line/,
+    'Revert file',
+  );
   await screen.findByText('2 files');
   expect(await read('[ab] "é".txt')).toBe('kept');
   expect(await read('a.txt')).toBe('changed');
@@ -130,6 +133,6 @@ it('says that a file is not shown because there are too many new ones, instead o
   const notes = [...document.querySelectorAll('.diff-card__note')].map((note) => note.textContent);
   expect(notes).toEqual([
     'No textual changes.',
-    'There are too many new files to show this one. Open it in “Changes”.',
+    'Not shown, because there are too many new files. Open this file in “Changes”.',
   ]);
 });

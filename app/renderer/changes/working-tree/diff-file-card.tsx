@@ -74,7 +74,7 @@ function explainMissingLines({ isBinary, status, rawDiff }: WorkingTreeDiffFile)
   // Git writes a "+++" line for each untracked file, even for an empty one. If the line is missing, the diff was left
   // out because there are too many new files.
   return status === 'untracked' && !rawDiff.includes('\n+++ ')
-    ? 'There are too many new files to show this one. Open it in “Changes”.'
+    ? 'Not shown, because there are too many new files. Open this file in “Changes”.'
     : 'No textual changes.';
 }
 

@@ -19,10 +19,11 @@ export function createRevertConfirmation(
     additions > 0 && formatCount(additions, 'added line'),
     deletions > 0 && formatCount(deletions, 'removed line'),
   ];
-  const what = isBinary ? '' : lines.filter(Boolean).join(' and ');
+  const lineCounts = isBinary ? '' : lines.filter(Boolean).join(' and ');
+  const details = lineCounts && ` (${lineCounts})`;
   return {
     title: `Revert ${displayPath}?`,
-    description: `The file’s uncommitted changes${what && ` (${what})`} can’t be restored.`,
+    description: `This permanently discards the file’s uncommitted changes${details}.`,
     confirmLabel: 'Revert file',
   };
 }

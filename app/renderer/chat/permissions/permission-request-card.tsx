@@ -92,7 +92,7 @@ export function PermissionRequestCard({
           <code className="permission-request-card__name">{askedBy}</code> asked for this, or took
           part in it. The action would run on your computer.
           {actions.some(({ note }) => note) &&
-            ' A permanent permission applies only to this person’s requests.'}
+            ' If you allow this permanently, that applies only to this person’s requests.'}
         </p>
       )}
       {delegatedTitle && (

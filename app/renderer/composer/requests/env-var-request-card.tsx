@@ -217,7 +217,9 @@ export function EnvVarRequestCard({
       <p className="permission-request-card__label">
         Write to: <code>{envFilePath}</code>
       </p>
-      <p className="permission-request-card__reason">Agents see the names, but not the values.</p>
+      <p className="permission-request-card__reason">
+        Agents can see the variable names, but not their values.
+      </p>
       <form onSubmit={submit}>
         <div className="env-var-request-card__fields">
           {vars.map((variable) => (

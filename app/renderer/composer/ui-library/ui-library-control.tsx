@@ -83,7 +83,7 @@ export function UiLibraryControl({ projectId, project, messages, busy }: UiLibra
       >
         UI library: {choice ?? 'shadcn'}
       </Button>
-      <span>Agents use this library for the project’s pages.</span>
+      <span>Agents use this UI library for the project’s pages.</span>
       <UiLibraryDialog
         open={isOpen}
         onClose={() => setIsOpen(false)}

@@ -57,5 +57,5 @@ export const probeSubmissionOutcome = (
   withDeadline(
     (signal) => readSubmissionOutcome(conversationId, commandId, signal),
     TIMEOUT_MS,
-    'Checking whether the prompt has arrived took too long, so the result is unknown.',
+    'Vostrel could not confirm in time that the cloud service received the prompt.',
   ).catch(() => INCONCLUSIVE);

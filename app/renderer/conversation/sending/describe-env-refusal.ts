@@ -1,6 +1,7 @@
 import type { EnvRequestAnswer } from '../../../features/browser-workspace/contract/env-requests';
 
-const ASK_FOR_GITIGNORE = 'Ask the agent to make git ignore this file, then save the values again.';
+const ASK_FOR_GITIGNORE =
+  'Ask the agent to add this file to .gitignore, then save the values again.';
 const ASK_FOR_OTHER_FILE = 'Ask the agent to choose a different file for these values.';
 
 /** The advice that the user gets, by error code. */

@@ -292,7 +292,7 @@ export function createAccessChangeHandlers({
       const chat = readCachedConversation(client, conversationId);
       invalidateSidebar();
       stopAbandonedPreviews().catch((error) => {
-        console.warn('Failed to stop the previews of chats that were archived elsewhere:', error);
+        console.warn('Failed to stop the previews of archived chats:', error);
       });
       const [keepsProject, keepsConversation] = await Promise.all([
         project && checkAccess(cloudApi.hasProjectAccess(project.id), 'project'),

@@ -34,7 +34,7 @@ export class SharingSession {
   refresh = (): void =>
     void this.target.read().then(
       (sharing) => this.change({ sharing }),
-      (error) => console.error('Failed to reload who has access:', error),
+      (error) => console.error('Failed to reload the list of people with access:', error),
     );
 
   /** Shares with the given addresses. Returns false if that failed, so that the addresses stay in their field. */

@@ -37,18 +37,17 @@ function describePreviewFailure({ lastError, logsTail }: PreviewRuntimeRecord): 
   if (lastError === PREVIEW_CHAT_CONFLICT) {
     return {
       reason:
-        'Another chat’s preview is using the port of the project’s app. To run both, the app has to read its port from the PORT variable.',
+        'Another chat’s preview is using the same port. To run both previews, make the app read its port from the PORT variable.',
     };
   }
 
   const log = getVisibleLogText(logsTail.join('\n'));
   const lastLine = log.split('\n').at(-1) ?? '';
   if (lastError === PREVIEW_TIMEOUT) {
-    const timeoutMessage = 'did not answer in time.';
-    // Also shows the last line of the log, unless it repeats the message above.
+    // Shows the last line of the log, unless it only repeats this message.
     return {
-      reason: `The project’s app ${timeoutMessage}`,
-      printed: lastLine.endsWith(timeoutMessage) ? '' : lastLine,
+      reason: 'The project’s app did not answer in time.',
+      printed: lastLine.endsWith('did not answer in time.') ? '' : lastLine,
     };
   }
   if (lastError.startsWith(PREVIEW_ENDED_EARLY)) {
@@ -114,7 +113,7 @@ export function BlankPage({
     return (
       <EmptyState
         {...blank}
-        description="You can see this chat’s preview only on the computer where the chat runs. There, type its URL in the address bar."
+        description="This chat runs on another computer. To see its preview, open the chat on that computer."
       />
     );
   }

@@ -70,20 +70,20 @@ it('the question before publishing names the files to be committed, merged and l
   listSaved.mockResolvedValueOnce(['guests.db', 'uploads']);
   await flow.publish();
   const [[question]] = confirm.mock.calls as unknown as [[string]];
-  expect(question).toMatch(/won’t include .*: guests\.db, uploads\. .* save them in DATA_DIR\.$/);
+  expect(question).toMatch(/won’t include: guests\.db, uploads\. .* save them in DATA_DIR\.$/);
   expect(question).toContain(
-    'merged into main, with 3 commits from spike: “Try a cart”, “Add colours” and 1 more.',
+    'merged into main, together with 3 commits from spike: “Try a cart”, “Add colours” and 1 more.',
   );
   expect(question).toContain(
     'First, these files are committed and pushed to GitHub: a.ts, b.ts and 3 more.',
   );
   expect(question).toMatch(
-    /Vostrel only knows after the build .* but your changes stay in main\.$/m,
+    /Vostrel has to build this project .* but your changes stay in main\.$/m,
   );
 
   const own = { branch: 'main', subjects: ['Try a cart'], count: 1 };
   for (const [mergesInto, told] of [
-    ['main', 'merged into main, with a commit not yet on GitHub: “Try a cart”.'],
+    ['main', 'merged into main, together with a commit not yet on GitHub: “Try a cart”.'],
     [null, 'This also pushes a commit not yet on GitHub: “Try a cart”.'],
   ] as const) {
     look.mockResolvedValueOnce({

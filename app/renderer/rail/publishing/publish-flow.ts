@@ -94,7 +94,7 @@ function describeChanges({ changes, isSent }: PublishPlan): string {
  */
 function describeUncertainBuild(mergesInto: string | null, { changes }: PublishPlan): string {
   const question =
-    'Vostrel only knows after the build whether this project is an app. If it isn’t, nothing is published';
+    'Vostrel has to build this project to find out whether it is an app. If it isn’t, nothing is published';
   if (mergesInto) return `\n\n${question}, but your changes stay in ${mergesInto}.`;
   const hasChanges = changes?.count !== 0;
   return `\n\n${question}${hasChanges ? ', but your changes stay committed' : ''}.`;
@@ -112,7 +112,7 @@ function describeMerge(into: string | null, takesAlong?: PublishPlan['takesAlong
   const commitList = `${subjects.map((subject) => `“${subject}”`).join(', ')}${others}.`;
   if (!into) return ` This also pushes ${commits} not yet on GitHub: ${commitList}`;
   const origin = branch === into ? 'not yet on GitHub' : `from ${branch}`;
-  return ` Your changes are merged into ${into}, with ${commits} ${origin}: ${commitList}`;
+  return ` Your changes are merged into ${into}, together with ${commits} ${origin}: ${commitList}`;
 }
 
 /** Returns the question that the user has to confirm before publishing. */

@@ -64,7 +64,8 @@ export function PublishedAddress({
       </div>
       <p className="publish-panel__note">
         This address works while Vostrel is running on this computer. Apps pause after 15 minutes
-        without visits, except the five visited last. They start again on the next visit.
+        without a visit, and start again on the next one. The five most recently visited apps don’t
+        pause.
       </p>
     </section>
   );

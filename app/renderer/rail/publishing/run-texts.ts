@@ -76,7 +76,7 @@ export function getLostFilesWarning(fileNames: readonly string[]): string {
   if (fileNames.length === 0) return '';
   const unnamedCount = fileNames.length - MAX_NAMES;
   const others = unnamedCount > 0 ? ` and ${unnamedCount} more` : '';
-  return `The new version won’t include files that the live app has saved next to its code: ${fileNames.slice(0, MAX_NAMES).join(', ')}${others}. Vostrel keeps them in another folder. To keep such files in the app, ask the agent to save them in DATA_DIR.`;
+  return `The live app has saved files that the new version won’t include: ${fileNames.slice(0, MAX_NAMES).join(', ')}${others}. Vostrel keeps these files in another folder. To make such files available to new versions, ask the agent to save them in DATA_DIR.`;
 }
 
 export interface EndDeploymentAction {

@@ -10,7 +10,7 @@ import { useGitHubConnection } from './use-github-connection';
 import './code-backup-settings.css';
 
 const VOSTREL_GIT_DESCRIPTION =
-  'Private source storage managed by Vostrel. No GitHub account required. Projects that already have a Git history are only backed up here after you publish them or create a pull request.';
+  'Private source storage managed by Vostrel. No GitHub account required. A project that already has a Git history is backed up here only after you publish it or create a pull request.';
 
 /** Lets the user connect the services to which their code can be backed up. */
 export function CodeBackupSettings({ active }: SettingsSectionProps) {

@@ -22,7 +22,7 @@ export function getDiagnosticsSharingTexts(
   if (!status && isUnreadable) {
     return {
       warnings: [],
-      line: 'Vostrel couldn’t check whether sharing is on. You can still turn it off.',
+      line: 'Vostrel couldn’t check whether diagnostics sharing is on. You can still turn it off.',
       button: 'Disable diagnostics',
       enables: false,
     };

@@ -30,7 +30,7 @@ export function ModelsSettings({
       // All choices are saved together. They are loaded again first, so that this doesn't overwrite a change from
       // another computer.
       const { preferences: saved, isSavedCopy } = await refreshPreferences({ background: true });
-      if (isSavedCopy) throw new Error('The current choice of models could not be loaded.');
+      if (isSavedCopy) throw new Error('Your current model settings could not be loaded.');
       await savePreferences({ model_overrides: { ...saved.model_overrides, ...choice } });
     } catch {
       setHasFailed(true);

@@ -50,7 +50,8 @@ interface SidebarOperationInputs {
 
 const CHAT_NOT_REMOVED = 'Failed to remove this chat. Please try again.';
 const CHATS_NOT_ARCHIVED = 'Some chats could not be archived. Please try again.';
-const CHATS_OF_OTHERS = 'You can only archive chats that you host. There are none in this project.';
+const CHATS_OF_OTHERS =
+  'You can only archive chats that you host, and you host none in this project.';
 const PROJECT_NOT_REMOVED = 'Failed to remove this project. Please try again.';
 
 const getGroupKey = ({ project_id }: Conversation) => project_id ?? 'none';

@@ -101,7 +101,9 @@ export function createGuestService(options: GuestServiceOptions): GuestService {
       } catch (error) {
         // Ignores the error if the element has been removed in the meantime.
         if (!isOpen) return;
-        channels.warnOnce(`A guest element failed: ${error}`);
+        channels.warnOnce(
+          `Could not handle a message from the element that shows a guest page: ${error}`,
+        );
         stream.close();
       }
     });

@@ -23,7 +23,7 @@ interface MergeStatus {
 const REQUIRED_FIRST: Partial<Record<string, Pick<MergeStatus, 'title' | 'text'>>> = {
   draft: {
     title: 'This pull request is a draft',
-    text: 'Mark it as ready for review on GitHub before merging.',
+    text: 'Mark the pull request as ready for review on GitHub first.',
   },
   behind: {
     title: 'This branch is behind the base branch',
