@@ -232,7 +232,7 @@ async function bundlePage(entries, { head = '', folder = outputFolder } = {}) {
   await writeBundle(result);
 }
 
-/** Bundles the script with which agents' tools work in pages, including the engine that finds elements. */
+/** Bundles the script that agents' tools use in pages, including the engine that finds elements. */
 export const bundleAgentToolsForPages = async (folder) =>
   bundlePage(
     { 'page-tools': 'app/features/browser-workspace/guest/tools/page-tools.ts' },

@@ -45,7 +45,8 @@ const MAY_IMPORT = {
   'app/features/*/bridge': [...WINDOW, 'app/bridge'],
   'app/features/*/guest': [...WINDOW, 'app/shell/page'],
   'app/features/*/main': [...MAIN, 'vostrel-sidecar-runtime'],
-  // May import from these features, because moving a chat to the cloud also moves its code and its preview.
+  // The feature "runtime-handoff" may import from these features, because moving a chat to the cloud also moves its
+  // code and its preview.
   'app/features/runtime-handoff/main': [
     ...MAIN,
     'app/features/browser-workspace/main',

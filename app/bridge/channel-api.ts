@@ -2,8 +2,8 @@ import type { EventChannel, RequestChannel } from '../shared/channels/channel';
 import { type BridgeEndpoint, subscribeToEvent, type Unsubscribe } from './endpoint';
 
 /**
- * The page's functions for a table of channels. The function of a request sends it, and that of an event subscribes to
- * it.
+ * The functions that the page gets for a table of channels. For a request channel, the function sends a request. For an
+ * event channel, it adds a listener.
  */
 export type ChannelApi<Table> = {
   [Name in keyof Table]: Table[Name] extends RequestChannel<infer Args, infer Answer>

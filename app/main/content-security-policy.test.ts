@@ -9,7 +9,7 @@ function sources(env: Record<string, string>, directive: string): string {
 }
 
 describe('the Content Security Policy', () => {
-  it('allows the origins of the cloud service and its realtime connections, each once', () => {
+  it('allows the origins of the cloud service and its realtime connections, without duplicates', () => {
     const env = {
       VOSTREL_WS_URL: 'wss://live.vostrel.example/a',
       VOSTREL_CENTRIFUGO_WS_URL: 'wss://live.vostrel.example/b',

@@ -44,8 +44,8 @@ export const RELEASE_CONFIGURATIONS: Record<ReleaseChannel, ReleaseConfiguration
 };
 
 /**
- * Variables that a build can set in its settings file. Those missing from the file are removed from the environment,
- * because they come from an earlier build.
+ * Variables that a build can set in its settings file. Those that the file doesn't contain are removed from the
+ * environment, because their values come from an earlier build.
  */
 export const PACKAGED_BUILD_METADATA_KEYS = [
   'VOSTREL_CANDIDATE_TAG',
@@ -138,7 +138,7 @@ export function resolveAppProtocolScheme(env: Environment = process.env): string
   return PROTOCOL_SCHEMES[isUnpackaged ? 'development' : resolveReleaseChannel(env)];
 }
 
-/** Returns the cloud service's address as it was set, which may have a trailing slash. */
+/** Returns the cloud service's address as it was configured. It may end with a slash. */
 export function resolveApiBaseUrl(env: Environment = process.env): string {
   return env[SETTING.apiUrl] || DEV_API_BASE_FALLBACK;
 }

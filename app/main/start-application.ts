@@ -81,7 +81,7 @@ export async function startApplication(
   // Collects links from the beginning, because other launches may pass theirs on before a service can handle them.
   const openingLinks = collectLaunchLinks(application);
   const onlyHandsOver = env[SETTING.handOverOnly] === '1';
-  // If this process only passes a link to the running application, it exits soon, so other launches must not pass their
+  // A process that only passes a link to the running application exits soon, so other launches must not pass their
   // links to it.
   if (onlyHandsOver) application.markAsEnding();
   // Continues only in one process for each data folder, because everything below may write to it.

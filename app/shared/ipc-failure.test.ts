@@ -22,7 +22,7 @@ it.each([
 it.each([
   ['https://127.0.0.1:2000/ab/shop.git', true],
   ['https://git.example.com/shop.git', false],
-])("when the git host at %s reports a full disk, it is this computer's disk: %s", (url, isOurs) => {
+])('a full disk that the git host at %s reports is on this computer: %s', (url, isOurs) => {
   const said = `remote: fatal: unable to write loose object file: No space left on device
 To ${url}
  ! [remote rejected] main -> main (unpacker error)`;

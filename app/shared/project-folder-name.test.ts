@@ -27,7 +27,7 @@ it.each([
   ['a\u200db', REFUSED],
   ['a\nb', REFUSED],
   ['a\ud800', REFUSED],
-  // This project name isn't empty, but the folder name that results from it would be.
+  // This project name isn't empty, but the name of the project's folder would be.
   ["'", REFUSED],
   [`${'é'.repeat(118)}e`, null],
   ['é'.repeat(119), REFUSED],

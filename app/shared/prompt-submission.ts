@@ -23,7 +23,7 @@ export interface PromptSubmissionPayload {
   routingExpectedCredentialProvider?: string;
   routingClassifier?: string;
   routingParentDecisionId?: string;
-  /** If the user retries an earlier prompt, the command id of that prompt. */
+  /** The command id of the earlier prompt, if the user retries one. */
   retryOfCommandId?: string;
   /** When the user sent the prompt, in ISO 8601. */
   actionStartedAt?: string;

@@ -38,7 +38,7 @@ export interface RuntimeHandoffStatus {
   protocol_version?: number;
   strict_actor_placement?: boolean;
   runtime_connected?: boolean;
-  /** "waking", "stopping" or "degraded". With any other value, the sandbox is paused. */
+  /** The state of the sandbox: "waking", "stopping" or "degraded". With any other value, the sandbox is paused. */
   cloud_runtime_state?: string | null;
   /**
    * The provider of the sandbox. If it is "daytona", the sandbox must be woken before the chat can return to this
@@ -125,6 +125,6 @@ export const CLOUD_WAKE = {
   longestDelayMs: 10_000,
 };
 
-/** Returns why the sandbox can't wake up, or null if it still may. */
+/** Returns why the sandbox can't wake up, or null if it may still wake up. */
 export const findSandboxWakeFailure = ({ state, failure_reason }: CloudActivity): string | null =>
   state === 'suspended' || state === 'degraded' ? (failure_reason ?? null) : null;

@@ -50,8 +50,8 @@ export interface ShellApplication extends Emits<ApplicationEvents> {
 
   quit(): void;
   /**
-   * Makes the application start again when this process ends. The new process doesn't open the links on this one's
-   * command line again.
+   * Makes the application start again when this process ends. The new process doesn't open the links from the command
+   * line again.
    */
   relaunch(): void;
   /** Closes the browsers and ends the process, without a `quit-requested` event. */
@@ -67,6 +67,6 @@ export interface ShellApplication extends Emits<ApplicationEvents> {
   ): Promise<boolean>;
   isLinkSchemeHandler(scheme: string): Promise<boolean>;
 
-  /** Returns the executable and the environment variables with which a child process can run a Node.js script. */
+  /** Returns the executable and the environment variables that a child process needs to run a Node.js script. */
   scriptRuntime(): { executable: string; environment: Record<string, string> };
 }

@@ -11,7 +11,7 @@ import type { Unsubscribe } from './events';
  */
 export interface Sender {
   contents: PageContents | GuestContents;
-  /** The URL of the document that sent the call. */
+  /** The URL of the document that sent the request or message. */
   url: string;
 }
 

@@ -70,7 +70,7 @@ export type ContentsEvents = {
 };
 
 export interface EvaluateOptions {
-  /** Runs the script as if the user had just clicked in the page, which some browser functions require. */
+  /** Whether to run the script as if the user had just clicked in the page, which some browser functions require. */
   userGesture?: boolean;
 }
 
@@ -175,7 +175,7 @@ export type GuestEvents = ContentsEvents & {
   'program-refused': [];
   /** The page asks the user to choose files. The file dialog only opens if the page is visible. */
   'files-wanted': [];
-  /** The page asks the user whether to leave it, so the user has to see it. */
+  /** The page asks whether the user really wants to leave it, so it has to be visible. */
   'leave-asked': [];
   /** Emitted when the result of `isStuck()` has changed. */
   'stuck-changed': [];

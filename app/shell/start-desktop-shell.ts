@@ -1,6 +1,6 @@
 import { type ChromiumShellOptions, startChromium } from './chromium/start-chromium';
 
-/** The environment variable in which tests specify the port to control the window through. */
+/** The environment variable with the port through which tests control the window. */
 const DEBUGGING_PORT = 'VOSTREL_TEST_DEBUGGING_PORT';
 
 /**

@@ -99,7 +99,7 @@ export function unpackValue(packed: PackedValue, bytes: readonly Uint8Array[]): 
   return root.value;
 }
 
-/** Returns the copy of a value that the other side would receive. */
+/** Returns a copy of a value as the receiving process would get it. */
 export function copyAsIfSent<Value>(value: Value): Value {
   const { packed, bytes } = packValue(value);
   return unpackValue(

@@ -12,7 +12,7 @@ export interface Rectangle {
 export interface WindowPosition {
   x: number;
   y: number;
-  /** Opens the window maximized. When the user restores it, it gets the size from the window's options. */
+  /** Whether to open the window maximized. When the user restores it, it gets the size from the window's options. */
   isMaximized?: boolean;
 }
 
@@ -33,7 +33,9 @@ export interface WindowOptions {
   title: string;
   width: number;
   height: number;
-  /** The window's last position. If that screen is no longer connected, the window is moved into view. */
+  /**
+   * The window's last position. If the screen at this position is no longer connected, the window is moved into view.
+   */
   place?: WindowPosition | null;
   minimumWidth?: number;
   minimumHeight?: number;

@@ -9,6 +9,6 @@ const DEFAULT_URLS = {
   googleApiUrl: 'https://www.googleapis.com',
 } as const;
 
-/** Returns the base URL of a service with which the user has an account, without a slash at the end. */
+/** Returns the base URL of an external service where the user has an account, without a slash at the end. */
 export const getAccountServiceUrl = (name: keyof typeof DEFAULT_URLS, env: Environment): string =>
   (env[SETTING[name]]?.trim() || DEFAULT_URLS[name]).replace(/\/+$/, '');

@@ -36,7 +36,7 @@ function findQuotedText(
     const line = lines[index];
     if (line === undefined) return null;
     text += `\n${line}`;
-    // Runs the pattern again only if the line may contain the closing quote.
+    // Runs the pattern again only if the line contains a quote, which may be the closing one.
     if (line.includes(quote)) quotedText = pattern.exec(text)?.[0];
   }
   const rest = text.slice(quotedText.length);

@@ -63,7 +63,7 @@ function getMessageLines(output: string): string[] {
       .trim();
   const lines = getCrashLines(output.split('\n').map(cleanLine));
   const messages = lines.filter((line, index) => {
-    // Bundlers print marks such as "^^^^" below the code that they quote.
+    // If the next line contains only marks such as "^^^^", this line is code that a bundler quotes.
     const isMarkedCode = hasOnlyMarks(lines[index + 1]);
     return /\w/.test(line) && !WITHOUT_MESSAGE.test(line) && !isMarkedCode;
   });
@@ -134,7 +134,7 @@ function findNpmReason(lines: readonly string[]): number {
   return unresolvedIndex < 0 ? lines.findIndex((line) => !NPM_DETAIL.test(line)) : unresolvedIndex;
 }
 
-/** Returns the reason for which a program has failed, judging by its output, or null if none is found. */
+/** Returns the reason why a program has failed, judging by its output, or null if none is found. */
 export function findErrorReason(output: string): string | null {
   const lines = getMessageLines(output);
 

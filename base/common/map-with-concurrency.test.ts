@@ -7,7 +7,7 @@ interface Work {
   reject(error: Error): void;
 }
 
-/** Creates operations that end when the test says so. */
+/** Creates operations that run until the test ends them. */
 function createWork() {
   const begun = new Map<number, Work>();
   const end = async (item: number, how: (work: Work) => void) => {

@@ -19,11 +19,11 @@ const CREDENTIALS = [
 const SECRET_NAME =
   '(?:secret|token|password|passwd|pwd|credential|api[_-]?key|private[_-]?key|client[_-]?secret|service[_-]?role)';
 
-/** Patterns for credentials that can be recognized only by the text before them, which is kept. */
+/** Patterns for credentials that can be recognized only by the text before them. That text isn't removed. */
 const NAMED_CREDENTIALS = [
   /((?:proxy-)?authorization\s*:\s*bearer\s+)[\w.~+/=-]{8,}/gi,
   /(\bbearer\s+)[\w.~+/=-]{8,}/gi,
-  // Matches a user name with a password, or a single token.
+  // Matches the credentials in a URL: a user name with a password, or a single token.
   /(\bhttps?:\/\/)[^\s/?#]+(?=@)/gi,
   /(\b(?:api[_-]?key|token|password|secret)=)\S+/gi,
   /((?:x-)?api-?key\s*[:=]\s*)[\w.~+/=-]{8,}/gi,

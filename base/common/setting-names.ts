@@ -15,8 +15,8 @@ export const SETTING = {
   builtAt: 'VOSTREL_BUILT_AT',
 
   /**
-   * The environment variables with which the main process tells the agent runtime the paths of programs and data. The
-   * variable for a missing program isn't set.
+   * The environment variables that tell the agent runtime the paths of programs and data. The variable for a missing
+   * program isn't set.
    */
   gitPath: 'VOSTREL_GIT_BIN',
   ripgrepPath: 'VOSTREL_RIPGREP_BIN',
@@ -70,8 +70,8 @@ export const SETTING = {
   providerRuntimeDownloads: 'VOSTREL_PROVIDER_RUNTIME_DOWNLOADS',
 
   /**
-   * The client IDs with which this application identifies itself when users sign in to other services. If a service's
-   * ID is missing, the application doesn't offer to sign in there.
+   * The client IDs that identify this application when users sign in to other services. If a service's ID is missing,
+   * the application doesn't offer to sign in there.
    */
   codexOAuthClientId: 'VOSTREL_CODEX_OAUTH_CLIENT_ID',
   /** The port of the redirect URI that is registered for a custom client ID, or 0 for any free port. */
@@ -79,7 +79,7 @@ export const SETTING = {
   googleDriveClientId: 'VOSTREL_GOOGLE_DRIVE_OAUTH_CLIENT_ID',
   googleDriveClientSecret: 'VOSTREL_GOOGLE_DRIVE_OAUTH_CLIENT_SECRET',
 
-  /** Custom URLs of the services with which users have accounts. */
+  /** Custom URLs of the external services where users have accounts. */
   codexOAuthIssuer: 'VOSTREL_CODEX_OAUTH_ISSUER',
   chatGptUrl: 'VOSTREL_CHATGPT_URL',
   openRouterSite: 'VOSTREL_OPENROUTER_SITE',

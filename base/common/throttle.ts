@@ -1,4 +1,7 @@
-/** Limits how often `work` runs: at most once every `intervalMs` milliseconds, however often `ask` is called. */
+/**
+ * Limits how often `work` runs. Each call of `ask` requests a run, but there is at most one every `intervalMs`
+ * milliseconds.
+ */
 export function createThrottle(intervalMs: number, work: () => void) {
   let timer: ReturnType<typeof setTimeout> | undefined;
   return {

@@ -4,7 +4,7 @@ import { resolve } from 'node:path';
 
 export interface CanonicalPathIdentity {
   absolutePath: string;
-  /** Null when the path does not exist or cannot be resolved. */
+  /** The path without symbolic links. Null if the path does not exist or cannot be resolved. */
   realPath: string | null;
   /**
    * The path for comparisons only. On some systems it is converted to lower case, so it may not be the folder's
@@ -13,7 +13,7 @@ export interface CanonicalPathIdentity {
   identityPath: string;
   /** Identifies the folder in locks, maps and comparisons. The key is the same for every spelling of the path. */
   key: string;
-  /** Whether the path couldn't be resolved, so that the identity depends on its spelling. */
+  /** Whether the path couldn't be resolved. In this case, another spelling of it may count as another folder. */
   degraded: boolean;
 }
 

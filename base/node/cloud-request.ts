@@ -2,7 +2,7 @@ import { SERVICE_UNREACHABLE } from '../common/service-unreachable';
 
 export interface CloudRequest {
   method?: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
-  /** A `Uint8Array` is sent unchanged, and anything else as JSON. */
+  /** The request's body. A `Uint8Array` is sent unchanged, and anything else as JSON. */
   body?: unknown;
   accessToken?: string | null;
   headers?: Record<string, string>;

@@ -32,7 +32,8 @@ interface Rule {
 }
 
 /**
- * The number of characters by which rules are indexed. An index is necessary because there can be thousands of rules.
+ * The number of characters at the beginning of a rule's text that serve as its key in an index. The index is necessary
+ * because there can be thousands of rules.
  */
 const LOOKUP_LENGTH = 8;
 

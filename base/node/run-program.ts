@@ -89,8 +89,8 @@ class OutputBeginning {
 }
 
 /**
- * The arguments with which git starts programs that may ask the user something: gpg, ssh-keygen or their replacements
- * for signing, and credential helpers.
+ * Matches the arguments that git passes to programs that may ask the user something: gpg, ssh-keygen or their
+ * replacements for signing, and credential helpers.
  */
 const ASKS_USER = /(?:-bsau|-Y sign) |credential.* get$/;
 

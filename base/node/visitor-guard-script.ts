@@ -125,7 +125,7 @@ function listenOnIpv6(server: Server): void {
     // Ignores the error, because the computer may have no IPv6 address, or the app may already have a server there.
     .on('error', () => {})
     .once('listening', () => {
-      // The app may have closed its own server in the meantime.
+      // Closes the additional server if the app has closed its own server in the meantime.
       if (Reflect.get(server, '_handle') !== handle) additionalServer.close();
     })
     .listen({ host: '::1', port: address.port, exclusive: true })

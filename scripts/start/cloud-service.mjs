@@ -11,7 +11,7 @@ import { getStateFolder, openLogFile } from './log-file.mjs';
 const USUAL_START_MS = 15_000;
 /** How long to wait before the first attempt to restart the service. */
 const FIRST_PAUSE_MS = 1000;
-/** How long to wait before each further attempt. */
+/** How long to wait before each further attempt to restart the service. */
 const PAUSE_MS = 3000;
 const ENDED_EARLY = 'The local cloud service stopped while it was starting.';
 
@@ -116,8 +116,8 @@ async function startAndLease(program, runMode, signal) {
     try {
       return await holdLease(service, signal);
     } catch (error) {
-      // Starts the service again, because it may have ended just before this request. It ends when no application uses
-      // it.
+      // Starts the service again, because it may have ended just before this request, for example because no
+      // application was using it.
       if (attempt === 3 || signal.aborted) throw error;
     }
   }

@@ -1,6 +1,6 @@
 import { ToolRequest } from './generated/vostrel/agent';
 
-/** The event with which the runtime asks the desktop to run a tool. */
+/** The event that the runtime sends to ask the desktop to run a tool. */
 export interface SidecarDesktopToolRequest {
   type: 'sidecar.desktop_tool_request';
   /** Identifies this request. The response contains the same ID. */

@@ -81,8 +81,8 @@ export async function generateProtocolCode() {
   const currentStamp = await textOf(join(target, stampName));
   if (currentStamp === createStamp(await filesIn(target))) return;
 
-  // Generates the code in a temporary folder, then replaces changed files one by one, and finally writes the stamp
-  // file, which contains the hash of the sources. So other builds and programs never read an incomplete file.
+  // Generates the code in a temporary folder, and then replaces changed files one by one, so that other builds and
+  // programs never read an incomplete file. Finally writes the stamp file, which contains the hash of the sources.
   const buildFolder = join(root, 'dist');
   await mkdir(buildFolder, { recursive: true });
   const temporaryFolder = await mkdtemp(join(buildFolder, 'proto-'));

@@ -5,7 +5,7 @@ import type { RepositoryInvocationResult } from './command-line-result';
 export interface RepositoryToolPayload extends ToolCallPayload {
   /** Whether the agent's command has ended, so that its sessions can be closed. */
   git_release?: boolean;
-  /** Whether to return the environment with which git can sign in when the agent runs it. */
+  /** Whether to return the environment that git needs to sign in when the agent runs it. */
   git_environment?: boolean;
   /** Whether to return the name and email address for the agent's commits, because git has no settings for them. */
   git_identity?: boolean;

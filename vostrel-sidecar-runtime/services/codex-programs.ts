@@ -67,7 +67,7 @@ function devCodexPackageRoots(app: RuntimeApplication, platform: string, arch: s
     const linkedPackage = join(realPackages, basename(platformPackage));
     return [...new Set([platformPackage, linkedPackage])];
   } catch {
-    // There is no linked folder to search if `@openai/codex` doesn't exist.
+    // Returns only this folder if `@openai/codex` doesn't exist, because there is no link to follow.
     return [platformPackage];
   }
 }

@@ -139,7 +139,7 @@ export class ProjectPathRegistration {
         this.dropSuperseded(projectPaths, generation);
         this.settle((waiter) => waiter.generation <= generation);
       } catch (error) {
-        // Lets the callers wait for the newer list that is sent next, instead of reporting this error.
+        // Doesn't report this error if a newer list will be sent, because the callers can wait for that one.
         if (this.pending) continue;
         this.settle((waiter) => waiter.generation <= generation, error as Error);
       }

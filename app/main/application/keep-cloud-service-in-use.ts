@@ -21,7 +21,7 @@ export function keepCloudServiceRunning(
       if (token) onInvitation(token);
     });
   });
-  // Ignores errors of the request, too. Without this listener, a lost connection would cause an uncaught exception.
+  // Ignores errors of the request. Without this listener, a lost connection would cause an uncaught exception.
   request.on('error', () => {});
   request.on('close', () => {
     setTimeout(keepCloudServiceRunning, retryMs, address, onInvitation, retryMs).unref();

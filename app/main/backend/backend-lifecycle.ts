@@ -20,8 +20,8 @@ export interface BackendLifecycleOptions<Link extends BackendLink> {
   /** Immediately requests a new access token from the cloud service. */
   renewSignIn?: () => Promise<unknown>;
   /**
-   * Creates the connection for the signed-in account, and passes it to `hold` immediately, so that it can be closed
-   * early. Then waits until the runtime is ready. If the promise rejects, this function is called again later.
+   * Creates the connection for the signed-in account, and passes it to `hold` immediately, so that the caller can close
+   * it at any time. Then waits until the runtime is ready. If the promise rejects, this function is called again later.
    */
   initializeBackend: (hold: (link: Link) => void) => Promise<void>;
   /**
@@ -45,8 +45,8 @@ export interface BackendLifecycle<Link extends BackendLink> {
   /** Closes the connection permanently, when the application quits. */
   close(): Promise<void>;
   /**
-   * Records whether the account has changed, because `propagateAccessTokenChange` needs to know it. If so, calls
-   * `onAccountChanged`.
+   * Must be called when the access token has been replaced. Checks whether the account has changed, and calls
+   * `onAccountChanged` if so. The next call of `propagateAccessTokenChange` uses the result.
    */
   handleDesktopAccessTokenAssigned(previous: string | null, next: string | null): void;
   propagateAccessTokenChange(reason: string): Promise<void>;

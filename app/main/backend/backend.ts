@@ -59,8 +59,8 @@ export interface BackendConfig {
   sidecar: SidecarClientConfig;
   sessionStorage: SessionStorage;
   /**
-   * Provides the saved API keys and the sign-ins found on this computer. Without it, the runtime gets only the access
-   * token.
+   * Provides the saved API keys and the sign-ins found on this computer. If this is missing, the runtime gets only the
+   * access token.
    */
   credentials?: {
     detectMachineCredentials: (force: boolean) => Promise<MachineCredentialState>;
@@ -228,7 +228,7 @@ export class Backend extends EventEmitter<BackendEvents> {
 
   async shutdown(): Promise<void> {
     this.shuttingDown = true;
-    // Stops accepting host actions. Those that are still running are awaited by `hostActions.stop()` below.
+    // Also stops accepting host actions. `hostActions.stop()` below waits for those that are still running.
     this.forgetRuntime();
     await this.client?.stop();
     this.client = null;

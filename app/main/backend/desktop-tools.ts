@@ -5,7 +5,7 @@ import type { LocalToolExecutor } from 'vostrel-sidecar-runtime/services/desktop
  * models.
  */
 export interface DesktopToolDefinition {
-  /** The tool's name. A request to run the tool contains the arguments in a field of this name. */
+  /** The tool's name. It is also the name of the field that contains the arguments in a request to run the tool. */
   name: string;
   description: string;
   owner: 'desktop';

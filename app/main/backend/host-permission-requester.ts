@@ -89,7 +89,7 @@ export function createHostPermissionRequester({
     const { isArchived, name } = await readChatState();
     if (isArchived) throw createArchivedError();
     if (!name) return false;
-    /** Returns whether to keep the question open. In an archived chat, nobody would see it. */
+    /** Returns whether the question should stay open. Nobody would see it in an archived chat. */
     const isStillAllowedToAsk = async () => {
       const now = await readChatState();
       return now.name !== null && !now.isArchived;

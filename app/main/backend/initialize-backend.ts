@@ -60,7 +60,7 @@ interface InitializeBackendOptions {
   onFolderChanged: (conversationId: string, commandBegan?: number) => void;
 }
 
-/** Returns the functions with which the connection to the agent runtime reads and renews the access token. */
+/** Returns the functions that the connection to the agent runtime uses to read and renew the access token. */
 function createCloudCredentials(supervisor: DesktopSessionSupervisor) {
   const { getAccessToken, getSnapshot } = supervisor;
   return {

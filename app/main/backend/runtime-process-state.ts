@@ -43,7 +43,7 @@ export class RuntimeProcessState {
   private completedSteps = 0;
   private failure: string | null = null;
   private readonly retry = new RetrySchedule();
-  /** The queue in which reports are applied one after another. */
+  /** The queue that applies the runtime's reports one after another. */
   private reports: Promise<unknown> = Promise.resolve();
   private report: SidecarRuntimeStatus | null = null;
   private hasBeenReady = false;

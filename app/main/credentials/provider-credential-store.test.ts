@@ -30,7 +30,7 @@ function createStore() {
   };
 }
 
-/** Writes the account's file directly, as an earlier version or a manual change might have left it. */
+/** Writes the account's file directly, to simulate a file from an earlier version or a manual change. */
 async function writeStoredFile(content: unknown): Promise<string> {
   const path = await createStore().folders.providerCredentialPath('ann');
   await mkdir(dirname(path), { recursive: true });
@@ -136,7 +136,7 @@ describe('API keys', () => {
   });
 });
 
-it('a folder that an earlier version created for an account is renamed, but no other folder', async () => {
+it('a folder that an earlier version created for an account is renamed, and all other folders are kept', async () => {
   const { accountDir, checkpointRepositoryPath } = createAccountPaths(home);
   const accounts = join(home, '.vostrel', 'accounts');
   await mkdir(join(accounts, 'ann'), { recursive: true });

@@ -44,7 +44,7 @@ export const fromRemote = (remote: RemoteDiagnosticsConsent, now: number): Local
 });
 
 /**
- * Removes the consent from the cloud service's record if the user gave it on another computer or for other privacy
+ * Returns the cloud service's record without the consent if the user gave it on another computer or for other privacy
  * terms. Such a consent must not start sharing on this computer.
  */
 export function removeConsentFromOtherDevices(

@@ -48,7 +48,7 @@ const isUnauthorized = (error: unknown) =>
 export class DiagnosticsConsentController {
   /** Runs all requests about the consent one after another. */
   private readonly turns = new KeyedQueue();
-  /** Increases whenever the responses to pending requests are no longer valid. */
+  /** Increases when the responses to requests that are still in progress must be ignored. */
   private generation = 0;
   private latestChange = 0;
   private scope: string | null = null;
@@ -147,7 +147,7 @@ export class DiagnosticsConsentController {
   }
 
   /**
-   * Returns the stored consent while there is no access token. Throws an error unless sharing is turned off, because
+   * Returns the stored decision while there is no access token. Throws an error unless sharing is turned off, because
    * only the cloud service can confirm that it is allowed.
    */
   private async readAlone(): Promise<DiagnosticsConsentStatus> {

@@ -15,7 +15,7 @@ const deviceRecord = z.object({
 });
 type DiagnosticsDeviceRecord = z.output<typeof deviceRecord>;
 
-/** Stores the ID by which the cloud service knows this installation, and the key for hashing account IDs. */
+/** Stores the ID that identifies this installation to the cloud service, and the key for hashing account IDs. */
 export class DiagnosticsDeviceIdStore {
   private readonly path: string;
   private readonly reads = new SharedFlights<DiagnosticsDeviceRecord>();
@@ -35,7 +35,7 @@ export class DiagnosticsDeviceIdStore {
     return createHmac('sha256', Buffer.from(installKey, 'base64')).update(subject).digest('hex');
   };
 
-  /** Reads the record only once for simultaneous callers. Otherwise, each of them could create a new one. */
+  /** Reads the record only once for simultaneous callers, because each of them could otherwise create a new record. */
   private record = () =>
     this.reads.run(
       'record',

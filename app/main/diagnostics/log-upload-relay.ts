@@ -12,7 +12,7 @@ export interface RelayOptions {
   accessToken: (options: { force: boolean }) => Promise<string | null>;
   /** Uploads a batch, and returns the HTTP status of the cloud service's response. */
   upload: (accessToken: string, batch: Uint8Array) => Promise<number>;
-  /** Called when the cloud service no longer accepts these logs. */
+  /** Called when the cloud service has rejected the logs, so that sharing must end. */
   onRefused: () => void;
 }
 
@@ -50,7 +50,7 @@ export function createLogUploadHandler(options: RelayOptions) {
       const token = await accessToken({ force });
       if (!token || !isCurrent()) return 403;
       status = await upload(token, batch);
-      // Tries a second time with a new access token if the first one was rejected, because it may have expired.
+      // Continues only if the access token was rejected. It may have expired, so the second attempt uses a new one.
       if (status !== 401) break;
     }
     if (!isCurrent()) return 403;

@@ -48,7 +48,7 @@ export class RawLogFiles {
 
   active = (source: PhysicalSource): string => join(this.rootDir, `${source}.log`);
 
-  /** Rotates the previous launch's files, removes old ones, and creates an empty file for each source. */
+  /** Rotates the log files of the previous launch, removes old ones, and creates an empty file for each source. */
   initialize(now: number): void {
     mkdirSync(this.rootDir, { recursive: true, mode: 0o700 });
     chmodSync(this.rootDir, 0o700);

@@ -32,7 +32,7 @@ it('RawLogStore writes records with headers and indented lines to private files'
   expect((await stat(rootDir)).mode & 0o777).toBe(0o700);
 });
 
-it('RawLogStore truncates a long message between two characters', async () => {
+it('RawLogStore truncates a long message without splitting a character', async () => {
   const store = open();
   await store.flush();
   store.write('sidecar', 'none', 'info', 'ä'.repeat(200_000));

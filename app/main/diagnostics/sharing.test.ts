@@ -63,7 +63,8 @@ afterEach(async () => {
 });
 
 /**
- * Sets up diagnostic sharing as the application does at its start. All calls use the same folder, like several starts.
+ * Sets up diagnostic sharing as the application does at its start. Calling it again simulates a restart, because all
+ * calls use the same folder.
  */
 function start() {
   const api = new DiagnosticsApiClient(service.address, (...request) =>
@@ -106,7 +107,7 @@ function start() {
 const namesIn = (name: string) => readdir(join(folder, name)).catch(() => []);
 const collectors = () => findProcesses(collectorScript);
 const arrived = async () => {
-  // Only files with this extension are complete.
+  // Leaves out files that are still being written, which don't have this extension yet.
   const files = (await namesIn('arrived')).filter((name) => name.endsWith('.otlp'));
   const texts = files.map((name) => readFile(join(folder, 'arrived', name), 'latin1'));
   return (await Promise.all(texts)).join('');

@@ -29,7 +29,7 @@ export interface DriveToolCall {
 const texts = (...values: unknown[]): string[] =>
   values.flat().filter((value): value is string => nonEmptyText(value) !== null);
 
-/** Returns the IDs of the folders to which a call adds the file, and of those from which it removes the file. */
+/** Returns the IDs of the folders to which a call adds a file, and of the folders from which it removes the file. */
 export function folderIdsForOperation(toolName: string, input: Record<string, unknown>) {
   const added = { googleDriveCreate: 'parentIds', googleDriveMove: 'addParentId' }[toolName];
   const isUpdate = toolName === 'googleDriveUpdate';

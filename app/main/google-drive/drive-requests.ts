@@ -5,7 +5,7 @@ import { getGoogleUrls } from './google-services';
 
 export interface DriveRequest {
   method?: 'GET' | 'POST' | 'PATCH' | 'DELETE';
-  /** Which of Google's two APIs receives the request. Content is uploaded to a separate one. */
+  /** The Google API that receives the request. File contents are uploaded to a separate API. */
   root?: 'drive' | 'upload';
   /** The query parameters, in the order in which they are sent. Empty ones are omitted. */
   query?: Record<string, string | undefined>;

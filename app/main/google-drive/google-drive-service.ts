@@ -132,7 +132,8 @@ export class GoogleDriveService {
     for (const id of ids) {
       const target = await store.getCredential(accountId, id);
       if (!target) continue;
-      // Deletes the connection from this computer even if Google doesn't revoke the token.
+      // Ignores a failure, so that the connection is deleted from this computer even if Google doesn't revoke the
+      // token.
       await revokeGoogleDriveToken(target.refreshToken, env).catch(() => false);
       await store.deleteCredential(accountId, target.googleAccountId);
       this.accessTokens.delete(tokenKey(accountId, target.googleAccountId));
@@ -148,7 +149,7 @@ export class GoogleDriveService {
   }
 
   /**
-   * Returns what the user sees about a call before allowing it. Fails if no account is connected, or if the file
+   * Returns the details that the user sees before allowing a call. Fails if no account is connected, or if the file
    * doesn't exist.
    */
   async approvalContext(
@@ -181,7 +182,7 @@ export class GoogleDriveService {
   readonly move = this.offer(DRIVE_OPERATIONS.move);
   readonly delete = this.offer(DRIVE_OPERATIONS.delete);
 
-  /** Converts an operation to a method that never throws, because agents get errors as part of the result. */
+  /** Converts an operation to a method that never throws an error. Agents get errors as part of the result instead. */
   private offer<Params extends { googleAccountId: string }, Fields>({
     run,
     createEmptyFields,

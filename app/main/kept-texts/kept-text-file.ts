@@ -9,8 +9,8 @@ import { removeLeftoverTemporaryFiles } from '../../../base/node/verified-file';
 import { isDraftName, type KeptTexts, type TextChanges } from '../../shared/channels/kept-texts';
 
 /**
- * How long to wait before writing a change to the file. If the application crashes, only the changes of this time are
- * lost.
+ * How long to wait before writing a change to the file. If the application crashes, the changes that are still waiting
+ * are lost.
  */
 const WRITE_AFTER_MS = 300;
 /** How long to wait before repeating a failed write, for example because the disk was full. */

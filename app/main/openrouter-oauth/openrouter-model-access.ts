@@ -13,7 +13,7 @@ export interface ModelAccessOptions {
 
 /**
  * Decides whether the user can choose OpenRouter's models, which requires a saved key with credits. If several checks
- * run at the same time, uses the result of the one that started last.
+ * run at the same time, only the result of the one that started last counts.
  */
 export class OpenRouterModelAccess {
   private cache: { apiKey: string; paid: boolean; checkedAt: number } | null = null;

@@ -55,7 +55,9 @@ export class ProviderRuntimeInstaller {
     this.manifestPath = join(options.resourcesPath, 'provider-runtime-manifest.json');
   }
 
-  /** Installs missing programs. Returns the environment variables by which the agent runtime finds them. */
+  /**
+   * Installs missing programs. Returns the environment variables that tell the agent runtime where the programs are.
+   */
   ensure = (): Promise<Record<string, string>> => this.passes.run('install', () => this.install());
 
   private async install(): Promise<Record<string, string>> {
@@ -180,7 +182,10 @@ export class ProviderRuntimeInstaller {
     }
   }
 
-  /** Removes older versions except the latest one, which is needed if the user goes back to the previous release. */
+  /**
+   * Removes older versions, but keeps the latest of them, which is needed if the user goes back to the previous
+   * release.
+   */
   private async pruneOlder(providerFolder: string, current: string): Promise<void> {
     const names = (await readdir(providerFolder)).filter((name) => VERSION_FOLDER.test(name));
     const older = await Promise.all(

@@ -5,8 +5,8 @@ import { type InstallerOptions, ProviderRuntimeInstaller } from './provider-runt
 const RETRY_MS = 30_000;
 
 /**
- * Returns a string that contains only what the window shows of a status. As long as it stays the same, the status isn't
- * sent again.
+ * Returns a string that changes only if the window would display the status differently. Other changes aren't sent to
+ * the window.
  */
 const fingerprint = ({ phase, providers }: DesktopSetupStatus) =>
   JSON.stringify([

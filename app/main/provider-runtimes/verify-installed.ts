@@ -3,7 +3,7 @@ import { dirname, isAbsolute, resolve, sep } from 'node:path';
 import { getSha256OfFile } from '../../../base/node/file-digest';
 import type { ProviderRuntime } from './runtime-manifest';
 
-/** Returns the path of a file in the manifest. Fails if that path is outside the folder. */
+/** Returns the absolute path of a file that the manifest lists. Throws an error if the path is outside the folder. */
 export function containedPath(root: string, relativePath: string): string {
   const folder = resolve(root);
   const path = resolve(folder, relativePath);

@@ -31,13 +31,13 @@ export const browserWorkspaces: Service<BrowserWorkspaceService> = {
   close: (service) => service.dispose(),
 };
 
-/** Returns the tools with which agents use the built-in browser. */
+/** Returns the tools that let agents use the built-in browser. */
 export const createBrowserTools = ({ tools }: BrowserWorkspaceService): DesktopToolGroup => ({
   definitions: createBrowserToolDefinitions,
   execute: (request, { projectPath, signal }) => tools.execute(request, projectPath, signal),
 });
 
-/** Returns the tools with which agents run the project's app, and ask the user for values that it needs. */
+/** Returns the tools that let agents run the project's app, and ask the user for values that the app needs. */
 export const createPreviewTools = (service: BrowserWorkspaceService): DesktopToolGroup => ({
   ...createBrowserTools(service),
   definitions: createPreviewToolDefinitions,

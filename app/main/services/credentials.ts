@@ -80,7 +80,7 @@ export interface AccountCredentials {
   /** The functions that the connection to the agent runtime needs. */
   forRuntime: NonNullable<BackendConfig['credentials']>;
   /**
-   * Sends changed credentials to the agent runtime, if it is running. If this fails, it is repeated later, so the
+   * Sends changed credentials to the agent runtime, if it is running. After a failure, this is repeated later, so the
    * promise never rejects.
    */
   refreshRuntimeCredentials: (options?: { forceMachineRecheck: boolean }) => Promise<void>;
@@ -187,8 +187,8 @@ export const accountCredentials: Service<AccountCredentials, AccountCredentialNe
         return credentials[provider]?.api_key ?? null;
       },
       forRuntime: {
-        // Returns an earlier result if the detection fails or takes too long. Otherwise, the agent runtime would have
-        // to wait for the API keys too.
+        // Returns an earlier result if the detection fails or takes too long, so that the agent runtime doesn't have to
+        // wait for the API keys.
         async detectMachineCredentials(force) {
           const accountId = currentAccountId();
           const detection = detectOrReadSaved(accountId, (runtimeEnv) =>
@@ -261,7 +261,7 @@ export const providerSignInRequests: Service<
         service: codexOAuth,
         readStatus: (accountId) => codexOAuth.status(accountId),
         notConnected: NO_CHATGPT_ACCOUNT,
-        // Doesn't force a new detection of the sign-ins, because a changed sign-in is detected anyway.
+        // Doesn't force a new detection of the sign-ins on this computer, because changed sign-ins are detected anyway.
         onChanged: () => refreshRuntimeCredentials({ forceMachineRecheck: false }),
       }),
       setupProviderSignInIpc(shell.channels, credentialChannels.openRouterOAuth, {

@@ -10,7 +10,7 @@ const FORBIDDEN_CHARACTERS = /[<>\x00-\x1f\x7f]/g;
 const removeForbiddenCharacters = (text: string | null | undefined) =>
   text?.replace(FORBIDDEN_CHARACTERS, '').trim() ?? '';
 
-/** Returns null if the account has no name or no email address. */
+/** Returns the user's name and email address for commits, or null if the account lacks one of them. */
 function getVostrelIdentity(user: AuthUser | null): GitIdentity | null {
   const email = removeForbiddenCharacters(user?.primary_email);
   const name = removeForbiddenCharacters(user?.display_name) || email.replace(/@.*/, '');

@@ -26,7 +26,7 @@ import type { GitHub } from './github';
 import type { ProjectFolderServices } from './projects';
 import type { Service } from './service';
 
-/** The settings and functions for publishing a project, which users and agents share. */
+/** The settings and functions for publishing a project. They are the same for users and for agents. */
 export const publisherOptions: Service<
   DeploymentPublisherOptions,
   ProjectFolderServices & {
@@ -85,7 +85,7 @@ export const publishingRequests: Service<
   close: (cleanUp) => cleanUp(),
 };
 
-/** The tools with which agents publish a project. */
+/** The tools that let agents publish a project. */
 export const deploymentTools: Service<
   DesktopToolGroup,
   { conversations: Conversations; publisherOptions: DeploymentPublisherOptions }

@@ -7,7 +7,7 @@ export interface AccessTokenHolderOptions {
   onAccessTokenChanged?: (token: string, generation: number) => void | Promise<void>;
 }
 
-/** Reads and replaces the current access token, and counts how often it was renewed. */
+/** Creates an object that reads and replaces the current access token, and counts how often the token was renewed. */
 export function createAccessTokenHolder(options: AccessTokenHolderOptions) {
   const { getAccessToken, setAccessToken, nowMs = Date.now, onAccessTokenChanged } = options;
   let generation = 0;

@@ -23,7 +23,7 @@ function createManager(options: Partial<AccessTokenManagerOptions> & { held?: st
     stored: 'refresh-1' as string | null,
     requests: 0,
   };
-  /** The responses to the next requests. After the last one, all further requests get the same response. */
+  /** The responses to the next requests, in order. The last one is repeated for all further requests. */
   const answers: (() => Response | Promise<Response>)[] = [
     () => json({ access_token: token(3600) }),
   ];

@@ -158,7 +158,7 @@ describe('a rejected access token', () => {
     });
     await vi.waitFor(() => expect(stored.refreshToken).toBeNull());
     expect(assigned.mock.calls.every(([, next]) => next === null)).toBe(true);
-    // Must not send a request, because only a new sign-in can help now.
+    // Checks that this sends no request, because only a new sign-in can help now.
     await supervisor.retryAuthentication();
     expect(count('/auth/refresh')).toBe(1);
     await supervisor.completeOAuthTicket(TICKET);

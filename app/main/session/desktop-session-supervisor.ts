@@ -189,7 +189,7 @@ export class DesktopSessionSupervisor {
     this.publish();
   }
 
-  /** Returns a function that tells whether the current session still exists and isn't being signed out. */
+  /** Returns a function that tells whether the current session is still the same, and isn't being signed out. */
   private watchSession(): () => boolean {
     const isSameSession = createFence(() => this.sessionEpoch);
     return () => !this.loggingOut && isSameSession();

@@ -49,7 +49,7 @@ export function createRefreshTokenStorage(
 
   const persist = async (token: string) => {
     try {
-      // Encrypts the token before anything is written. So the old file stays unchanged if there is no key.
+      // Encrypts the token before anything is written, so that the old file stays unchanged if there is no key.
       await writeVerifiedFile(finalPath, encode(token), {
         isGood: (content) => decode(content) === token,
         onRestoreFailure: (error) =>
@@ -101,7 +101,7 @@ export function createRefreshTokenStorage(
       await discard(finalPath + BACKUP_SUFFIX);
       await discardEarlierFiles();
       await removeLeftoverTemporaryFiles(finalPath);
-      // Doesn't ignore errors here: as long as this file exists, the token isn't deleted.
+      // Throws an error if this file can't be deleted, because it contains the token.
       await rm(finalPath, { force: true });
       console.info('[auth] cleared stored desktop refresh token');
     },

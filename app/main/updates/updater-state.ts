@@ -47,7 +47,7 @@ const COMPLETE_PROGRESS: AppUpdateProgress = {
   transferred: 0,
   total: 0,
 };
-/** Resets the details that belong to the previous status. */
+/** The values that reset the details of the previous status. */
 const NO_DETAILS = { progress: null, retry: null, error: null };
 
 export function retryDelayMs(attempt: number, random: number): number {

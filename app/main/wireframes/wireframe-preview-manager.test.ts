@@ -9,7 +9,7 @@ import { WireframePreviewManager } from './wireframe-preview-manager';
 type Loaded = Awaited<ReturnType<LoadWireframe>>;
 
 let shell: FakeShell;
-/** For each requested wireframe, the function that sends the response. */
+/** The functions that send the responses, one for each requested wireframe. */
 let asked: ((answer: Loaded) => void)[];
 
 beforeEach(() => {
@@ -95,7 +95,7 @@ describe('a wireframe preview', () => {
     expect(await documentIn(shown()[0])).toMatchObject({ body: 'newer' });
   });
 
-  it('has no view after it was closed while loading, or the window has navigated', async () => {
+  it('has no view if it is closed while it is loading, or if the window loads another page', async () => {
     const answer = begin();
     await close();
     asked.shift()?.({ success: true, html: 'late' });

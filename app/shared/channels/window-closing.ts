@@ -1,8 +1,8 @@
 import { event, request } from './channel';
 
 /**
- * True if the window will definitely close. False if the user is still asked for confirmation. In this case, the page
- * should only save what the user has written.
+ * Whether the window will definitely close. If not, the user is still asked for confirmation, and the page should only
+ * save what the user has written.
  */
 export type WillClose = boolean;
 

@@ -25,7 +25,7 @@ export interface ChannelLinkOptions {
   onNotice: (notice: PageNotice) => void;
 }
 
-/** The main process's side of the channels between the main process and one page. */
+/** The main process's end of the channels to one page. */
 export class ChannelLink {
   constructor(private readonly options: ChannelLinkOptions) {}
 

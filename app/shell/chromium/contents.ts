@@ -49,13 +49,13 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
   readonly id = ++lastId;
   protected target: ProtocolSession | null = null;
   private address = '';
-  /** Whether the page shows the document at `address`. False while it shows an error page or a start page. */
+  /** Whether the page shows the document at `address`, and not an error page or a start page. */
   private showsAddress = false;
   private name = '';
   private destroyed = false;
   private readonly loadingFrames = new Set<string>();
   private currentLoad: Load | null = null;
-  /** The ids of the current document, and of the last one that has finished loading. */
+  /** The ID of the current document. `loadedDocument` is the ID of the last one that has finished loading. */
   private document = '';
   private loadedDocument = '';
 
@@ -98,7 +98,7 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
     const subscriptions = [
       session.on('Page.frameStartedNavigating', ({ frameId, url, navigationType }) => {
         if (isOnStartPage && url === startPage) return;
-        // Doesn't reset `unreachable` yet, because the browser may only be trying again to load the failed page.
+        // Keeps `unreachable` for now, because the browser may only be trying to load the failed page again.
         const load = this.currentLoad;
         if (isMain(frameId) && load?.reload === 'asked') load.reload = 'under-way';
         common.emit('navigation-started', {
@@ -115,8 +115,8 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
         const load = this.currentLoad;
         this.showsAddress = frame.unreachableUrl === undefined;
         if (frame.unreachableUrl) {
-          // `load` reports its own failure, unless it is a reload. In all other cases, the reason has to be read from
-          // the browser's error page later.
+          // A load that the main process has started reports its own failure, unless it is a reload. In all other
+          // cases, the reason is read from the browser's error page later.
           if (!load || load.reload) unreachable = frame.unreachableUrl;
           if (load?.reload) load.reload = 'failed';
           return;
@@ -151,11 +151,11 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
       session.on('Page.frameStoppedLoading', ({ frameId }) => {
         this.stopLoading(frameId);
         if (!isMain(frameId) || isOnStartPage) return;
-        // Also marks the document as loaded here, because the browser reports no load event for a document that
-        // navigates to another address while it is loading.
+        // If a document navigates to another address while it is loading, the browser doesn't report that it has
+        // loaded, so this is recorded here.
         this.loadedDocument = this.document;
         const load = this.currentLoad;
-        // Also completes a reload that creates no new document, and therefore has no `loaderId`.
+        // Also completes a reload without a `loaderId`, which means that the browser has created no new document.
         if (load?.loaderId || load?.reload === 'under-way') load.settle();
       }),
       session.on('Page.frameDetached', ({ frameId }) => this.stopLoading(frameId)),
@@ -185,7 +185,7 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
     };
   }
 
-  /** Updates the page's title with what the browser reports about the page's target. */
+  /** Updates the page's title from the browser's description of the page. */
   describe({ title }: Pick<Protocol.Target.TargetInfo, 'title'>): void {
     if (title === this.name) return;
     this.name = title;
@@ -214,7 +214,7 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
     // Stops here if another load has started in the meantime, or the page has been closed.
     if (this.currentLoad !== load) return finished;
     if (load && url === this.address && url.includes('#') && this.showsAddress) {
-      // `Page.navigate` would only scroll to the fragment in the current document, so this reloads the document.
+      // Reloads the document, because `Page.navigate` would only scroll to the fragment in the current one.
       load.reload = 'asked';
       await session.send('Page.reload');
       return finished;
@@ -278,8 +278,8 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
   }
 
   /**
-   * Forgets which frames are loading, because the browser doesn't report that they have stopped after their process has
-   * ended.
+   * Clears the list of loading frames after their process has ended, because the browser doesn't report that they have
+   * stopped.
    */
   protected forgetFrames(): void {
     this.loadingFrames.clear();
@@ -301,8 +301,8 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
   }
 
   /**
-   * Reports why a document couldn't be loaded. Reads the reason from the browser's error page, which is empty if the
-   * website asks the user to sign in.
+   * Reports why a document couldn't be loaded. Reads the reason from the browser's error page. If that page is empty,
+   * the website has asked the user to sign in.
    */
   private async reportErrorPage(session: ProtocolSession, url: string): Promise<void> {
     const { document } = this;

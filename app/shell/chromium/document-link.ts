@@ -6,8 +6,8 @@ import type { PageEndpoint } from './loopback-server';
 interface DocumentSocket {
   stream: PageStream;
   /**
-   * Messages that arrived over the socket before all earlier ones had arrived over the debugging pipe. They wait here,
-   * so that the order stays correct.
+   * Messages that have arrived over the socket while earlier ones are still arriving over the debugging pipe. They wait
+   * here, so that the order stays correct.
    */
   early: string[];
 }
@@ -22,7 +22,7 @@ export class DocumentLink {
   private readonly outbox: string[] = [];
   private activeSocket: PageStream | null = null;
   private readonly openSockets = new Map<string, DocumentSocket>();
-  /** The id of the document whose messages now all arrive over its socket instead of the debugging pipe. */
+  /** The ID of the document whose messages all arrive over its socket now, and no longer over the debugging pipe. */
   private switchedDocumentId: string | null = null;
 
   constructor(

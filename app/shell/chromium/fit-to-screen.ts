@@ -28,7 +28,7 @@ export function fitToScreen(
   const width = Math.max(minimumSize.width, Math.min(windowBounds.width, screen.width));
   const isTooWide = width < windowBounds.width;
   const isTooHigh = Math.max(minimumSize.height, screen.height) < windowBounds.height;
-  // Keeps the bounds of an earlier window if it fits the screen, and the user can still drag it.
+  // Keeps the bounds from the last run if the window fits the screen, and the user can still drag it.
   if (isReachable && !isTooWide && !isTooHigh && !isNewWindow) return windowBounds;
 
   // Keeps the window's upper edge in place if possible. The desktop may have drawn a title bar above the window, which

@@ -21,7 +21,7 @@ export interface PageStream {
 /** The page of an application window, with everything that the guest pages in its document need. */
 export interface HostPage {
   readonly contents: PageContents;
-  /** Returns whether a listener of the window has refused to add this guest page. */
+  /** Returns whether a listener of the window has prevented this guest page from being added. */
   refusesGuest(request: GuestRequest): boolean;
   announceGuest(guest: GuestContents): void;
   /** Calls `accept` for each stream that the page's scripts open under this name. */

@@ -1,4 +1,4 @@
-/** The codes of the network errors with which loading a page can fail. */
+/** The codes of network errors that can prevent a page from loading. */
 const ERROR_CODES: Record<string, number> = {
   ERR_IO_PENDING: -1,
   ERR_FAILED: -2,

@@ -5,8 +5,7 @@ import { join } from 'node:path';
 export type ReadPageScript = (name: string) => Promise<string>;
 
 /**
- * Returns a function that reads these scripts from the folder "page" next to the main script, where the build puts
- * them.
+ * Creates a function that reads page scripts from the folder "page" next to the main script, where the build puts them.
  */
 export const createPageScriptReader =
   (scriptFolder: string): ReadPageScript =>

@@ -33,7 +33,7 @@ export interface PageOptions
   images: ShellImages;
   channels: ChannelTable;
   road: PageEndpoint;
-  /** The scripts that run in every document before its own ones, in this order. */
+  /** The scripts that run in every document before the document's own scripts, in this order. */
   scripts: Promise<string[]>;
   /** The window's icon, as a data URL. */
   icon: Promise<string | null>;
@@ -65,7 +65,7 @@ ${scripts.map((script) => `try {\n${script}\n} catch (error) { console.error(err
 export class ChromiumPage extends ChromiumContents<PageEvents> implements PageContents, HostPage {
   readonly kind = 'page';
   readonly contents = this;
-  /** The source text of the script that runs in every document before its own ones. */
+  /** The source text of the script that runs in every document before the document's own scripts. */
   readonly script: Promise<string>;
   private readonly link: ChannelLink;
   private readonly documentLink: DocumentLink;
@@ -218,8 +218,8 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
         else this.options.channels.warnOnce('Refused a call from an embedded frame.');
       }),
       session.on('Page.domContentEventFired', () => {
-        // Simulates a user gesture. If there was none, the browser closes the window without the page's "beforeunload"
-        // dialog.
+        // Simulates a user gesture, because without one, the browser closes the window without the page's
+        // "beforeunload" dialog.
         this.evaluate<string>('document.title', { userGesture: true })
           .then((title) => this.describe({ title }))
           .catch(() => {});
@@ -273,8 +273,8 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
   }
 
   /**
-   * Dispatches an event to the element of the frame that the user has just used. `event` is the JavaScript expression
-   * that creates the event.
+   * Dispatches an event to the document's active element, which is the frame that the user has just used. `event` is
+   * the JavaScript expression that creates the event.
    */
   private async dispatchToFrame(event: string): Promise<void> {
     await this.evaluate(`void document.activeElement.dispatchEvent(${event})`).catch(() => {});

@@ -21,7 +21,7 @@ it("the application starts with the last run's theme, whether the user chose it 
   };
   const nextIs = (source: string, isDark: boolean) =>
     vi.waitFor(async () => {
-      // Starts the next run with a copy of the theme file, because that run may change its file.
+      // Gives the next run a copy of the theme file, because that run may change it.
       await copyFile(file, `${file}-next`);
       const { source: next, prefersDark } = await start(`${file}-next`);
       expect([next, prefersDark()]).toEqual([source, isDark]);
@@ -31,8 +31,8 @@ it("the application starts with the last run's theme, whether the user chose it 
   expect(first.source).toBe('light');
   first.updateSystemDark(true);
   first.source = 'system';
-  // The desktop doesn't report changes, so it may have become light since the last run. It must not be restored as
-  // dark.
+  // Checks that the next run doesn't start in dark mode: this desktop doesn't report changes, so it may have become
+  // light since the last run.
   await nextIs('system', false);
   first.follow(false);
   first.updateSystemDark(true);

@@ -31,7 +31,7 @@ export function saveAndRestoreTheme(
   const restore = async () => {
     // Assumes a light window if no theme has been saved, even on a dark desktop.
     const appearance = await readFile(getFilePath(), 'utf8').catch(() => 'light');
-    // Does nothing if the page has already set a theme.
+    // Keeps the current theme if the page has set one while the file was being read.
     if (savedAppearance !== '') return;
     if (appearance === DARK_DESKTOP) {
       savedAppearance = appearance;

@@ -10,7 +10,7 @@ export function watchResponsiveness(
   onUnresponsive: () => void,
 ): Unsubscribe {
   let timeout: NodeJS.Timeout | undefined;
-  // A page can't respond while it shows a dialog.
+  // Whether the page shows a dialog. It can't respond during that time.
   let isDialogOpen = false;
   const subscriptions = [
     session.on('Page.javascriptDialogOpening', () => {

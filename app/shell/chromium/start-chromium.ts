@@ -13,7 +13,7 @@ export interface ChromiumShellOptions extends ApplicationFacts {
   scriptFolder: string;
   /** Returns an HTML page that says why the application could not start. */
   failurePage?: (reason: string) => Promise<string>;
-  /** Runs without visible windows. This is the default if there is no display. */
+  /** Whether to run without visible windows. This is the default if there is no display. */
   isHeadless?: boolean;
   /** The port through which tests control the window, or 0 for any free port. Only set by tests. */
   debuggingPort?: number;

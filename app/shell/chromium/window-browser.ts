@@ -102,8 +102,8 @@ async function startSilentServer(): Promise<Server> {
 }
 
 /**
- * Returns the address of a page that never loads, on the same site as the user interface. The browser starts a separate
- * process for each site, so this page makes it start the one for the user interface in advance.
+ * Returns the address of a page that never loads. The browser starts a separate process for each site. This page is on
+ * the same site as the user interface, so it makes the browser start the process for the user interface in advance.
  */
 const getSilentPageAddress = (server: Server, token: string): string =>
   `${INTERFACE_ORIGIN}:${(server.address() as AddressInfo).port}/?${token}`;
@@ -132,7 +132,7 @@ export class WindowBrowser {
   onUnexpectedWindow: (url: string) => void = () => {};
   private isClosing = false;
   private theme: ThemeSource = 'system';
-  /** The first window, which `openFirst` has opened in advance, until `open` returns it. */
+  /** The first window, which `openFirst` opens in advance. Null once `open` has returned it. */
   private first: Promise<OpenedWindow> | null = null;
 
   constructor(private readonly options: WindowBrowserOptions) {}
@@ -272,8 +272,8 @@ export class WindowBrowser {
   }
 
   /**
-   * Returns the environment variables that select a desktop theme with our colors. These fill the window until its page
-   * has been drawn.
+   * Returns the environment variables that select a desktop theme with our colors. The theme's background fills the
+   * window until its page has been drawn.
    */
   private desktopTheme(): Record<string, string> {
     // Keeps the desktop's own theme selected, because it may tell the browser whether the system is dark.

@@ -30,15 +30,15 @@ export class WindowFrame {
   private minimum: Size;
   /** The part of the screen that windows can use. */
   private screen: Size = { width: Infinity, height: Infinity };
-  /** The size that a new window should get, until it has been applied. */
+  /** The size to give to a new window. Null once the window has this size. */
   private initialSize: Size | null = null;
   private canMaximize = true;
   private canFillScreen = true;
   private state: WindowState = 'normal';
   private window: { connection: ProtocolConnection; id: number } | null = null;
-  /** The size that the page has reported last. */
+  /** The last size that the page has reported. */
   private reportedSize: Size | null = null;
-  /** The page's size before its window was resized, until the page reports another one. */
+  /** The size that the page had before its window was resized. Null once the page has reported its new size. */
   private previousSize: Size | null = null;
   /** The sizes that the page reported before the window's id was known. They are applied when the window opens. */
   private earlySizes: Partial<PageSizes> | null = null;
@@ -213,8 +213,8 @@ export class WindowFrame {
   }
 
   /**
-   * Adjusts the bounds to the screen, which may have changed since the last run. Later calls return the bounds
-   * unchanged.
+   * Adjusts the bounds to the screen, which may have changed since the last run. Only the first call does this, and
+   * later ones return the bounds unchanged.
    */
   private fitted(
     { x, y, width, height }: Rectangle,

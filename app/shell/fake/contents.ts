@@ -37,7 +37,7 @@ abstract class FakeContents<Events extends ContentsEvents> extends Emitter<Event
   /** Returns the result of `evaluate`. Tests can replace it. */
   answerScript: (script: string) => unknown = () => undefined;
   picture: ShellImage = new FakeImage();
-  /** The errors with which loading a URL fails, by URL. */
+  /** Maps URLs to the errors that loading them causes. */
   readonly failures = new Map<string, Pick<LoadFailure, 'code' | 'description'>>();
   private address = '';
   private destroyed = false;
@@ -52,7 +52,7 @@ abstract class FakeContents<Events extends ContentsEvents> extends Emitter<Event
   isLoading = () => this.loading;
   isLoadingMainFrame = () => this.loading;
 
-  /** This object as an emitter of the events that window pages and guest pages have in common. */
+  /** This object, typed as an emitter of the events that all kinds of pages have in common. */
   private get common(): Emitter<ContentsEvents> {
     return this as unknown as Emitter<ContentsEvents>;
   }

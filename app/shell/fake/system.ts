@@ -49,7 +49,7 @@ export class FakeOpener implements ShellOpener {
   readonly openedUrls: string[] = [];
   readonly openedPaths: string[] = [];
   readonly revealedPaths: string[] = [];
-  /** The error with which all calls fail; null if they succeed. */
+  /** The error that all calls throw, or null if they succeed. */
   failure: Error | null = null;
 
   openUrl = (url: string) => this.open(this.openedUrls, url);

@@ -1,6 +1,6 @@
 import { addListenerAfterOthers } from './last-listener';
 
-/** Elements that may do something with the selected text, so that a click on them must not deselect it. */
+/** Elements that may do something with the selected text. A click on them must therefore not deselect it. */
 const INTERACTIVE_ELEMENTS =
   'a, button, input, textarea, select, label, summary, [role], [tabindex]';
 
@@ -9,7 +9,8 @@ const INTERACTIVE_ELEMENTS =
  * text selected after a click elsewhere, and dragging links and images.
  */
 export function disableBrowserGestures(): void {
-  // Adds the `wheel` listener only while Control is pressed, because the browser has to wait for it before it scrolls.
+  // Adds the `wheel` listener only while Control is pressed, because the browser has to wait for such listeners before
+  // it scrolls.
   let isControlPressed = false;
   const preventZoom = (event: WheelEvent) => {
     if (event.ctrlKey) event.preventDefault();

@@ -19,7 +19,7 @@ export function blockExternalProgramsInFrames(onBlocked: () => void): void {
   policy.setAttribute('content', POLICY);
   root.append(head);
   head.append(policy);
-  // Removes the policy's element to hide it from the page's scripts. The policy still applies.
+  // Applies the policy, and removes its element at once to hide it from the page's scripts.
   document.append(root);
   root.remove();
 }

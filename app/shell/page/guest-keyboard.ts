@@ -72,7 +72,7 @@ export function createTypingForwarder(
       if (event.type === 'compositionupdate') send({ kind: 'compose', text: event.data });
       if (event.type === 'compositionend') insert(event.data);
     } else if (event.type === 'input' && !(event as InputEvent).isComposing) {
-      // Also accepts text without key events, as from emoji panels and dictation.
+      // Reads the text from the field, because emoji panels and dictation enter text without key events.
       insert(field.value);
     } else if (event instanceof ClipboardEvent) {
       event.preventDefault();

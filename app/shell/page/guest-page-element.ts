@@ -147,8 +147,8 @@ export abstract class GuestPageElement extends HTMLElement implements GuestEleme
   }
 
   /**
-   * Focuses the page's dialog when the element is no longer inert, which it is for a moment while another page is
-   * loading.
+   * Focuses the page's dialog when the element is no longer inert. The element is inert for a moment while another page
+   * is loading.
    */
   attributeChangedCallback(): void {
     if (this.inert || !this.isDialogFocusPending) return;
@@ -266,8 +266,8 @@ export abstract class GuestPageElement extends HTMLElement implements GuestEleme
   }
 
   /**
-   * Opens a dialog of the page, or closes it. While the user types elsewhere, the dialog doesn't get the
-   * keyboard focus, unless the user has caused it.
+   * Opens the given dialog of the page, or closes the open one if `dialog` is null. While the user types elsewhere, the
+   * dialog gets the keyboard focus only if the user has caused it.
    */
   private showDialog(dialog: PageDialog | null): void {
     const hasKeyboard = this.root.activeElement !== null;

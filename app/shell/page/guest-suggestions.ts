@@ -56,7 +56,7 @@ export function watchSuggestions(
   const updateSuggestions = (event: Event) => {
     const field = getTextField(event);
     const box = field && describeSuggestions(field);
-    // Suggestions are useless if none matches, or if the only match is already in the field.
+    // Shows no suggestions if none matches, or if the only match is already in the field.
     const suggestions = (field?.list as HTMLDataListElement | null)?.options;
     const isUseless = box?.options.every(
       ({ index }) => suggestions?.[index]?.value === field?.value,

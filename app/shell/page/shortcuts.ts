@@ -37,8 +37,8 @@ export function interceptShortcuts(connection: PageConnection, serverUrl: string
       meta: event.metaKey,
       isAutoRepeat: event.repeat,
     };
-    // Only reports the key in `data:` pages, because their content security policy allows no requests. These pages
-    // receive every key.
+    // In `data:` pages, only reports the key to the main process, because their content security policy allows no
+    // requests. These pages receive every key.
     if (location.protocol === 'data:') {
       connection.notify({ name: 'key', key });
       return false;

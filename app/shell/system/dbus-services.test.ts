@@ -61,7 +61,7 @@ describe.skipIf(!hasBus)('with a D-Bus message bus', () => {
       sleepAndWake();
       expect(resume).toHaveBeenCalled();
     });
-    // Checks that no signal is reported twice. The power monitor is listening now, so no further signal is missed.
+    // Checks that no signal is reported twice, now that the power monitor is listening and misses none.
     const before = sleepCount;
     while (sleepCount < 2 * before) sleepAndWake();
     await vi.waitFor(() => expect(resume.mock.calls.length).toBeGreaterThan(before));

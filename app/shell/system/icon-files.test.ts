@@ -5,7 +5,7 @@ import { createImages } from './images';
 const images = createImages();
 const RED = [255, 0, 0, 255];
 
-/** Creates an icon file that contains these square pictures. */
+/** Creates an icon file that contains the given square pictures. */
 function iconFile(...pictures: { side: number; content: Buffer }[]): Buffer {
   const header = Buffer.from([0, 0, 1, 0, pictures.length, 0]);
   let start = header.length + 16 * pictures.length;

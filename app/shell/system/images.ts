@@ -3,7 +3,7 @@ import type { ImageSize, ShellImage, ShellImages } from '../images';
 import { getLargestIconPicture, isIconFile } from './icon-files';
 
 /**
- * The number of pixels of the largest image that is decoded, because even a small file can contain an image that would
+ * The maximum number of pixels of an image that is decoded, because even a small file can contain an image that would
  * fill the memory.
  */
 const MOST_PIXELS = 64 * 1024 * 1024;

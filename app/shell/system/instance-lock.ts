@@ -107,7 +107,8 @@ export function createInstanceLock(onSecondLaunch: (launch: SecondLaunch) => voi
 
 /**
  * Returns whether the application that listens on this socket was started before the last build that changed something.
- * The start time is that of the socket's file. Windows has no such file, so the result is always false there.
+ * The socket's file shows when the application was started. Windows has no such file, so the result is always false
+ * there.
  */
 function isOlderThanBuild(address: string): boolean {
   const builtAt = Number(process.env[SETTING.builtAt] ?? 0);

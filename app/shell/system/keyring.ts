@@ -44,8 +44,7 @@ export async function getKeyFromKeyring({
   }
   const entry = open();
   if (!entry) return null;
-  // Reading the entry would ask the user for the password if the key store is locked, which may be why the search has
-  // failed.
+  // If the search has failed, the key store may be locked. Reading the entry would then ask the user for the password.
   if (searchError !== null && !mayAskUser) throw searchError;
   const password = (await entry.getPassword()) ?? (await create(entry, createKey));
   return Buffer.from(password, 'base64');

@@ -51,7 +51,7 @@ function desktopEntry(scheme: string, command: string[]): string {
 /** Whether the application can register itself, which only Linux allows without an installation. */
 const canRegister = process.platform === 'linux';
 
-/** Registers this application as the handler for links with the scheme. Returns whether that succeeded. */
+/** Registers this application as the handler for links with the given scheme. Returns whether that succeeded. */
 export const registerLinkScheme: ShellApplication['registerLinkScheme'] = async (
   scheme,
   launch = { executable: process.execPath, arguments: process.argv.slice(1, 2) },

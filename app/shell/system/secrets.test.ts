@@ -58,7 +58,10 @@ afterAll(async () => {
 const call = (user: string, action: 'seal' | 'unseal', value: string) =>
   `"${process.execPath}" "${programs}/secrets.mjs" "${join(folder, user)}" ${action} "${value}"`;
 
-/** Runs a shell script, with `keyring` in a new D-Bus session that has a key store, and returns its output lines. */
+/**
+ * Runs a shell script, and returns the lines of its output. With `keyring`, the script runs in a new D-Bus session that
+ * has a key store.
+ */
 async function lines(script: string, keyring?: 'unlocked' | 'locked'): Promise<string[]> {
   const start = {
     unlocked: 'printf password | gnome-keyring-daemon --unlock --components=secrets >/dev/null; ',

@@ -114,7 +114,7 @@ export function createSecretEncryption(): SystemSecrets {
   function getKey(requestedStore: Store | null): { store: Store; key: Buffer } {
     const key = requestedStore && keys.get(requestedStore);
     if (requestedStore && key) return { store: requestedStore, key };
-    // `store` is only set after all key files have been read. So if the key is still unknown, its file is missing.
+    // `store` is only set after all key files have been read. If the key is still unknown then, its file is missing.
     if (store !== null && requestedStore !== STORE.keyring)
       throw new Error('The key that encrypted this text is missing.');
     // Reads the key store again, because the user may have unlocked it in the meantime. If so, the next call succeeds.

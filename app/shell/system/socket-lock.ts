@@ -128,7 +128,7 @@ async function enterGate(folder: string): Promise<Server | null> {
       try {
         linkSync(ownSocket, getPath(ownNumber));
       } catch (error) {
-        // Another process has just created the same number, so this one tries again.
+        // Tries again, because another process has just created a file with the same number.
         if ((error as NodeJS.ErrnoException).code === 'EEXIST') continue;
         throw error;
       }
@@ -140,8 +140,8 @@ async function enterGate(folder: string): Promise<Server | null> {
         hasGate = true;
         return gate;
       }
-      // Other processes have had the gate in the meantime, and have deleted the earlier file with this number. So this
-      // new file is outdated, and is deleted.
+      // Deletes the new file, because it is outdated: other processes have had the gate in the meantime, and have
+      // deleted the earlier file with this number.
       rmSync(getPath(ownNumber), { force: true });
     }
   } finally {

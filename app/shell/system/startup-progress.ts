@@ -1,6 +1,6 @@
 import { setTimeout as delay } from 'node:timers/promises';
 
-/** The age of the process at which `waitForFirstPage` stops waiting for the first page. */
+/** The time after the start of the process at which `waitForFirstPage` stops waiting for the first page. */
 const LONGEST_START_MS = 5000;
 
 /** The longest time that `waitForBrowserStart` waits for the browser. */

@@ -32,8 +32,7 @@ export class SystemTheme extends Emitter<{ changed: [] }> implements ShellTheme 
 
   constructor() {
     super();
-    // Waits until the first page has loaded. The first window doesn't need this result, because it gets the color
-    // scheme from the browser.
+    // Reads the color scheme only after the first page has loaded, because the first window gets it from the browser.
     waitForFirstPage()
       .then(() => this.followPortal())
       .catch(() => this.askOnce())

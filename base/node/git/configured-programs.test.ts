@@ -90,7 +90,7 @@ it('findProgramsRunByGitSettings lists all programs that git would run to read f
   expect([...(await readdir(started)), 'protocol.ext.allow'].sort()).toEqual(named.sort());
 });
 
-/** Places from which git reads settings for a project. Each has a function that writes settings there. */
+/** The locations from which git reads settings for a project, each with a function that writes settings there. */
 const PLACES: [string, (settings: string) => Promise<unknown>][] = [
   ['an included file', (text) => include('include.path', text)],
   [

@@ -9,7 +9,7 @@ import { parseGitSettings, parseWorktrees } from './parse-git-output';
 import { runGit } from './run-git';
 
 /**
- * Matches the settings with which git or Git LFS runs a program to read a repository's files or to fetch. All other
+ * Matches the settings that make git or Git LFS run a program to read a repository's files or to fetch. All other
  * programs run only for other commands, or never, because the application disables file system monitors and external
  * diffs.
  */

@@ -82,7 +82,7 @@ export async function flushAfterGitCommand(
   startedAtMs: number,
   gitArguments: readonly string[] = [],
 ): Promise<void> {
-  // Finds the option both as "--git-dir=FOLDER" and as two arguments.
+  // Matches the option both in the form "--git-dir=FOLDER" and as two separate arguments.
   const namedGitFolder = /(?:^|\0)--git-dir[=\0]([^\0]+)/.exec(gitArguments.join('\0'))?.[1];
   try {
     const gitFolder = namedGitFolder ? resolve(folder, namedGitFolder) : findGitFolder(folder);

@@ -241,7 +241,7 @@ describe('git commands', () => {
     }
     await writeFile(hanging, '#!/bin/sh\nyes');
     await expect(hang({})).rejects.toThrow('too much output');
-    // The result is unknown if git was killed, so this must throw an error instead of returning false.
+    // Checks that a killed git causes an error, because the result is unknown then.
     await writeFile(hanging, '#!/bin/sh\nkill -9 $$');
     await expect(hasGitCommandSucceeded(hang({}))).rejects.toThrow(
       'stopped by the system or by another program',

@@ -1,6 +1,4 @@
-/**
- * Returns the environment with which a git command can sign in to its remote. `args` contains the words after "git".
- */
+/** Returns the environment that a git command needs to sign in to its remote. `args` contains the words after "git". */
 export type NetworkEnvironment = (
   args: readonly string[],
   cwd: string,
@@ -12,8 +10,8 @@ const REMOTE_COMMANDS = ['fetch', 'push', 'pull', 'ls-remote'];
 let currentProvider: NetworkEnvironment | null = null;
 
 /**
- * Sets the function that provides the environment for commands that connect to a remote. Returns a function that
- * removes it again.
+ * Sets the function that provides the environment for commands that connect to a remote. The returned function removes
+ * it again.
  */
 export function setNetworkEnvironmentProvider(provider: NetworkEnvironment): () => void {
   currentProvider = provider;

@@ -28,9 +28,9 @@ export async function fetchSubmoduleCommitIfMissing(
     } catch (error) {
       failure = getErrorMessage(error);
     }
-    // A failed fetch may still have fetched the commit.
+    // Checks for the commit even after a failed fetch, which may have fetched it anyway.
     if (await hasCommit()) return true;
-    // A second fetch would probably fail for the same reason.
+    // Stops after a failed fetch, because a second one would probably fail for the same reason.
     if (failure !== null) {
       console.warn(`${submoduleFolder} could not be fetched:`, failure);
       break;

@@ -33,13 +33,13 @@ export const findSettingValue = (
 
 export interface ListedWorktree {
   path: string;
-  /** Null if no branch is checked out. */
+  /** The checked-out branch, or null if there is none. */
   branch: string | null;
   /** The checked-out commit, or null if there is none. */
   head: string | null;
-  /** True for a repository without a working tree. */
+  /** Whether this is a bare repository, which has no working tree. */
   isBare: boolean;
-  /** True if `git worktree lock` protects the worktree. */
+  /** Whether `git worktree lock` protects the worktree. */
   isLocked: boolean;
 }
 

@@ -60,8 +60,9 @@ async function readReflogCommits(log: string): Promise<string[]> {
 }
 
 /**
- * Returns the project folder's current commit, and a function that checks whether a commit is complete: all objects of
- * the commit and of its ancestors must exist. It doesn't check what the project folder's commit contains too.
+ * Returns the project folder's current commit, and a function that checks whether a commit is complete, which means
+ * that all objects of the commit and its ancestors exist. The function skips everything that is also part of the
+ * project folder's commit.
  */
 async function createCompletenessCheck(git: Git, common: string) {
   const { stdout } = await git('--git-dir', common, 'rev-parse', '--verify', 'HEAD');
@@ -106,7 +107,7 @@ async function resetBranch(git: Git, gitFolder: string): Promise<string | null> 
   if (ref) {
     const branchFiles = [join(common, ref), join(common, 'logs', ref)];
     const hasBranchFile = branchFiles.some((path) => readFileStatusSync(path));
-    // A new branch without a commit has nothing to restore.
+    // Stops here for a new branch without a commit, because there is nothing to restore.
     if (!hasBranchFile && !(await readRefFile(common, ref))) return null;
   }
 

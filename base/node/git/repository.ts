@@ -20,9 +20,9 @@ function describeLostWorktree(folder: string): string {
 }
 
 /**
- * Returns why a checkout can't be used anymore, or null if it can. A chat's worktree can't be used if the project
- * folder was deleted, even if there is a new folder with the same name. It can't be used either if it was deleted
- * itself, even if a program that was still running there has created the folder again.
+ * Returns why a checkout can't be used anymore, or null if it can. A chat's worktree can't be used if the worktree or
+ * the project folder was deleted, even if a folder with the same name exists again, for example because a program was
+ * still running there.
  */
 export function findCheckoutProblem(folder: string, isWorktree = false): string | null {
   if (!isFolder(folder)) return `Directory does not exist: ${folder}`;
@@ -33,8 +33,8 @@ export function findCheckoutProblem(folder: string, isWorktree = false): string 
   // check.
   if (!status.isFile()) return null;
 
-  // This file or `HEAD` may be empty if the power failed soon after the worktree was created. Such a worktree can't be
-  // used.
+  // The `.git` file or `HEAD` may be empty if the power failed soon after the worktree was created. Such a worktree
+  // can't be used.
   const link = readFileSync(gitEntry, 'utf8');
   if (!link) return describeLostWorktree(folder);
   const gitFolder = parseLinkedGitFolder(folder, link);
@@ -64,7 +64,7 @@ type GitRunner = (args: readonly string[], folder: string) => Promise<CommandRes
 
 /**
  * Creates a repository with the branch `main`. Older versions of git can't name the first branch when they create the
- * repository, so they rename it afterwards.
+ * repository, so this function renames it afterwards.
  */
 async function initializeOnMain(
   git: (...args: string[]) => Promise<CommandResult>,

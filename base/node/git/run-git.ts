@@ -14,7 +14,10 @@ export interface GitRunOptions {
   /** How long git may report no progress before it is stopped. */
   quietMs?: number;
   signal?: AbortSignal;
-  /** Returns the output without trimming it. Use this for settings, and for lists that are separated by NUL bytes. */
+  /**
+   * Whether to return the output without trimming it. Use this for settings, and for lists that are separated by NUL
+   * bytes.
+   */
   preserveOutput?: boolean;
   /** The text that git reads from its standard input, such as the paths to add. */
   input?: string;

@@ -78,7 +78,7 @@ async function findEndangeredIgnoredFile(root: string, added: ReadonlySet<string
     input: [...added].join('\0'),
   }).catch(returnOnGitError([]));
   for (const name of ignoredFiles) {
-    // Git would also delete a file at the path of a folder that it has to create for the new file.
+    // Also checks the parent folders, because git would replace a file at the path of such a folder with the folder.
     for (const path of [name, ...getParentFolders(name)]) {
       const status = await lstat(join(root, path)).catch(() => null);
       if (status && (path === name || !status.isDirectory())) return path;

@@ -57,7 +57,7 @@ it.each([
 });
 
 it.each([
-  // This server only delivers the files of the page.
+  // A server that only delivers the files of the page.
   [
     'server.js',
     express("app.use('/css', app.static('css')); app.get('/', show); app.get('/a.js', a)"),

@@ -118,7 +118,7 @@ function findServerSigns(
 export const isServerSource = (path: string, text: string): boolean =>
   findServerSigns(path, text) !== undefined;
 
-/** The file that starts a Django server, whatever it contains. */
+/** The name of the file that starts a Django server. Its content isn't examined. */
 const DJANGO = 'manage.py';
 
 /**

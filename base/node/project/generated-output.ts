@@ -59,8 +59,8 @@ const PATH_FILES = ['.yarn/build-state.yml', '.yarn/install-state.gz'];
 const isAmbiguousName = isOneOf(AMBIGUOUS_NAMES);
 const isGeneratedName = isOneOf(GENERATED_NAMES);
 /**
- * Quickly excludes most paths. Only the others are split into their folders, which would be slow for every path of a
- * large project.
+ * Matches paths that may be in a folder of generated files. This quickly excludes most paths, because it would be slow
+ * to split every path of a large project into its folders.
  */
 const MAY_BE_GENERATED = new RegExp(
   [...AMBIGUOUS_NAMES, ...GENERATED_NAMES, ...PATHS].join('|').replaceAll('.', '\\.'),

@@ -18,7 +18,7 @@ import type { ProjectFiles } from './project-files';
  * The commands that install, build and start a project, according to its files. A command is null if it isn't needed.
  */
 interface ProjectCommands {
-  /** Installs the project's package manager, which the other commands call by its name. */
+  /** The command that installs the project's package manager, which the other commands call by its name. */
   prepare: string | null;
   install: string | null;
   build: string | null;
@@ -112,7 +112,7 @@ export async function readProjectCommands(
 }
 
 /**
- * Returns the environment variables with which scripts find the project's installed programs. Running them through a
+ * Returns the environment variables that scripts need to find the project's installed programs. Running them through a
  * package manager would take seconds longer.
  */
 export const getEnvironmentForProjectScripts = (folder: string): NodeJS.ProcessEnv => ({

@@ -46,7 +46,10 @@ export async function isPeerOwnedByUser(
   return stdout.toString().split('\n').includes(expectedLine);
 }
 
-/** Creates the functions for macOS. They also work on other systems that have `ps` and `lsof`. */
+/**
+ * Creates the functions that find and end processes on macOS. They also work on other systems that have `ps` and
+ * `lsof`.
+ */
 export function createMacProcessManager(run: typeof runProgram): PreviewProcessManager {
   const read = async (program: string, args: string[], isEmptyFine = false): Promise<string> => {
     const { code, stdout, stderr, failure } = await run(program, args, {

@@ -20,7 +20,7 @@ export interface PreviewProcessIdentity {
   command: string;
 }
 
-/** The functions with which previews find and end processes. Each operating system has its own implementation. */
+/** The functions that previews use to find and end processes. Each operating system has its own implementation. */
 export interface PreviewProcessManager {
   previewListeners(port?: number): Promise<PreviewListener[]>;
   /** Returns null if the process has ended or can't be inspected. */

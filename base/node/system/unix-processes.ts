@@ -6,8 +6,8 @@ import { hasExited, type PreviewListener, type PreviewProcessManager } from './o
 type UnixFunctions = Pick<PreviewProcessManager, 'ownsListeners' | 'terminatePreviewProcessTree'>;
 
 /**
- * Creates the functions that Linux and macOS have in common. `parentOf` returns the ID of a process's parent, or 0 if
- * it is unknown.
+ * Creates those functions for finding and ending processes that are the same on Linux and macOS. `parentOf` returns the
+ * ID of a process's parent, or 0 if it is unknown.
  */
 export function createUnixProcessManager(
   parentOf: (pid: number) => Promise<number>,

@@ -32,8 +32,8 @@ const ownershipScript = (leader: number, pids: number[]) =>
   ].join(' ');
 
 /**
- * Creates the functions for Windows. They can't identify servers that are already running, so previews never reuse
- * those.
+ * Creates the functions that find and end processes on Windows. They can't identify servers that are already running,
+ * so previews never reuse those.
  */
 export function createWindowsProcessManager(run: typeof runProgram): PreviewProcessManager {
   const script = async (text: string): Promise<string> => {

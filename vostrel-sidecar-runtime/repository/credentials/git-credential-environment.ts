@@ -6,7 +6,7 @@ import type { RepositoryGitCredentialHelper } from './git-credential-helper';
 const invalid = (message: string) => new RepositoryFailure('INVALID_ARGUMENT', message);
 
 /**
- * Returns the git settings with which another spelling of the repository's URL works like the canonical URL. Throws an
+ * Returns the git settings that make another spelling of the repository's URL work like the canonical URL. Throws an
  * error if it is the URL of another repository.
  */
 function settingsFor(spelling: string, canonical: URL, helperCommand: string): GitSetting[] {

@@ -6,7 +6,7 @@ import { type ProviderRecord, record, unavailable } from '../response-validation
 
 type Effect = 'read' | 'write';
 
-/** A repository on GitHub, and the account and credentials with which it is accessed. */
+/** A repository on GitHub, and the account and credentials for accessing it. */
 interface GitHubRepositorySession {
   /** The repository's name, such as "owner/name". */
   fullName: string;

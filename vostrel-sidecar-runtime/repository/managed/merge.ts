@@ -33,7 +33,9 @@ interface MergePolicy {
   actor: string;
 }
 
-/** Throws an error if the pull request can't be merged. Returns the data with which the merge is verified afterwards. */
+/**
+ * Throws an error if the pull request can't be merged. Returns the data that is needed to verify the merge afterwards.
+ */
 function checkPolicy(
   policy: ProviderRecord,
   { raw, summary }: FetchedPullRequest,

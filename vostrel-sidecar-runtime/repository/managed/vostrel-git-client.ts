@@ -24,8 +24,8 @@ const CODES: Readonly<Record<number, RepositoryFailureCode>> = {
 };
 
 /**
- * Converts an error response to an error with the host's message. Its `outcome` says whether the request may have
- * changed something nevertheless.
+ * Converts an error response to an error with the host's message. Its `outcome` says whether the failed request may
+ * have changed something.
  */
 function toFailure(status: number, responseBody: unknown): RepositoryFailure {
   const isDefinite = status >= 400 && status < 500 && status !== 408;

@@ -113,7 +113,7 @@ export class RuntimeCredentialSynchronizer {
   private acknowledged: {
     payload: string;
     token: ValidToken;
-    /** The first credential version that contained this access token. */
+    /** The first version of the credentials that contained this access token. */
     tokenSince: number;
     client: DeliveryClient;
   } | null = null;
@@ -150,7 +150,7 @@ export class RuntimeCredentialSynchronizer {
 
   /**
    * Sends the credentials if they have changed, and returns their version. With `force`, renews the access token first,
-   * and always sends them.
+   * and sends the credentials in any case.
    */
   async updateCredentials(force: boolean, refreshesMetadata = false): Promise<number> {
     if (refreshesMetadata) {
@@ -251,8 +251,8 @@ export class RuntimeCredentialSynchronizer {
     this.machineState ?? this.options.emptyMachineState();
 
   /**
-   * Reads the saved API keys and the sign-ins of this computer again. If it is called again while it is reading, it
-   * starts over, and all callers get the final result.
+   * Reads the saved API keys and the sign-ins of this computer again. Another call during this time makes it start
+   * over, and all callers get the final result.
    */
   refreshLocalMetadata(): Promise<void> {
     if (this.metadataRefresh) {

@@ -69,7 +69,7 @@ export class HostActionLink {
 
   getStatus = (): HostActionResponderStatus => this.status;
 
-  /** Starts to receive host actions for another runtime session; null stops receiving them. */
+  /** Receives host actions for the given runtime session from now on, or none if it is null. */
   follow(identity: RuntimeSessionIdentity | null): void {
     const { requestCredential } = this.options;
     const isSame =

@@ -33,13 +33,13 @@ export interface SupervisorOptions {
 
 const STEP_TIMEOUT_MS = 10_000;
 const MIN_LIFETIME_MS = 11_000;
-/** New credentials replace those of a working connection only if they are valid for at least this time. */
+/** The minimum time for which new credentials must be valid to replace those of a working connection. */
 const MIN_REPLACEMENT_LIFETIME_MS = 14_000;
 
 /** Loads the NATS client only when it is first needed. */
 const dialNats: NatsDial = async (options) => (await import('nats')).connect(options);
 
-/** Returns the options with which the NATS client connects to the cloud service. */
+/** Returns the options for the NATS client's connection to the cloud service. */
 async function connectionOptions(
   runtimeId: string,
   credentials: string,
@@ -189,7 +189,7 @@ export class HostActionNatsSupervisor {
       this.promote(responder);
       if (previousResponder) this.beginDrain(previousResponder);
     } catch (error) {
-      // Lets the responder finish the requests that it may have received before the error.
+      // If an error occurs, the responder still finishes the requests that it has already received.
       if (responder && isCurrent()) this.beginDrain(responder);
       else if (responder) await responder.close();
       else await connection?.close().catch(() => {});

@@ -329,7 +329,8 @@ describe('HostActionLink', () => {
     link.follow(IDENTITY);
     await reaches('connected');
     lifetimeMs = 3_600_000;
-    // Credentials may have been issued more than once by now if the computer is slow.
+    // Compares with the current number, because on a slow computer, credentials may have been issued several times by
+    // now.
     const before = issued;
     const slow = ask();
     await vi.waitFor(() => expect(issued).toBeGreaterThan(before));

@@ -13,7 +13,7 @@ const MAX_TIMER_DELAY_MS = 2 ** 31 - 1;
 
 type Operation = (request: HostActionRequest) => Promise<HostActionResponse>;
 
-/** Waits for the promise, but only for the given time. After that, resolves to the result of `fallback`. */
+/** Waits for the promise, but only for a limited time. After that, returns the result of `fallback`. */
 function settleWithin<Result>(
   promise: Promise<Result>,
   milliseconds: number,
@@ -37,8 +37,8 @@ const createDeadlineError = (request: HostActionRequest) =>
 
 /**
  * Runs the host actions of each conversation one after another, and those of different conversations in parallel. An
- * operation that exceeds its deadline gets an error response. If it continues to run, the next one starts after a
- * further delay.
+ * operation that exceeds its deadline gets an error response. If it still doesn't end, the next operation starts after
+ * a further delay.
  */
 export class HostOperationQueue {
   private readonly conversations = new KeyedQueue();

@@ -15,7 +15,7 @@ export type RequestHostActionCredential = (
   signal: AbortSignal,
 ) => Promise<HostActionNatsCredential>;
 
-/** The time limit for a request. Normally, the caller aborts the request earlier. */
+/** The time limit for requesting credentials. Normally, the caller cancels the request earlier. */
 const REQUEST_TIMEOUT_MS = 30_000;
 
 /** Returns the error message from the response, or a general one if it contains none. */

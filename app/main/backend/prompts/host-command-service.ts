@@ -73,8 +73,8 @@ export function createHostCommandService({
   promptContextService,
 }: HostCommandServiceOptions) {
   /**
-   * Keeps each prompt as it was first sent. A retry must send exactly the same data. Otherwise, the prompt would be
-   * treated as a new one.
+   * The prompts as they were first sent. A retry must send exactly the same data, because it would otherwise be treated
+   * as a new prompt.
    */
   const promptReplayCache = new Map<string, Promise<PreparedPromptSubmission>>();
   const getCacheKey = (conversationId: string, clientMessageId: string) =>

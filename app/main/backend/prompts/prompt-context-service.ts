@@ -17,7 +17,7 @@ export interface PromptContextServiceOptions {
 interface ConversationRead {
   readAt: number;
   value: Promise<ConversationRecord | null>;
-  /** When the git metadata was last updated, according to the caller for which the conversation was read. */
+  /** When the git metadata was last updated, according to the caller that requested this conversation. */
   requestedGitUpdatedAt?: string | null;
   /** When the git metadata was last updated, according to the response. Undefined until the response has arrived. */
   gitUpdatedAt?: string | null;

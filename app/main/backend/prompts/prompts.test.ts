@@ -118,7 +118,7 @@ describe('submitting a prompt', () => {
     },
   );
 
-  it('sends the changed text at the next attempt if settlePrompt has discarded the failed prompt', async () => {
+  it('sends edited text after a failed attempt if settlePrompt has discarded the failed prompt', async () => {
     failure = new Error('cut');
     await service.submitPrompt(payload());
     expect(service.settlePrompt('c', 'm')).toBe(true);

@@ -16,7 +16,8 @@ export function createDetectionEnvironmentGetter(
   const installationEnd = programInstallation.then(() => {
     isInstalled = true;
   });
-  // All calls share this wait. After a timeout, further calls fail immediately until the installation has ended.
+  // The wait for the installation, which all calls share. After it has timed out, further calls fail immediately until
+  // the programs are installed.
   let limitedWait: Promise<void> | null = null;
   return async () => {
     const timeoutMessage = 'The coding agents are still being installed. Try again later.';

@@ -33,7 +33,10 @@ const OFFLINE_SWITCHES = [
   '--webrtc-ip-handling-policy=disable_non_proxied_udp',
 ];
 
-/** Without a graphics card, pages appear some milliseconds sooner with this software renderer. */
+/**
+ * Selects a software renderer on Linux computers without a graphics card, where pages then appear some milliseconds
+ * sooner.
+ */
 const GRAPHICS_SWITCHES =
   process.platform === 'linux' && !existsSync('/dev/dri') ? ['--use-angle=swiftshader'] : [];
 
@@ -61,9 +64,9 @@ function dismissDialogs(target: ProtocolSession): void {
 export class GuestBrowser {
   private readonly pages = new Map<string, GuestPage>();
   private readonly sessions = new Map<GuestSession, string | undefined>();
-  /** The refused windows that are still open, each with the page that has opened it (both by their target ids). */
+  /** The refused windows that are still open. Maps the target ID of each one to that of the page that has opened it. */
   private readonly refused = new Map<string, string | undefined>();
-  /** The functions that stop listening to changes of the sessions' rules. */
+  /** For each session, the function that removes the listener for changes of its rules. */
   private readonly followed = new Map<GuestSession, Unsubscribe>();
   private opening: Promise<unknown> = Promise.resolve();
   private userAgent = '';
@@ -108,8 +111,8 @@ export class GuestBrowser {
         '--no-startup-window',
         // Keeps the cache in the profile, so that both are deleted together.
         `--disk-cache-dir=${profileFolder}`,
-        // Disables this feature. If an address is loaded twice in a row, it would cancel the first load and ignore the
-        // second one.
+        // Disables a browser feature that cancels the first load and ignores the second one if an address is loaded
+        // twice in a row.
         createDisableFeaturesSwitch('IgnoreDuplicateNavs'),
         '--enable-unsafe-extension-debugging',
         // Disables the cache for going back and forward, because restored pages don't report their events.
@@ -147,8 +150,8 @@ export class GuestBrowser {
   }
 
   /**
-   * Runs operations one after the other: opening pages, and deleting unused storage. Otherwise, two pages of the same
-   * partition could get different storage.
+   * Runs only one operation at a time, such as opening a page or deleting unused storage. Otherwise, two pages of the
+   * same partition could get different storage.
    */
   private inTurn<Result>(change: () => Promise<Result>): Promise<Result> {
     const changed = this.opening.then(change);
@@ -239,8 +242,8 @@ export class GuestBrowser {
   }
 
   /**
-   * Decides whether a new target may run. The browser pauses it until then. Windows that pages have opened are refused:
-   * they run only until their address is known, and are then closed.
+   * Decides whether a new page or worker may run. The browser pauses it until then. Windows that pages have opened are
+   * refused: they run only until their address is known, and are then closed.
    */
   private async handleNewTarget({
     sessionId,
@@ -301,8 +304,8 @@ export class GuestBrowser {
       if (!page.allowsNavigation(url)) return this.refuse(requestId, 'Aborted');
       await this.permit(page.session, new URL(url).origin);
     }
-    // Applies the rules of all sessions to the requests of workers, because the browser doesn't report to which page a
-    // worker belongs.
+    // The browser doesn't report to which page a worker belongs, so the rules of all sessions apply to a worker's
+    // requests.
     const owner = this.pageOf(frameId);
     const sessions = owner ? [owner.session] : [...this.sessions.keys()];
     if (!sessions.every((session) => session.allowsRequest(url))) {

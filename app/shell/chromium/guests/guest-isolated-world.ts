@@ -14,7 +14,10 @@ import { CLIPBOARD_SCRIPT } from './clipboard-script';
 import { EmbeddedFrames } from './embedded-frames';
 import { UNSUPPORTED_FEATURES_SCRIPT } from './unsupported-features-script';
 
-/** The name of the global function through which the scripts call the main process. They remove it when they start. */
+/**
+ * The name of the global function through which the shell's scripts call the main process. The scripts remove this
+ * function when they start.
+ */
 const BINDING = '__shellBinding';
 
 export const getIsolatedWorldName = (worldNumber: number) => `world-${worldNumber}`;
@@ -126,7 +129,10 @@ export class GuestIsolatedWorld {
     ]);
   }
 
-  /** Sends a command to the shell's scripts, and waits until they have processed it, even if that fails. */
+  /**
+   * Sends a command to the shell's scripts, and waits until they have processed it. Doesn't throw an error if this
+   * fails.
+   */
   async order(order: MessageToGuestScript): Promise<void> {
     const isChoice = order.kind === 'choose' || order.kind === 'enter';
     await this.sendCommandTo(order, isChoice ? this.choosingFrame : null);

@@ -2,8 +2,8 @@ import type { ProtocolSession } from '../../../../base/node/browser-session';
 import type { Unsubscribe } from '../../events';
 
 /**
- * The maximum number of pictures that the window has received but not drawn yet. At this limit, only the newest further
- * picture is kept until the window has drawn one.
+ * The maximum number of pictures that were sent to the window, but haven't been drawn yet. At this limit, only the
+ * newest of all further pictures is kept, and sent when the window has drawn one.
  */
 const MOST_UNDRAWN = 3;
 /** How long a page must stay unchanged before it is shown as a lossless picture again. */
@@ -47,7 +47,7 @@ export class GuestScreencast {
     this.page.send('Page.stopScreencast').catch(() => {});
   }
 
-  /** Sends the next picture. Must be called when the window has drawn one. */
+  /** Must be called when the window has drawn a picture. Sends the next one. */
   drawn(): void {
     this.undrawn = Math.max(0, this.undrawn - 1);
     this.send();

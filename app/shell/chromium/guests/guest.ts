@@ -49,7 +49,7 @@ export interface GuestOptions {
   host: PageContents;
   session: GuestSession;
   browsers: GuestBrowsers;
-  /** The scripts that run in each document, and the number of the isolated world in which they run. */
+  /** The scripts that run in each document. `world` is the number of the isolated world in which they run. */
   scripts: Promise<string[]>;
   world: number;
 }
@@ -98,7 +98,8 @@ const RESPONSE_TIMEOUT_MS = 3000;
  */
 const SHOWN_WITHIN_MS = 3000;
 /**
- * The question before the user leaves a page with unsaved input. The browser doesn't let pages provide their own text.
+ * The question that appears before the user leaves a page with unsaved input. The browser doesn't let pages provide
+ * their own text.
  */
 const LEAVE_QUESTION = 'Leave this page? Changes you made may not be saved.';
 const HISTORY_ATTEMPTS = 25;
@@ -141,7 +142,7 @@ export class ChromiumGuest
   private unreachable: string | null = null;
   private history = { first: 0, index: 0, last: 0 };
   private historyRead: Promise<void> = Promise.resolve();
-  /** Events that are emitted only after `history` has been updated. Null if no update is in progress. */
+  /** Events that wait until `history` has been updated. Null if no update is in progress. */
   private heldEvents: (() => void)[] | null = null;
   private isSeen = false;
   private pane: Pane = { width: 1200, height: 800, scale: 1 };
@@ -154,7 +155,7 @@ export class ChromiumGuest
   private isClosing = false;
   /** Settles when the browser has processed the answer to the last dialog, so that the page can open another one. */
   private answering: Promise<unknown> = Promise.resolve();
-  /** The addresses of popups that the page has opened, until their first requests have been made. */
+  /** The addresses of popups that the page has opened, but that haven't sent a request yet. */
   private readonly popups = new Set<string>();
   private dialogs = { count: 0, areSilenced: false };
   private question: string | null = null;
@@ -242,7 +243,8 @@ export class ChromiumGuest
     };
     const isResponsive = isResponding(target);
     let isSettled = await close();
-    // Tries again if the browser has ignored the request, which happens while an earlier dialog of the page is closing.
+    // Tries to close the page again if the browser has ignored the first request. This happens while an earlier dialog
+    // of the page is closing.
     if (!isSettled && !this.isLeaveOpen && (await isResponsive)) isSettled = await close();
     // If the page has asked the user to confirm leaving it, waits for the answer without a time limit.
     if (!isSettled && this.isLeaveOpen) await settled;
@@ -302,7 +304,7 @@ export class ChromiumGuest
         resolve();
       };
       const stopListening = page.on('Inspector.targetCrashed', end);
-      // Fails if the process has already ended by itself, or if the guest page is closed.
+      // Continues even if this command fails, because the process has then already ended, or the guest page is closed.
       page.send('Page.crash').catch(end);
     });
     this.isEnding = false;
@@ -622,8 +624,7 @@ export class ChromiumGuest
       this.awaitsDocument = false;
       this.hangDetector.end();
       this.unreachable = frame.unreachableUrl ?? null;
-      // Reads the history again, because an error page is also an entry in it, although no "navigated" event is
-      // emitted.
+      // Reads the history again, because an error page also adds an entry to it, but causes no "navigated" event.
       if (frame.unreachableUrl) this.historyRead = this.readHistory();
       this.dialogs = { count: 0, areSilenced: false };
       this.popups.clear();
@@ -647,7 +648,7 @@ export class ChromiumGuest
       if (reason === 'remove') this.frames.delete(frameId);
     });
     session.on('Page.windowOpen', ({ url, windowFeatures }) => {
-      // Removes the entry of an earlier popup without an address, because this window could be mistaken for that popup.
+      // Forgets an earlier popup without an address, because the new window could be mistaken for it.
       this.popups.delete(BLANK);
       // Ignores windows with a toolbar, because only windows without one are popups.
       if (windowFeatures.includes('toolbar')) return;
@@ -796,7 +797,7 @@ export class ChromiumGuest
     const history = await this.askHistory();
     if (!history) return;
     const { currentIndex: index, entries } = history;
-    // Skips the blank page with which each guest page starts, because the user can't go back to it. If the computer is
+    // Skips the blank page that each guest page shows first, because the user can't go back to it. If the computer is
     // busy, the history may contain it twice.
     const first = entries.findIndex(({ url }) => url !== BLANK);
     this.history = { first: first < 0 ? index : first, index, last: entries.length - 1 };

@@ -28,7 +28,7 @@ export class HangDetector {
     }
   }
 
-  /** Stops waiting, because the page has responded or another one has replaced it. */
+  /** Stops waiting for a response, because the page has responded or another one has replaced it. */
   end(): void {
     clearTimeout(this.alarm);
     this.alarm = undefined;

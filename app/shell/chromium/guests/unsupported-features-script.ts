@@ -1,8 +1,8 @@
 import { PRINTING_REQUESTED, RECORDING_REQUESTED } from '../../guest-messages';
 
 /**
- * A script that runs among the page's own ones. It reports when the page tries to print, or to use the camera or the
- * microphone, because the browser refuses these requests without telling the shell.
+ * A script that runs together with the page's own scripts. It reports when the page tries to print, or to use the
+ * camera or the microphone, because the browser refuses these requests without telling the shell.
  */
 export const UNSUPPORTED_FEATURES_SCRIPT = `(() => {
   // Removes functions that always fail in guest pages. Without them, pages use file inputs and downloads instead.

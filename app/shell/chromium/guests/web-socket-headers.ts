@@ -19,7 +19,7 @@ const MANIFEST = {
   },
 };
 
-/** Creates the rules with which a browser extension sets the headers of WebSocket requests. */
+/** Creates the rules that make a browser extension set the headers of WebSocket requests. */
 export function createWebSocketHeaderRules(entries: WebSocketHeaders[]): unknown[] {
   return entries
     .filter(({ headers }) => Object.keys(headers).length > 0)
