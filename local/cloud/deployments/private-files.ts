@@ -5,15 +5,9 @@ import { isSensitiveEvenIfCommitted } from '../../../base/common/sensitive-proje
 import { isServerSource } from '../../../base/node/project/find-server';
 import type { ProjectFiles } from '../../../base/node/project/project-files';
 
-/**
- * Matches paths that contain a name with a dot at the beginning, such as `.git` or `.env`. Leaves out `.well-known`,
- * which browsers may request.
- */
+/** Matches names that begin with a dot, such as `.git` or `.env`, except `.well-known`, which browsers request. */
 export const HIDDEN_PATH = /(?:^|\/)\.(?!well-known(?:\/|$))/;
-/**
- * Matches databases, code and settings, which usually belong to a server. Visitors may read them only if a page names
- * them.
- */
+/** Matches databases, code and settings, which usually belong to a server. Public only if a page names them. */
 const SERVER_FILE =
   /(?:^|\/)(?:package(?:-lock)?\.json|(?:docker-)?compose[^/]*\.ya?ml)$|\.(?:db|sqlite3?|sql|ini|py|[cm]?ts|go|java|cs|rs|kt)$/i;
 const PROGRAM = /\.(?:inc|rb|pl|cgi|pyc)$/i;
@@ -36,10 +30,7 @@ const IMPORTED = /\b(?:from|import)\s*\(?\s*["']([^\s"']+)/g;
 const SOURCE_ALIAS = /^[@~]\//;
 /** Matches file names in a server's source code, except in HTML that the server writes (`src="…"`). */
 const LOADED = /(?<!=)["'`]([^\s"'`<>]+)["'`]/g;
-/**
- * The maximum size of the files that are searched, in bytes. Larger ones may be videos, which can also have the
- * extension `.ts`.
- */
+/** The maximum size of searched files, in bytes. Larger ones may be videos, which can also have the extension `.ts`. */
 const LONGEST_SOURCE = 256 * 1024;
 const READ_AT_ONCE = 16;
 const MODULE_ENDINGS = ['', '.js', '.mjs', '.cjs', '.ts', '.tsx', '.jsx', '/index.js', '/index.ts'];
@@ -120,8 +111,7 @@ export function createPrivateFileCheck(root: string, isBuilt: ProjectFiles['has'
       const imported = namesIn(text, IMPORTED);
       for (const written of namesIn(text, NAMED)) {
         const name = written.replace(SOURCE_ALIAS, '/src/');
-        // Imports are relative to the importing script, and other addresses to the page or to the top folder of the
-        // site.
+        // Imports are relative to the script that contains them, other addresses to the page or the site's top folder.
         for (const folder of new Set([name.startsWith('/') ? '' : dirname(path), page])) {
           const target = join(folder, name).replace(/^\//, '');
           const file = (imported.includes(written) && findModule(files, target)) || target;

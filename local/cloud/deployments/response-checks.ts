@@ -10,10 +10,7 @@ import { HIDDEN_PATH, isPrivateName, listFiles, normalizeFileName } from './priv
 /** Checks a response. Returns the part that was read for this, or null if the response reveals a private file. */
 export type ResponseCheck = (answer: IncomingMessage) => Promise<Buffer | null>;
 
-/**
- * How many bytes at the beginning of a response are compared with private files. If they are the same, the response is
- * withheld.
- */
+/** The number of bytes at the beginning of a response that are compared with private files. */
 const COMPARED = 64 * 1024;
 /** Matches database journals, which may exist only for a moment, and package caches, which can contain server code. */
 const NEVER_PUBLIC = /\.(?:db|sqlite3?)-(?:wal|shm|journal)|\/node_modules\/\.(?!vite\/)/;
@@ -28,10 +25,7 @@ function decode(url: string): string {
   return address.normalize('NFKC').toLowerCase().replaceAll('\\', '/');
 }
 
-/**
- * Returns the first characters of the private files that may be at an address. An empty string means that every
- * response must be withheld.
- */
+/** Returns the beginnings of the private files that may be at a URL. An empty string matches every response. */
 async function findPrivateStarts(files: PrivateFileCheck, address: string, requestedAt: number) {
   if (NEVER_PUBLIC.test(address)) return [''];
   const privateStarts = new Set<string>();

@@ -45,10 +45,7 @@ interface RememberedElement {
 type SavedSnapshot = { address: string; elements: [key: string, element: RememberedElement][] };
 
 declare global {
-  /**
-   * The remembered elements, by their locators. Shared by two bundles: the agents' tools, and the script for marking
-   * elements.
-   */
+  /** The elements by their locators. Shared by two bundles: the agents' tools, and the script for annotations. */
   var __vostrelRememberedElements: Map<string, RememberedElement> | undefined;
 }
 
@@ -107,9 +104,7 @@ export function readCalendarDays(element?: Element | null): string {
   return texts.every((text) => /^\d{0,2}$/.test(text)) ? texts.join(' ') : '';
 }
 
-/**
- * Returns whether a button is in a calendar header that contains only buttons, and none of the others has its label.
- */
+/** Returns whether a button is in a calendar header that contains only buttons, all with different labels. */
 function isInCalendarHeader(element: Element): boolean {
   const header = element.closest(':has(+ * td)');
   if (!header || !readCalendarDays(header.nextElementSibling?.querySelector('td'))) return false;
@@ -135,20 +130,14 @@ const countAll = (texts: readonly string[]) =>
   new Map(Array.from(Map.groupBy(texts, String), ([text, same]) => [text, same.length]));
 
 interface Row {
-  /**
-   * The row's text, first without small numbers and then in full. Both begin with the element's position in the row,
-   * such as "1/2".
-   */
+  /** The row's text without small numbers, and in full. Each begins with the element's position, such as "1/2". */
   texts: string[];
   /** The first of the `texts` that no other row has. */
   uniqueText?: string;
   name: string;
 }
 
-/**
- * Returns for each element its largest parent that doesn't contain all the others, so that these parents tell the
- * elements apart.
- */
+/** Returns the largest parent of each element that doesn't contain all the others. It tells the elements apart. */
 function partsOf(elements: readonly Element[], height: number): Set<Element> {
   const parts = new Set(elements.map((each) => boxesAround(each)[height] ?? each));
   return parts.size > 1 ? parts : partsOf(elements, height - 1);
@@ -168,12 +157,10 @@ function readRows(elements: readonly Element[], height: number): Map<Element, Ro
   const counts = countAll(boxes.flatMap(({ names }) => names.filter(Boolean)));
   const rows = new Map<Element, Row>();
   for (const { group, text, names, isRow } of boxes) {
-    // Uses one of the rarest texts as the row's name. Identical cards may share a name, but a text in all rows can't be
-    // one.
+    // One of the rarest texts is the row's name. Identical cards may share a name, but not all rows.
     const lowest = Math.min(boxes.length - 1, ...names.flatMap((each) => counts.get(each) ?? []));
     const rarest = names.filter((each) => counts.get(each) === lowest);
-    // If the elements aren't in separate rows, as in "Ann [Edit] Bob [Edit]", there may be no name that fits all of
-    // them.
+    // If the elements aren't in separate rows, as in "Ann [Edit] Bob [Edit]", no name may fit all of them.
     const between = isRow ? [] : names.slice(names.indexOf(''), names.lastIndexOf(''));
     const isMixed = new Set(rarest.map((each) => between.includes(each))).size > 1;
     const name = rarest.find((each) => /\p{L}{3}/u.test(each)) ?? rarest.join(' ');
@@ -199,18 +186,13 @@ function chooseSelector(query: ElementQuery, { text, rowText }: RememberedElemen
   }
 }
 
-/**
- * Identifies elements by their texts. Caches the texts, so a new instance is needed whenever the page may have changed.
- */
+/** Identifies elements by their texts, which it caches. Create a new instance whenever the page may have changed. */
 export class ElementIdentifier {
   private readonly snapshot: SavedSnapshot['elements'] = [];
   private readonly elements: Record<string, Map<string, Element[]>> = {};
   private readonly rows: Record<string, Map<Element, Row>> = {};
 
-  /**
-   * Returns the selector for the agent, and the name of the element's row if other rows contain an element with the
-   * same text.
-   */
+  /** Returns the selector for the agent, and the name of the row if elements in other rows have the same text. */
   remember(query: ElementQuery, element: Element): { selector: string; row: string } {
     const identified = this.identify(element);
     const selector = chooseSelector(query, identified);
@@ -293,10 +275,7 @@ export interface FoundElements {
   lost: string;
 }
 
-/**
- * Finds the element that an earlier snapshot has listed with this locator. If there is none, finds the elements that
- * match the selector.
- */
+/** Finds the element that an earlier snapshot has listed with this locator, or else what matches the selector. */
 export function findElements(query: ElementQuery): FoundElements {
   const known = query.isToCome ? undefined : remembered.get(keyOf(query));
   if (!known) {
