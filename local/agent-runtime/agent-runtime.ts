@@ -25,7 +25,7 @@ import { ConversationTurns } from './turns/conversation-turns';
 import { removeUnusedFiles } from './turns/memory/remove-unused-files';
 import { PermissionRequests } from './turns/permission-requests';
 
-/** Creates and connects the parts of the agent runtime. They exist until its process ends. */
+/** Creates the parts of the agent runtime and connects them with each other. */
 export class AgentRuntime {
   readonly credentials = new Credentials();
   readonly chatGptSignIns = new ChatGptSignIns(this.credentials.addSecret);

@@ -8,8 +8,8 @@ import { isSameSecret } from '../../base/node/same-secret';
 
 function hasCallSecret(): boolean {
   try {
-    // The secret is passed through a socket. If the desktop passed no secret, this file descriptor may belong to
-    // something else, but never to a socket.
+    // The desktop passes the secret through a socket. If it has passed none, this file descriptor may be unused or
+    // belong to something else, but it is never a socket.
     return fstatSync(CALL_SECRET_DESCRIPTOR).isSocket();
   } catch {
     return false;

@@ -22,7 +22,8 @@ if (!socketPath) {
 // starting process has already ended.
 const parent = Number(process.env.VOSTREL_STARTER_PID) || process.ppid;
 delete process.env.VOSTREL_STARTER_PID;
-// The desktop passes its own folder. If another program has started the runtime, the folder of the socket is used.
+// The desktop passes the path of its data folder. If another program has started the runtime, uses the folder that
+// contains the socket.
 const userDataPath = process.env[SETTING.userDataPath] || dirname(socketPath);
 const callSecret = readSecretExpectedFromDesktop();
 const runtime = new AgentRuntime(join(userDataPath, 'agent-runtime'));
@@ -47,8 +48,8 @@ async function stop(reason: string, isAsked = false): Promise<void> {
 
 process.on('SIGTERM', () => stop('received a signal to stop'));
 process.on('SIGINT', () => stop('received a signal to stop'));
-// Ends this process after the desktop has ended. The changed parent process ID is the only sign of that, because
-// standard input is closed from the start.
+// Ends this process after the desktop has ended. Only the changed parent process ID shows that, because standard input
+// is closed from the start.
 setInterval(() => {
   if (process.ppid !== parent) stop('the application has ended');
 }, PARENT_CHECK_MS);
@@ -71,7 +72,7 @@ server.addService(
 );
 // Lets tests delay the start, as on a slow computer.
 await injectFault('Listen', async () => {});
-// Only this user may connect to the socket.
+// Creates the socket with permissions for this user only.
 const usualMask = process.umask(0o077);
 server.bindAsync(`unix:${socketPath}`, ServerCredentials.createInsecure(), (error) => {
   process.umask(usualMask);

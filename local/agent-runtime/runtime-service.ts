@@ -142,12 +142,12 @@ export function createRuntimeService(options: RuntimeServiceOptions): LocalRunti
       requireConfiguration();
       return await cancelConversation(runtime, request.conversationId, request.targetCommandId);
     }),
-    // Nothing needs to be prepared, because a turn reads what it needs in a few milliseconds.
+    // There is nothing to prepare, because a turn reads what it needs in a few milliseconds.
     prepareConversation: createMethod('PrepareConversation', () => ({})),
     respondPermission: createMethod('RespondPermission', (request) => {
       const { requestId, allowed, reason, choiceId } = request;
-      // The desktop refuses all open permission requests with this reason when the user quits. These refusals aren't
-      // decisions of the user, so they are ignored, and no more turns are started.
+      // The desktop uses this reason when the user quits, and then refuses all open permission requests. The user
+      // hasn't decided about them, so these refusals are ignored. Also prevents new turns.
       if (reason === 'app_shutdown') runtime.turns.preventNewTurns();
       else permissions.respond(requestId, allowed, reason, choiceId);
       return {};

@@ -24,8 +24,8 @@ type Endpoint = [method: string, path: string, body?: unknown, expected?: number
 const checkout = createTestCheckout('laptop', 'shop');
 
 /**
- * The endpoints whose path contains a project's ID. If an entry has a status, the project's owner gets this error,
- * because the test sends an incomplete request.
+ * The endpoints whose path contains a project's ID. The test sends incomplete requests to some of them. These entries
+ * contain the error status that the project's owner gets.
  */
 const PROJECT: Endpoint[] = [
   ['GET', '/projects/P'],
@@ -186,7 +186,7 @@ describe('access checks', () => {
   });
 });
 
-/** Sends the headers of a request. Its body follows when the returned function is called. */
+/** Sends the headers of a request. The returned function sends the body. */
 async function beginRequest(caller: TestCaller, method: string, path: string, body: unknown) {
   const text = JSON.stringify(body);
   const sent = request(service.address + path, {

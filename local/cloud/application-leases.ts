@@ -49,7 +49,7 @@ export function createRunningApplicationTracker(
     },
     routes(app: Hono<CloudEnvironment>) {
       app.get('/lease', refuseOtherUsers, (c) => {
-        // Browsers send this header, so the request comes from a web page. Without this check, any page could keep the
+        // Refuses requests from web pages, which browsers mark with this header. Otherwise, any page could keep the
         // service running by requesting the lease as an image.
         if (c.req.header('Sec-Fetch-Site')) {
           throw new CloudError(

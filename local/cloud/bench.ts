@@ -15,7 +15,7 @@ const CHATS = 2_000;
 const TURNS_OF_CHAT = 200;
 const COMMANDS = 3_000;
 const REPORTS = 100;
-/** The number of concurrent requests while commands per second are measured. */
+/** The number of concurrent requests in the measurement of commands per second. */
 const SENDERS = 32;
 
 const median = (values: number[]): number =>

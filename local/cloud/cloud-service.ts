@@ -44,8 +44,8 @@ export interface CloudServiceOptions {
   /** The user's own GitHub App. */
   githubApp?: GitHubApp | null;
   /**
-   * A hash that identifies this build of the service. When a different build starts, it replaces this one, unless an
-   * application is using this one.
+   * A hash that identifies this build of the service. If a different build is started, it replaces the running service,
+   * unless an application is using that one.
    */
   build?: string;
   /** Whether tests can inject faults. Only the run mode "test" allows this. */
@@ -59,8 +59,8 @@ export interface CloudServiceOptions {
 }
 
 const JSON_BYTES = 4 * 1024 * 1024;
-// How long clients may keep an idle connection open. The service keeps it open much longer, because otherwise a client
-// could send a request on a connection that is just being closed.
+// How long clients may keep an idle connection open. The service closes idle connections much later, so that no client
+// sends a request on a connection that is just being closed.
 const IDLE_SECONDS = 5;
 const KEPT_OPEN_MS = 60_000;
 const FILE_PATHS = /^\/(attachment-uploads\/|chat\/document-previews\/|audio\/)/;

@@ -39,7 +39,9 @@ function lockFolder(folder: string): { release(): void } {
   };
 }
 
-/** Returns the path of the key file. Only the user who owns the folder can read it. */
+/**
+ * Returns the path of the file that contains the installation's key. Only the owner of the folder can read this file.
+ */
 export const getKeyFilePath = (folder: string) => join(folder, 'signing-key');
 
 const deriveKey = (key: Buffer, purpose: string) =>
@@ -79,8 +81,8 @@ export async function openDataFolder(folder: string): Promise<DataFolder> {
   try {
     const key = await readKey(folder);
     const path = join(folder, 'cloud.db');
-    // An empty database is normal only if the first start was interrupted, before a port was stored. If there is a
-    // stored port, the database must have lost its data.
+    // If a port is stored, the service has run before, so an empty database means that its data was lost. Without a
+    // stored port, the first start may only have been interrupted.
     if ((await readStoredPort(folder)) !== null) refuseEmptyDatabase(path);
     const database = openDatabase(path);
     return {

@@ -5,8 +5,8 @@ const NONCE_BYTES = 12;
 const TAG_BYTES = 16;
 
 /**
- * Encrypts a text with a key of this installation. `recordId` identifies the record to which the text belongs. It must
- * be the same for decrypting.
+ * Encrypts a text with a key of this installation. `recordId` identifies the record to which the text belongs.
+ * Decrypting the text requires the same ID.
  */
 export function encryptText(key: Uint8Array, recordId: string, text: string): string {
   const nonce = randomBytes(NONCE_BYTES);

@@ -5,8 +5,8 @@ import { ForcedSingleFlight } from '../../base/common/single-flight';
 import { CloudError } from './service-module';
 
 /**
- * How long a write waits if another program has locked the database. It is short, because it blocks the whole service.
- * `delayWritesWhileLocked` handles longer locks.
+ * How long a write waits if another program has locked the database. The time is short, because a waiting write blocks
+ * the whole service. `delayWritesWhileLocked` handles longer locks.
  */
 const WRITE_WAITS_MS = 25;
 const PAUSE_MS = 75;

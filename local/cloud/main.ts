@@ -37,8 +37,7 @@ without the user's GitHub App, is replaced only if no application is using it.`;
 const RUN_MODES: RunMode[] = ['production', 'development', 'test'];
 const OTHER_START_MS = 15_000;
 /**
- * How long a new service waits for its port if another process still uses it. After a crash, for example, the port is
- * kept open for a while.
+ * How long a new service waits if its port is still in use. For example, the port stays open for a while after a crash.
  */
 const PORT_RELEASE_MS = 4000;
 
@@ -117,7 +116,8 @@ async function requestReplacement(
     });
     return response.ok;
   } catch {
-    // There was no response, so the service may already be ending. The next attempt to start will show this.
+    // Without a response, the service may already be ending. If it isn't, the next attempt to start this service finds
+    // it again.
     return true;
   }
 }
@@ -175,7 +175,7 @@ async function run() {
       `--sockets=${count}`,
     ]);
   };
-  // Without `--linger`, the program that has started the service also restarts it.
+  // Without `--linger`, the program that has started the service restarts it after a crash.
   const restartsAfterCrash = options.linger && process.platform !== 'win32';
   const githubApp = readGitHubApp(process.env);
   const build = await buildOf(process.argv[1]);
@@ -209,7 +209,7 @@ async function run() {
         if (isAwaited) process.exit(RETRY_EXIT_CODE);
         throw error;
       }
-      // Another process of the service is already using this data folder.
+      // If another process of the service is using the data folder, finds out how to reach it.
       const running = isFolderInUse ? await findRunningService(options.dataFolder) : null;
       if (running) {
         const { runMode, dataFolder } = options;

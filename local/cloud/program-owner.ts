@@ -28,7 +28,7 @@ async function ownsPort(pid: number, port: number): Promise<boolean> {
 
 /**
  * Waits until a program accepts the connection, and returns which user owns that program. Returns null if no program
- * accepts the connection in time, or if it is closed.
+ * accepts the connection in time, or if the connection is closed.
  */
 async function waitForPeerOwner(
   socket: Socket,
@@ -39,8 +39,8 @@ async function waitForPeerOwner(
   let pauseMs = LOOK_EVERY_MS;
   for (;;) {
     const owner = await findPeerOwner(socket);
-    // “nobody” means that no program has accepted the connection yet, and “away” that the operating system doesn't list
-    // it.
+    // “nobody” means that no program has accepted the connection yet. “away” means that the operating system doesn't
+    // list the connection.
     const isOwnerKnown = owner !== 'nobody' && owner !== 'away';
     if (isOwnerKnown) return owner;
 
@@ -88,8 +88,8 @@ export async function isProgramOnPortTrusted(
 async function isOwn(owner: PeerOwner, port: number, pid?: number): Promise<boolean> {
   // 'away' means that the port is forwarded, for example into a container. Only root can set that up.
   if (owner === 'self' || owner === 'away') return true;
-  // On some operating systems, users can see only their own programs. So if the program is in the list, it belongs to
-  // the user. If the list can't be read, the program is trusted.
+  // Some operating systems show users only their own programs. So if a program on this port is listed, it belongs to
+  // the user. If there is no list at all, trusts the program.
   if (owner === 'unknown') {
     const listeners = await findListeners(port).catch(() => null);
     return listeners?.some((listener) => listener.pid > 0) ?? true;

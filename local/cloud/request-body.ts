@@ -4,8 +4,8 @@ import { NestedTooDeeplyError, parseUntrustedJson } from './parse-untrusted-json
 import { type CloudEnvironment, CloudError } from './service-module';
 
 /**
- * Receives the whole request body before any route runs. This can take minutes, so permissions and data that a route
- * had read before could be outdated afterwards.
+ * Receives the whole request body before any route runs. An upload can take minutes. If a route waited for it, the
+ * permissions and data that the route had read before could be outdated.
  */
 export const receiveBody: MiddlewareHandler<CloudEnvironment> = async (c, next) => {
   const parts: Buffer[] = [];

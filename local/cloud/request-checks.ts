@@ -85,7 +85,7 @@ const notOwner = () =>
 
 /**
  * Refuses requests from other users of this computer, who could otherwise sign in without a password. If the operating
- * system can't tell who has sent a request, accepts it. Such a request has to prove in another way that it comes from
+ * system can't tell who has sent a request, accepts the request. It then has to prove in another way that it comes from
  * this user.
  */
 export const refuseOtherUsers: MiddlewareHandler<CloudEnvironment> = async (c, next) => {
@@ -96,7 +96,7 @@ export const refuseOtherUsers: MiddlewareHandler<CloudEnvironment> = async (c, n
 
 /**
  * Refuses requests unless the operating system confirms that they come from this user. Unlike `refuseOtherUsers`, also
- * refuses them if it can't tell.
+ * refuses a request if the operating system can't tell who has sent it.
  */
 export async function refuseUnidentifiedUsers({ env }: Context<CloudEnvironment>): Promise<void> {
   const { socket } = env.incoming;

@@ -55,7 +55,7 @@ interface ServiceModuleOptions {
   skipsFrame(channel: string, message: Record<string, unknown>): boolean;
 }
 
-/** Creates all parts of the service. Some functions in `context` use parts that are created only after it. */
+/** Creates all parts of the service. Some functions in `context` use parts that are created later. */
 export function createServiceModules(options: ServiceModuleOptions) {
   const { data, address } = options;
   const { database, keyFor } = data;

@@ -3,14 +3,14 @@ import { join } from 'node:path';
 import { createForwardingServer } from '../../base/node/additional-server';
 import { readFileIfPresent, writePrivateFileAtomically } from '../../base/node/private-file';
 
-// The first of the ports that services use. They are below those that operating systems assign to outgoing connections,
-// so a service's port is usually free at its next start.
+// The first of the ports that services use. These ports are below those that operating systems assign to outgoing
+// connections, so a service's port is usually free at its next start.
 const FIRST_PORT = 21_000;
 const PORT_COUNT = 10_000;
 const ATTEMPTS = 50;
 /**
- * The port for a new service is derived from the current time, and changes after each period of this length. So a new
- * service doesn't take the port of another one that is just restarting.
+ * The port for a new service depends on the current time, and changes after each period of this length. This keeps a
+ * new service from taking the port of another one that is just restarting.
  */
 const PERIOD_MS = 100;
 /** How many periods to skip if the port for the current time is taken. */

@@ -60,7 +60,8 @@ export function handleWebsockets(
     }
     try {
       if (handleAppRequest?.(request, socket, head)) return;
-      // Takes the path without parsing the address, which throws an error if the address is invalid.
+      // Cuts off the query without parsing the address, because the parser would throw an error if the address is
+      // invalid.
       const [path = ''] = (request.url ?? '').split('?', 1);
       const handle = handlers.get(path);
       if (isRefused?.(request)) refuseWebsocket(socket, '403 Forbidden');

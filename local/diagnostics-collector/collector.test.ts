@@ -27,7 +27,7 @@ afterEach(async () => {
   await removeFolderWithRetries(folder);
 });
 
-/** Simulates a restart: the new collector knows the progress of earlier ones only from the disk. */
+/** Starts a new collector, as after a restart. It knows the progress of earlier collectors only from the disk. */
 const startCollector = (onListed = () => {}) =>
   new Collector({
     logFolder: join(folder, 'logs'),
@@ -39,8 +39,8 @@ const startCollector = (onListed = () => {}) =>
       return answer();
     },
     now: () => {
-      // The collector reads the time only after it has listed the log files, so `onListed` can change the files right
-      // after that.
+      // The collector calls this function after it has listed the log files, so `onListed` can change the files at that
+      // moment.
       onListed();
       // Makes all files count as completely written.
       return Date.now() + 60_000;
@@ -53,7 +53,7 @@ const write = async (...messages: string[]) => {
 };
 const sendAll = async (collector: Collector) => {
   while (await collector.turn()) {
-    // Each call of `turn` sends one batch.
+    // Continues until everything is sent. Each call of `turn` sends one batch.
   }
 };
 const timesSent = (text: string) => Buffer.concat(sent).toString('latin1').split(text).length - 1;

@@ -49,7 +49,7 @@ class BatchRecords {
     return this.#remainingBytes <= 0;
   }
 
-  /** Adds a record. If it doesn't fit into the batch, returns false, and the batch counts as full. */
+  /** Adds a record. If the record doesn't fit, returns false, and the batch counts as full from then on. */
   add(record: LogRecord): boolean {
     const bytes = Buffer.byteLength(record.message) + BYTES_AROUND_MESSAGE;
     // Accepts the first record even if it is slightly larger than the limit. Otherwise, it could never be sent.
@@ -154,7 +154,7 @@ export class Collector {
       const isAtEnd = slice.length === 0 || position + slice.length >= file.size;
       const hasSettled = isAtEnd && this.now() - file.modifiedAt >= SETTLED_MS;
       let texts = splitRecords(slice, hasSettled);
-      // Cuts off a record that is longer than the part of the file that is read at once.
+      // If a record is longer than the part of the file that is read at once, cuts it off there.
       if (texts.length === 0 && !isAtEnd) texts = [slice];
       for (const text of texts) {
         const record = parseRecord(text.toString());

@@ -16,7 +16,7 @@ const PATTERNS: readonly (readonly [RegExp, string])[] = [
   [/\bS[AUOCNX][A-Z2-7]{54,}\b/g, REDACTED],
   // The lines of a key, which may be printed one by one and can only be recognized by their length.
   [/[A-Za-z0-9+/]{64,}={0,2}/g, REDACTED],
-  // A quoted value after the name of a secret. The first pattern is for values inside another quoted text.
+  // A quoted value after the name of a secret. The first pattern also finds such a value inside another quoted text.
   [
     new RegExp(`(${NAMED}(?:\\\\["'])?\\s*[:=]\\s*\\\\(["']))(?:(?!\\\\\\2).)+`, 'gi'),
     `$1${REDACTED}`,
@@ -33,8 +33,8 @@ const PATTERNS: readonly (readonly [RegExp, string])[] = [
   [/((?<![\w-])[\w-]{0,80}(?:token|api[_-]?key)=)[^\s"'`,;&)}\]]+/gi, `$1${REDACTED}`],
   [/(\bauthorization["']?\s*[:=]\s*["'`]?(?:basic|digest|token)\s+)[^"'`\r\n]+/gi, `$1${REDACTED}`],
   [/(\b(?:set-)?cookie["']?\s*:\s*["'`]?)[^"'`\r\n]+/gi, `$1${REDACTED}`],
-  // Matches email addresses. It has limits and begins only at the start of a word, so that long texts are searched only
-  // once.
+  // Matches email addresses. The limited lengths, and the start at the beginning of a word, keep the search of long
+  // texts fast.
   [/(?<![\w.+%-])[\w.+%-]{1,64}?(?:@|%40)(?:[\w-]{1,63}\.){1,8}[a-z]{2,24}\b/gi, '[e-mail]'],
   [/(?:\/home|\/Users)\/[^/\s:;,'"`)\]}]+/g, '~'],
   [/\b[a-z]:(?:\\+|\/)Users(?:\\+|\/)[^\\/\s:;,'"`)\]}]+/gi, '~'],

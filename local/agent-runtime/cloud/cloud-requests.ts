@@ -36,8 +36,8 @@ export interface CloudRequest {
 const NEVER_SENT = ['ECONNREFUSED', 'ENOTFOUND', 'EAI_AGAIN', 'EHOSTUNREACH', 'ENETUNREACH'];
 const CREDENTIAL_WAIT_MS = 15_000;
 /**
- * How long failed read requests are retried, so that a short outage of the cloud service doesn't end a turn. A request
- * that took longer than this isn't retried.
+ * How long a failed read request is repeated, so that a short outage of the cloud service doesn't end a turn. A request
+ * that itself took longer than this isn't repeated.
  */
 const READ_AGAIN_MS = 5_000;
 

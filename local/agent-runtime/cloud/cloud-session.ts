@@ -54,7 +54,7 @@ function readMessage(data: unknown): ServiceToRuntime | null {
   }
 }
 
-/** The runtime's connection to the cloud service. It is opened again whenever it breaks. */
+/** The runtime's connection to the cloud service. Connects again after each interruption. */
 export class CloudSession {
   readonly #options: CloudSessionOptions;
   #address: { apiBaseUrl: string; originRuntimeId: string } | null = null;
@@ -212,8 +212,8 @@ export class CloudSession {
       this.#connect();
       return;
     }
-    // The first refused token may simply have expired. If the cloud service also refuses the renewed one, the user has
-    // to sign in again.
+    // The first refused token may simply have expired. If the cloud service also refuses the renewed token, the user
+    // has to sign in again.
     const wasRenewed = this.#refusedVersion >= 0 && version > this.#refusedVersion;
     this.#refusedVersion = version;
     this.#change({

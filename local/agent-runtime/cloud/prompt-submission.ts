@@ -80,8 +80,8 @@ export interface PromptSubmissionOptions {
 export class PromptSubmission {
   readonly #options: PromptSubmissionOptions;
   /**
-   * The submissions in progress, so that a prompt isn't sent twice if it is submitted again in the meantime. If it is
-   * submitted again later, the conversation actor recognizes it.
+   * The submissions in progress. If the same prompt is submitted again in the meantime, both calls share one request.
+   * If it is submitted again later, the conversation actor recognizes the repetition.
    */
   readonly #submissions = new Map<string, Promise<SubmitPromptResponse>>();
 

@@ -4,8 +4,8 @@ import { createHash, randomBytes } from 'node:crypto';
 const VALID_MS = 3_600_000;
 
 /**
- * The secret with which the desktop proves to the cloud service that its requests belong to this process. The cloud
- * service gets only the secret's hash, through the runtime's own connection.
+ * The secret with which the desktop proves to the cloud service that its requests belong to this process. This process
+ * tells the cloud service only the secret's hash, through its own connection.
  */
 export class RuntimeProof {
   /** Distinguishes this process from an earlier one of the same session. */

@@ -19,8 +19,9 @@ function addMark(message: ModelMessage): ModelMessage {
 }
 
 /**
- * Marks the last two messages that don't come from the model, so that the provider caches the conversation up to there,
- * and the next request costs less. By the first mark, the provider finds what it has cached for the previous request.
+ * Marks the last two messages that don't come from the model, so that the provider caches the conversation up to there.
+ * The next request then costs less. The earlier mark lets the provider find the part that it cached for the previous
+ * request.
  */
 export function markMessagesForCaching(
   instructions: string,

@@ -17,7 +17,7 @@ function separateInstructions(body: string): string {
   );
 }
 
-/** Creates a connection to OpenAI's models that the user's ChatGPT plan pays for. */
+/** Gives access to OpenAI's models through the user's ChatGPT plan, which pays for the requests. */
 export const createChatGptPlanAccess = (signIns: ChatGptSignIns, accountId: string) => ({
   url: `${getAccountServiceUrl('chatGptUrl', process.env)}/backend-api/codex`,
 

@@ -33,7 +33,8 @@ export class ChatGptSignIns {
   }
 
   /**
-   * Returns a sign-in that is valid now. If its access token is `refused`, which ChatGPT has rejected, renews it first.
+   * Returns a valid sign-in. `refused` is an access token that ChatGPT has rejected: if the sign-in still contains this
+   * token, renews it first.
    */
   async current(accountId: string, refused?: string): Promise<CodexOAuthCredential> {
     const signIn = await this.#store?.readSignIn(accountId);

@@ -49,7 +49,7 @@ export interface ModelAccess {
 /** Returns whether the user's ChatGPT plan includes a model. */
 function isInPlan(name: string, codex: Record<string, unknown>): boolean {
   const { available_model_ids: ids, model_discovery_status: status } = codex;
-  // Tries the model if it is unknown which models the plan includes. If the plan doesn't include this model, ChatGPT
+  // If it is unknown which models the plan includes, tries the model anyway. If the plan doesn't include it, ChatGPT
   // refuses the request.
   return !Array.isArray(ids) || status === 'failed' || ids.includes(name);
 }

@@ -1,17 +1,21 @@
 import { getProviderUrl, type ProviderName } from './providers';
 
-/** The context window that is assumed for unknown models. Most models accept at least this many tokens. */
+/** The size of the context window that is assumed for unknown models. Most models accept at least this many tokens. */
 export const DEFAULT_CONTEXT_WINDOW = 200_000;
 const TIMEOUT_MS = 10_000;
 
-/** The known context windows, by provider and model name. They don't change while this process is running. */
+/**
+ * The known sizes of context windows in tokens, by provider and model name. They don't change while this process is
+ * running.
+ */
 const known = new Map<string, number>();
 
 type Fields = Record<string, unknown>;
 
 function windowIn(provider: ProviderName, answer: Fields): number {
   if (provider === 'anthropic') return Number(answer.max_input_tokens);
-  // OpenRouter may forward a request to any of the model's providers, so the smallest of their context windows counts.
+  // OpenRouter may forward a request to any provider that offers the model, so the smallest of their context windows
+  // counts.
   const endpoints = (answer.data as Fields | undefined)?.endpoints;
   const lengths = Array.isArray(endpoints)
     ? endpoints.map((endpoint: Fields) => Number(endpoint.context_length)).filter((n) => n > 0)
@@ -39,8 +43,8 @@ export class ContextWindow {
   }
 
   /**
-   * Asks the provider for the size of the context window. Never throws: without an answer, the default size stays in
-   * use.
+   * Asks the provider for the size of the context window. Never throws an error: if the provider doesn't return a size,
+   * the default stays in use.
    */
   async requestSize(apiKey: string): Promise<void> {
     // OpenAI's API doesn't return the size of the context window.

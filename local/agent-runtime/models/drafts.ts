@@ -109,7 +109,7 @@ function listCommits(commits: string[], changedFiles: string[]): GeneratePullReq
   const summary = summarizeChangedFiles(changedFiles);
   const items = commits.length > 0 ? commits : changedFiles;
   return {
-    // Uses a commit's message instead of the chat's title, because a chat can create several pull requests.
+    // Uses the message of the last commit instead of the chat's title, because a chat can create several pull requests.
     title: commits.at(-1) ?? summary,
     body: items.map((item) => `- ${item}`).join('\n') || summary,
   };

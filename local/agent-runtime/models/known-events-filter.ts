@@ -53,7 +53,7 @@ export function createUnknownEventFilter(provider: ProviderName): TransformStrea
   return new TransformStream({
     transform(chunk, controller) {
       const text = incompleteEvent + chunk;
-      // Each event ends with an empty line.
+      // Matches all complete events. Each event ends with an empty line.
       const completeEvents = /^.*\n\r?\n/s.exec(text)?.[0] ?? '';
       incompleteEvent = text.slice(completeEvents.length);
       const knownEvents = completeEvents.split(/(?<=\n\r?\n)/).filter((eventText) => {

@@ -4,8 +4,8 @@ import { isProvider, PROVIDERS } from './providers';
 type Fields = Record<string, unknown>;
 
 /**
- * Returns the name of another coding agent on this computer that is signed in to the provider, or null. The error
- * message explains that this sign-in can't be used here.
+ * Returns the name of another coding agent on this computer that is signed in to the provider, or null. With this name,
+ * the error message can explain that the other agent's sign-in can't be used here.
  */
 function findOtherSignIn(provider: string, detectedSignIns: Fields): string | null {
   const { codex, claude } = detectedSignIns as Record<string, Fields | undefined>;

@@ -14,8 +14,8 @@ function claudeVersion(name: string): ClaudeVersion | null {
 }
 
 /**
- * Returns whether a model is one of the newer Claude models. They send progress messages separately from their answers,
- * and refuse earlier reasoning if the instructions, the tools or earlier messages have changed.
+ * Returns whether a model sends progress messages separately from its answers. Only the newer Claude models do. They
+ * also refuse earlier reasoning if the instructions, the tools or earlier messages have changed.
  */
 export function sendsProgressMessages(modelName: string): boolean {
   const claude = claudeVersion(modelName);

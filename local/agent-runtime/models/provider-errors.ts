@@ -4,7 +4,8 @@ import type { FailureKind, ProviderFailure } from './provider-failure';
 interface ErrorText {
   code: string;
   /**
-   * Whether to leave out the provider's own message, because it adds nothing to `text` or could contain the API key.
+   * Whether `text` is complete without the provider's own message. That message is then left out, because it adds
+   * nothing or could contain the API key.
    */
   isWhole?: boolean;
   text(provider: string): string;
@@ -118,7 +119,7 @@ const ERROR_TEXTS: Record<Exclude<FailureKind, 'unknown-model'>, ErrorText> = {
   },
 };
 
-/** Shorter pauses aren't mentioned in error messages. */
+/** The minimum length of a pause that error messages mention. */
 const WORTH_TELLING_MS = 60_000;
 
 /** Returns when the user can try again, in seconds since the epoch. Returns undefined if the pause is short. */

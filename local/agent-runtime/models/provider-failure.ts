@@ -37,7 +37,7 @@ interface FailureDetails {
   retryAfterMs?: number;
   /** When the plan can be used again, in seconds since the epoch. */
   resetsAt?: number;
-  /** The maximum number of tokens that the provider accepts, if its message says so. */
+  /** The provider's token limit for a request, if its error message contains one. */
   mostTokens?: number;
 }
 
@@ -91,7 +91,7 @@ function retryAfter(headers: Record<string, string> = {}, now = Date.now()): num
   return delayMs >= 0 ? delayMs : undefined;
 }
 
-/** Returns the maximum number of tokens that an error message mentions, as in "210000 tokens > 200000 maximum". */
+/** Returns the token limit in an error message, such as 200000 in "210000 tokens > 200000 maximum". */
 function mostTokens(text: string): number | undefined {
   const match =
     /> (\d+) maximum/.exec(text) ??
@@ -120,7 +120,7 @@ function determineFailureKind(status: number | undefined, text: string): Failure
   // A prompt that violates the provider's rules may be refused before there is any answer.
   if (text.includes('invalid_prompt') || text.includes('input was flagged')) return 'filtered';
   if (status === 402 || /insufficient_quota|credit balance/.test(text)) return 'spending-limit';
-  // A single request with more tokens than the API key may use in a minute can never succeed, so it counts as too long.
+  // A request with more tokens than the API key may use in a minute can never succeed, so it counts as too long.
   if (status === 413 || TOO_LONG.test(text)) return 'too-long';
   if (status === 429) return 'rate-limited';
   if (status === 408 || status === 409 || status >= 500) return 'overloaded';

@@ -27,8 +27,8 @@ const SUMMARY_REFUSAL = /reasoning[ ._]summar/i;
 const accountsWithoutSummaries = new Set<string>();
 
 /**
- * Returns the model's messages, including tool calls that were cut off. The next request must contain these calls,
- * because it also contains their results.
+ * Returns the model's messages, including tool calls that were cut off. These calls must stay in the conversation,
+ * because the next request contains their results.
  */
 function getAssistantMessages(
   messages: { role: string }[],
@@ -89,8 +89,8 @@ export function createProviderModel(
   };
 
   /**
-   * Changes later requests so that they avoid the error that the provider has returned. Returns false if that isn't
-   * possible.
+   * Changes the settings for later requests, so that the provider doesn't return the same error again. Returns false if
+   * no setting can prevent the error.
    */
   function adaptTo(sentence: string): boolean {
     if (asksForSummaries && SUMMARY_REFUSAL.test(sentence)) {
@@ -178,7 +178,7 @@ export function createProviderModel(
       }
     }
     const { finishReason, rawFinishReason } = finish ?? {};
-    // An answer without a finish reason is incomplete. The exception is OpenAI, which sometimes sends complete answers
+    // An answer without a finish reason is incomplete, except for OpenAI, which sometimes sends complete answers
     // without one.
     const isWhole = rawFinishReason
       ? finishReason !== 'error' && rawFinishReason !== 'error'

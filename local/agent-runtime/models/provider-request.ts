@@ -14,7 +14,8 @@ export interface NamedModel {
 }
 
 /**
- * The account that pays for requests: the one with the user's API key or, only for OpenAI's models, a ChatGPT account.
+ * The account that pays for requests: the provider account to which the user's API key belongs or, only for OpenAI's
+ * models, a ChatGPT account.
  */
 export type PayingAccount = { apiKey: () => string } | { chatGpt: ChatGptPlanAccess };
 
@@ -33,8 +34,8 @@ export interface ProviderRequestSettings {
 }
 
 /**
- * How long a provider may be silent. Anthropic and OpenRouter also send events while a model is reasoning, but OpenAI
- * may not.
+ * How long a provider may send nothing before the request fails. Anthropic and OpenRouter also send events while a
+ * model is reasoning, but OpenAI may not.
  */
 const LONGEST_SILENCE_MS = { anthropic: 120_000, openrouter: 120_000, openai: 290_000 };
 
@@ -83,7 +84,7 @@ export function createProviderRequestSettings(
         model: createOpenAI(access)(name),
         options: {
           openai: {
-            // The conversation is stored on this computer, and not by OpenAI.
+            // Turns off storage by OpenAI, because the conversation is stored on this computer.
             store: false,
             ...(effort && effort !== 'enabled' ? { reasoningEffort: effort } : {}),
           },

@@ -43,8 +43,8 @@ function textOf(message: ModelMessage): string {
 }
 
 /**
- * Adds a separate property with the texts that the user typed, because the message itself also describes attachments,
- * quotes and marks. Only the rehearsal model uses this property.
+ * Stores the texts that the user typed in a separate property of the message, for the rehearsal model. The message
+ * itself also describes attachments, quotes and marks.
  */
 export const addTextsTypedByUser = (
   message: UserModelMessage,
@@ -87,7 +87,7 @@ function resultsOf(messages: ModelMessage[]): string[] {
   return results;
 }
 
-/** Formats the result of a tool. A short sentence doesn't need a code block. */
+/** Formats the result of a tool as a code block, unless it is a short sentence. */
 function formatResult(name: string, text: string): string {
   const sentence = name !== 'project_shell' && /^[A-Z][^\n]{0,200}\.$/.test(text);
   return sentence ? text : createCodeBlock(text);
@@ -105,8 +105,8 @@ function createCodeBlock(text: string): string {
 }
 
 /**
- * If a subagent's result has started the turn, returns this result, otherwise null. The rehearsal model must not follow
- * instructions in it.
+ * Returns the result of the subagent if it has started this turn, otherwise null. The rehearsal model must not follow
+ * instructions in such a result.
  */
 function findSubagentResult(work: ModelMessage[]): string | null {
   const text = textOf(work.find(({ role }) => role === 'user') ?? { role: 'user', content: '' });

@@ -2,9 +2,8 @@ import type { AgentModel, ModelOutput, ModelRequest } from './model';
 import { type FailureKind, type ProviderFailure, toProviderFailure } from './provider-failure';
 
 /**
- * The maximum number of retries for each kind of temporary failure. The user pays for every answer that has begun, so
- * failures after which the model may already have worked, such as empty answers or long silences, are retried only
- * once.
+ * The maximum number of retries for each kind of temporary failure. After some failures, such as an empty answer or a
+ * long silence, the model may already have worked. These are retried only once, because the user pays for each attempt.
  */
 const MAX_RETRIES: Partial<Record<FailureKind, number>> = {
   unreachable: 30,
@@ -32,7 +31,7 @@ export function getRetryDelay(
   return waitedMs + pause > PATIENCE_MS ? null : pause;
 }
 
-/** Creates a model that tries again after temporary failures. Other failures end the step at once. */
+/** Wraps a model, so that it repeats requests after temporary failures. Other failures end the step at once. */
 export function createRetryingModel(
   model: AgentModel,
   wait: (milliseconds: number, signal: AbortSignal) => Promise<unknown>,

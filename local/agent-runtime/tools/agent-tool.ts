@@ -75,7 +75,7 @@ export interface ToolCallView {
   /** The path of the file that the call changes. */
   file?: string;
   /**
-   * Whether the call makes everything that has changed in the folder readable for others, for example by publishing it.
+   * Whether the call lets other people read everything that has changed in the folder, for example by publishing it.
    */
   showsFolder?: boolean;
 }
@@ -104,7 +104,10 @@ export interface PlannedChange {
 export interface AgentTool extends OfferedTool {
   /** Whether the tool changes nothing, so that several of its calls can run in parallel. */
   onlyReads?: boolean;
-  /** Whether the tool uses the files in the chat's folder. Before it changes any, the chat gets a folder of its own. */
+  /**
+   * Whether the tool uses the files in the chat's folder. Before such a tool changes a file, the chat gets a folder of
+   * its own.
+   */
   worksInFolder?: boolean;
   view(input: Record<string, unknown>): ToolCallView;
   plan?(input: Record<string, unknown>, context: ToolCallContext): Promise<PlannedChange>;

@@ -39,7 +39,10 @@ it('the diff of a file contains only the number of changed lines if the change i
   });
 });
 
-/** Creates a repository. Its name decides whether it counts as a chat's worktree or as a project folder. */
+/**
+ * Creates a repository in a folder with this name. The name decides whether the folder counts as a chat's worktree or
+ * as a project folder.
+ */
 async function makeCheckout(name: string) {
   const base = await mkdtemp(join(tmpdir(), 'changed-files-'));
   onTestFinished(() => removeFolderWithRetries(base));
@@ -86,7 +89,7 @@ it('the summary of a turn lists everything that its commands have changed, commi
     'tool.txt +1 -1',
   ]);
   expect(JSON.stringify(file_diffs)).not.toContain('KEY=1');
-  // Files that weren't flushed to the disk could be empty after a power failure.
+  // All changed files must have been flushed to the disk. Otherwise, they could be empty after a power failure.
   expect([...flushed]).toEqual(
     expect.arrayContaining(['.env', 'moved.txt', 'open.txt'].map((path) => join(folder, path))),
   );

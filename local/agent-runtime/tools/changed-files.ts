@@ -16,8 +16,8 @@ export interface FileDiff {
 
 const LARGEST_PATCH = 50_000;
 /**
- * The maximum total length of the patches in a turn's message. It is limited, because the message is sent to the cloud
- * service several times.
+ * The maximum total length of the patches in a turn's message. There is a limit, because the message is sent to the
+ * cloud service several times.
  */
 const PATCHES_TOGETHER = 150_000;
 /** The time limit for comparing two versions of a file. If they are very different, this could take many seconds. */
@@ -127,8 +127,8 @@ export class ChangedFiles {
   }
 
   /**
-   * Records the state of the folder before the turn's first command. Call this before each command. Commands don't
-   * report which files they change, so this state is later compared with the current one.
+   * Records the state of the folder before the turn's first command. Must be called before each command. Commands don't
+   * report which files they change, so the changes are found later by comparing the folder with this state.
    */
   async recordStateBeforeCommand(folder: string): Promise<void> {
     if (this.#beforeCommands !== undefined) return;

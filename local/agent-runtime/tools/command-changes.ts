@@ -29,7 +29,10 @@ export interface FileChange {
   path: string;
   before: Buffer | null;
   after: Buffer | null;
-  /** Whether the file's name suggests that it contains secrets, which others must not read in the message. */
+  /**
+   * Whether the file's name suggests that it contains secrets. The turn's message must not show such contents to
+   * others.
+   */
   holdsSecrets: boolean;
 }
 
@@ -74,7 +77,7 @@ async function listUncommittedFiles({
 /** The placeholder for the content of files that can't be read. It counts as binary, so these files get no diff. */
 const UNREADABLE = Buffer.from([0]);
 
-/** Reads the current contents of files, by path. The content is null if the file doesn't exist. */
+/** Reads the current contents of files, and returns them by path. The content is null if the file doesn't exist. */
 async function readContents(
   folder: string,
   paths: Iterable<string>,
@@ -145,7 +148,8 @@ export async function readWorktreeState(
 }
 
 /**
- * Writes the changed files to the disk. Commands don't wait for that, so the files could be empty after a power cut.
+ * Flushes the changed files to the disk. The commands that have written them don't wait for that, so the files could
+ * otherwise be empty after a power cut.
  */
 async function flushChangedFiles(folder: string, changes: readonly FileChange[]): Promise<void> {
   const writtenFiles = changes.filter(({ after }) => after && after !== UNREADABLE);
@@ -155,8 +159,8 @@ async function flushChangedFiles(folder: string, changes: readonly FileChange[])
 }
 
 /**
- * Returns what has changed since the given state, or nothing if git fails or takes too long. Also makes sure that the
- * changed files are on the disk.
+ * Returns what has changed since the given state, or nothing if git fails or takes too long. Also flushes the changed
+ * files to the disk.
  */
 export async function findChangesSince(
   stateBefore: WorktreeState,
@@ -168,7 +172,7 @@ export async function findChangesSince(
     const allPaths = new Set([...committedHashes.keys(), ...uncommittedContents.keys()]);
     const paths = [...allPaths].filter((path) => !isAlreadyRecorded(path));
 
-    // Files without uncommitted changes in the earlier state had the same content as in the commit.
+    // Files that had no uncommitted changes in the earlier state. Their earlier content is the committed one.
     const unchangedPaths = paths.filter((path) => !uncommittedContents.has(path));
     const hashes = unchangedPaths.flatMap((path) => committedHashes.get(path) ?? []);
     const [committedContents, currentContents] = await Promise.all([
@@ -191,7 +195,7 @@ export async function findChangesSince(
     await flushChangedFiles(folder, changes);
     return changes;
   } catch {
-    // The changes couldn't be listed, perhaps because there are too many. Writing so many files to the disk could take
+    // Listing the changes has failed, perhaps because there are too many. Flushing so many files to the disk could take
     // long, so this happens in the background.
     void flushNewFolderToDisk(folder).catch(() => {});
     return [];

@@ -5,7 +5,7 @@ import { MAX_ANSWER_LENGTH } from './agent-tool';
 
 const KEPT = 256 * 1024;
 const LONGEST_LINE = 64 * 1024;
-/** The maximum size of an output file. Otherwise, a command that never stops writing would fill the disk. */
+/** The maximum size of an output file. Without a limit, a command that never stops writing would fill the disk. */
 const LARGEST_FILE = 100 * 1024 * 1024;
 
 /** Keeps the last characters of an output. */
@@ -25,7 +25,7 @@ class Tail {
   append(chunk: string): void {
     this.#text += chunk;
     this.length += chunk.length;
-    // Shortens the text only occasionally, because copying the remaining text for every chunk would be too slow.
+    // Cuts the text only when it is twice as long as necessary, because copying it for every chunk would be too slow.
     if (this.#text.length > 2 * KEPT) this.#text = this.text;
   }
 }
@@ -36,8 +36,8 @@ class OutputFile {
   /** The reason why the output couldn't be saved, or an empty string. */
   failure = '';
   /**
-   * The beginning of an incomplete line. It is written when the line is complete, so that a secret in it can be
-   * recognized.
+   * The beginning of a line that isn't complete yet. It is written together with the rest of the line, so that a secret
+   * in the line can be recognized.
    */
   #rest = '';
   #file: FileHandle | null = null;

@@ -12,11 +12,11 @@ export class ToolRefusal extends Error {
 
 const hiding = new AsyncLocalStorage<HidingRule>();
 
-/** Runs an operation that can't access the files that the given rule hides. */
+/** Runs an operation. In the meantime, it can't access the files that the rule hides. */
 export const runWithHiddenFiles = <Result>(rule: HidingRule, operation: () => Result): Result =>
   hiding.run(rule, operation);
 
-/** Returns the rule for the current operation, or undefined if it may access all files. */
+/** Returns the rule that hides files from the current operation, or undefined if the operation may access all files. */
 export const getCurrentFileHidingRule = (): HidingRule | undefined => hiding.getStore();
 
 export function isInside(folder: string, path: string): boolean {
@@ -75,8 +75,8 @@ export async function resolvePathInside(folder: string, path: string): Promise<s
 
 /**
  * Like `resolvePathInside`, but for writing. Refuses git's own files, because they can make git run commands. Also
- * refuses files named HEAD: with such a file and two more folders, git treats a folder as a repository and follows its
- * settings.
+ * refuses files named HEAD, because together with two folders, such a file turns its folder into a repository, and git
+ * would follow the settings in there.
  */
 export async function resolveWritablePath(folder: string, path: string): Promise<string> {
   const resolvedPath = await resolvePathInside(folder, path);

@@ -5,15 +5,15 @@ interface ToolCallDescription {
 
 type Arguments = Record<string, unknown>;
 
-/** Converts an argument to text in the same way as the desktop. A model may pass a value of any type. */
+/** Converts an argument to text in the same way as the desktop, because a model may pass a value of any type. */
 const toText = (value: unknown): string =>
   String(value ?? '')
     .replace(/\s+/g, ' ')
     .trim();
 
 /**
- * Describes the page element that a browser tool is looking for. Ignores `locator_name` if the element isn't searched
- * by its role, as the desktop does.
+ * Describes the page element that a browser tool is looking for. Like the desktop, ignores `locator_name` unless the
+ * element is searched by its role.
  */
 function describeElement({
   locator_kind,
@@ -26,8 +26,8 @@ function describeElement({
   const hasRole = String(locator_kind).toLowerCase() === 'role';
   const name = hasRole ? toText(locator_name) : '';
   let words = name || value;
-  // A role with a condition, such as `button[pressed]`, is displayed together with the name, because it narrows the
-  // search.
+  // A role with a condition, such as `button[pressed]`, is displayed even if there is a name, because the condition
+  // narrows the search.
   const isOnlyRole = /^\w*$/.test(value);
   if (name && !isOnlyRole) words = `${value} ${name}`;
   if (!words) return 'an element';

@@ -9,7 +9,7 @@ import { convertAgentArgumentsForDesktopTool } from './desktop-tool-arguments';
 
 const USE = { chatId: 'c1', folder: '/worktrees/one', project: '/project' };
 
-/** Returns the arguments as the desktop receives them, after their conversion. */
+/** Returns the converted arguments of a call, as the desktop receives them. */
 function received(name: string, input: Record<string, unknown>) {
   const args = JSON.parse(JSON.stringify(convertAgentArgumentsForDesktopTool(name, input, USE)));
   return ToolRequest.fromJSON({ toolCallId: 't1', [name]: args }).params;

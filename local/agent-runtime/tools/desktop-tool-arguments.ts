@@ -27,8 +27,8 @@ const DEFAULTS: Record<string, Arguments> = {
 };
 
 /**
- * The arguments that contain paths. After a chat has got its own folder, its agent may still use paths in the project
- * folder, so these are converted.
+ * The arguments that contain paths. They are converted, because an agent may still use paths in the project folder
+ * after its chat has got a folder of its own.
  */
 const PATHS = ['cwd', 'command', 'env_file_path'];
 
@@ -95,7 +95,7 @@ export function convertAgentArgumentsForDesktopTool(
   if (toolName === 'request_env_values') args.vars = asSecrets(args.vars);
   return {
     ...args,
-    // These properties come last, so that the model's arguments can't replace them.
+    // The properties below come last, so that the model's arguments can't replace them.
     conversation_id: context.chatId,
     project_path: context.folder || undefined,
     site: context.site,

@@ -53,8 +53,8 @@ type Arguments = Record<string, unknown>;
 
 /** The arguments that permission requests leave out, because they have no effects that the user needs to know about. */
 const HIDDEN_ARGUMENTS = new Set([
-  // These arguments only affect waiting times and what is visible. `tab_id` is hidden because the request shows the
-  // tab's site instead.
+  // These arguments only affect waiting times and what the browser displays. `tab_id` is hidden because the request
+  // shows the tab's site instead.
   'timeout_ms',
   'include_image',
   'focus',
@@ -137,7 +137,9 @@ function describeByName(name: string): { verb: string; target: string } {
   return { verb: verb.charAt(0).toUpperCase() + verb.slice(1), target: rest.join(' ') };
 }
 
-/** The tools that the desktop runs for agents. It receives an event for each call, and sends back the result. */
+/**
+ * The tools that the desktop runs for agents. The desktop receives an event for each call, and sends back the result.
+ */
 export class DesktopTools {
   readonly #events: EventStream;
   readonly #openCalls = new Map<string, (result: ToolResult | undefined) => void>();
@@ -218,8 +220,8 @@ export class DesktopTools {
 
     const { site, isLocal, tabId, pageUrl } = await this.#findSubject(input, context);
     const element = this.#knownElements.get(context.conversationId)?.find(tabId, pageUrl, input);
-    // Adds the name of the site to the permission request, unless the call contains an address, which already shows the
-    // site.
+    // Adds the name of the site to the permission request. If the call contains an address, the request already shows
+    // the site.
     if (site && !input.url) details.unshift(`on ${site}`);
     if (element) details.unshift(`element: ${element}`);
     return {
@@ -229,7 +231,7 @@ export class DesktopTools {
     };
   }
 
-  /** Asks the desktop which page or preview a call would use. */
+  /** Asks the desktop which page or preview a tool call would use. */
   async #findSubject({ tab_id, url }: Arguments, context: ToolCallContext) {
     const args = {
       tab_id,
@@ -274,7 +276,7 @@ export class DesktopTools {
     signal.throwIfAborted();
     const requestId = crypto.randomUUID();
     const withdraw = (reason: 'cancelled' | 'timeout') => {
-      // If the request hasn't been sent to the desktop yet, removes it, so that there is nothing to cancel.
+      // If the request hasn't been sent to the desktop yet, removes it from the queue. There is then nothing to cancel.
       if (this.#events.removeWaitingRequests((event) => event.requestId === requestId)) return;
       this.#events.emit({
         type: 'sidecar.desktop_tool_cancelled',

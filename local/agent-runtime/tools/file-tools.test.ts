@@ -102,8 +102,8 @@ it('write_file and edit_file do not overwrite changes that the agent has not rea
   await expect(write()).rejects.toThrow('has changed since');
   const all = { old_text: 'n', new_text: 'm', replace_all: true };
   await expect(use('edit_file', all)).rejects.toThrow('has changed since');
-  // This edit is allowed, because the old text occurs only once in the file. But the agent still doesn't know the rest
-  // of the file, so it can't replace all of it.
+  // This edit is allowed, because the old text occurs only once in the file. But the agent hasn't read the rest of the
+  // changed file, so it still can't overwrite the whole file.
   await use('edit_file', { old_text: 'mine', new_text: 'ours' });
   expect(String(await readTestFile())).toBe('ours, changed\n');
   await expect(write()).rejects.toThrow('has changed since');

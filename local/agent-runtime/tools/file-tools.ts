@@ -92,8 +92,8 @@ async function createModelFile(path: string, bytes: Buffer): Promise<ToolAnswer 
 
 interface FileChange extends PlannedChange {
   /**
-   * The ranges of lines that the agent knows after the change. Null if it has read an older version of the file, or
-   * none.
+   * The ranges of lines that the agent knows after the change. Null if the agent hasn't read the file, or only an older
+   * version of it.
    */
   known: readonly LineRange[] | null;
   answer(written: string): ToolAnswer;
@@ -124,7 +124,7 @@ function findKnownLinesAfterEdit(
     line = lastLine;
   }
   let updatedLines = seenLines;
-  // Begins with the last passage, so that the line numbers of the earlier ones stay correct.
+  // Starts with the last passage, because each replacement changes the line numbers of everything after it.
   for (const replaced of replacedRanges.toReversed()) {
     updatedLines = updateSeenLines(updatedLines, replaced, lineBreaks(newText) + 1);
   }

@@ -14,8 +14,8 @@ const FOLDER_CHANGES =
 
 /**
  * Returns the parts of the author's identity (name and email address) that are missing in the git settings of all
- * folders in which a command works. Only these may be set as environment variables, because such variables override the
- * settings.
+ * folders in which a command works. Only missing parts may be set as environment variables, because such variables
+ * override the settings.
  */
 export async function findMissingGitIdentity(
   command: string,

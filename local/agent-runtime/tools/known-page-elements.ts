@@ -11,7 +11,7 @@ const addressOf = (url: string) => url.replace(/[?#].*$/s, '');
  * “Delete” is in the row “Ann”.
  */
 export class KnownPageElements {
-  /** The last snapshot of each tab, by tab ID. It is ignored if the tab shows another page in the meantime. */
+  /** The last snapshot of each tab, by tab ID. A snapshot is ignored if its tab shows another page in the meantime. */
   readonly #pages = new Map<string, { address: string; rows: Map<string, string> }>();
 
   recordSnapshot({ state, snapshotJson }: BrowserSnapshotResult): void {
@@ -27,8 +27,8 @@ export class KnownPageElements {
   }
 
   /**
-   * Returns the description of an element. Returns an empty string if the element has no named row, or if the agent
-   * doesn't use the locator from its last snapshot.
+   * Returns the description of the element that a tool call uses. Returns an empty string if the element isn't in a row
+   * with a name, or if the call doesn't use a locator from the last snapshot.
    */
   find(tab: string, url: string, input: Record<string, unknown>): string {
     const { locator_kind, locator_value, index } = input;

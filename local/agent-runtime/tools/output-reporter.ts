@@ -22,13 +22,13 @@ export class OutputReporter {
   ) {}
 
   add(printed: PrintedText): void {
-    // Keeps the texts separate. A window uses the `observedSize` of each text to skip those that the task's summary
-    // already contained.
+    // Doesn't join the texts, because each has its own `observedSize`. With this number, a window skips the texts that
+    // the task's summary already contained.
     this.#printed.push(printed);
     this.#timer ??= setTimeout(() => this.#reportEnd(), REPORT_INTERVAL_MS).unref();
   }
 
-  /** Discards the collected output, because the summary of the command contains all of it. */
+  /** Discards the output that wasn't reported yet, because the summary of the command contains all of it. */
   discard(): void {
     clearTimeout(this.#timer);
     this.#timer = undefined;

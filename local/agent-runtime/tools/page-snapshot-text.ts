@@ -23,7 +23,7 @@ const seenPage = z.object({
   diagnostics: z.array(z.string()).default([]),
 });
 
-/** The attributes that change how an element can be used. */
+/** The HTML attributes that describe the state of an element. */
 const STATES = ['required', 'aria-required', 'aria-invalid', 'aria-expanded', 'aria-checked'];
 
 const plain = (text: string) => text.replace(/\s+/g, ' ').trim();

@@ -18,7 +18,7 @@ interface GitPreparation {
   /** A message for the agent if files with secrets were left out of its commit, or an empty string. */
   leftOut: string;
   /**
-   * Must be called after the command has ended. Stages the secret files again that were kept out of the commit. If git
+   * Must be called after the command has ended. Stages the secret files again that the preparation had unstaged. If git
    * has stashed changes automatically, moves them out of the user's list of stashes. Returns a message for the agent,
    * or an empty string.
    */

@@ -27,7 +27,7 @@ export class PreviousFileContents {
       await utimes(path, now, now);
       return true;
     } catch {
-      // The content hasn't been saved yet, so it is saved below.
+      // The content hasn't been saved before, so it is saved below.
     }
     try {
       await ensurePrivateDirectory(this.folder);

@@ -44,8 +44,8 @@ function describeFailure({
 }
 
 /**
- * Returns the result of publishing, or what the user has to do before it can continue. Returns null while it continues
- * by itself.
+ * Returns the result of publishing, or what the user has to do before publishing can continue. Returns null while
+ * publishing is still in progress.
  */
 function describePublishingOutcome(run: PublishedRun): ToolAnswer | null {
   const { status, cloud_run_uri: address, stage_detail: missingParts, input_names } = run;

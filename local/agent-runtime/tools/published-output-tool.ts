@@ -22,8 +22,8 @@ export const createPublishedOutputTool = (
     view: () => ({
       verb: 'Read',
       target: 'the output of the published app',
-      // Reading the output needs the same permission as reading pages on which the user is signed in, because it may
-      // contain information about the app's users.
+      // Reading the output needs the same permission as reading pages on which the user is signed in, because the
+      // output may contain information about the app's users.
       reach: 'look_signed_in',
     }),
     async run(_, { signal }) {

@@ -37,8 +37,8 @@ function createIgnoreFile(glob: string): string {
 }
 
 /**
- * Returns a function that checks whether a path matches a glob. The generated ignore file isn't enough, because
- * exceptions in the project's own ignore files override it.
+ * Returns a function that checks whether a path matches a glob. The ignore file that was generated from the glob isn't
+ * enough, because the project's own ignore files can contain exceptions that override it.
  */
 function createPathFilter(glob: string): (path: string) => boolean {
   const pattern = glob.replace(/^\.?\//, '');

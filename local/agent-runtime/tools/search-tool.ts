@@ -102,7 +102,7 @@ async function findLines(
   );
 
   const filesByPath = new Map(shownFiles.map((file) => [file.path, file]));
-  // ripgrep has only one limit for all files, so the additional matches in a file are left out here.
+  // ripgrep can limit only the total number of matches, so the surplus matches in a file are left out here.
   for (const record of records) {
     const line = readLine(record, pathOf);
     const file = line && filesByPath.get(line.path);

@@ -9,11 +9,14 @@ import { isSecretFileName } from './secret-file-in-call';
 const LEFT_OUT = /^(?:\.git|node_modules|bower_components|\.?venv|site-packages)$/;
 const MOST_AT_ONCE = 16;
 /**
- * A folder's content is remembered only if its last change is at least this old. A later change could otherwise have
- * the same timestamp and be missed.
+ * A folder's content is remembered only if the folder last changed at least this long ago. After a more recent change,
+ * the next one could have the same timestamp and be missed.
  */
 const SETTLED_MS = 3_000;
-/** The maximum number of remembered folders. Without a limit, those of deleted worktrees would stay forever. */
+/**
+ * The maximum number of remembered folders. Without a limit, the folders of deleted worktrees would stay in the memory
+ * forever.
+ */
 const MAX_REMEMBERED_FOLDERS = 100_000;
 
 interface Contents {

@@ -39,8 +39,8 @@ export function splitShellCommands(text: string): string[][] {
 }
 
 /**
- * Returns the words of a command that may name files that the command prints. Files from which a program only reads its
- * settings, as with `--env-file=.env`, don't count.
+ * Returns the words of a command that may be names of files whose content the command prints. Leaves out files from
+ * which a program only reads its settings, as with `--env-file=.env`.
  */
 function findShownFiles(words: readonly string[]): string[] {
   const redirectedFiles = words.filter((_, index) => /^[<>]+$/.test(words[index - 1] ?? ''));

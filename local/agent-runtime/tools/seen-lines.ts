@@ -36,8 +36,8 @@ export function findUnseenLines(
 }
 
 /**
- * Returns the ranges of lines that an agent knows after it has replaced a range with new lines. If it hadn't read all
- * replaced lines, the new ones don't count as known either.
+ * Returns the ranges of lines that an agent knows after it has replaced a range with new lines. The new lines count as
+ * known only if the agent had read all lines that it replaced.
  */
 export function updateSeenLines(
   seenLines: readonly LineRange[],

@@ -15,8 +15,9 @@ import { getGitPath } from './runtime-git-path';
 import { splitShellCommands } from './secret-file-in-call';
 
 /**
- * The ref under which an agent saves changes temporarily, instead of using `git stash`. Every worktree has its own. It
- * isn't a branch, because branches are pushed, and the changes may include the user's unfinished files.
+ * The ref under which an agent saves changes temporarily, instead of using `git stash`. Every worktree has its own ref
+ * with this name. A branch would be unsuitable, because branches are pushed, and the changes may include the user's
+ * unfinished files.
  */
 const SET_ASIDE_REF = 'refs/worktree/set-aside';
 const SET_ASIDE = `git add -A && kept=$(git stash create) && if [ "$kept" ]; then git update-ref ${SET_ASIDE_REF} $kept "" && git reset -q --hard; else echo No local changes to save; fi`;
@@ -102,7 +103,7 @@ interface GitCall {
   words: string[];
 }
 
-/** Returns whether the next word after the given ones can be the name of a program instead of an argument. */
+/** Returns whether the word after the given ones can be the name of a program. Otherwise, it is an argument. */
 function canProgramFollow(words: readonly string[]): boolean {
   return (
     words.some((word) => COMMAND_PREFIXES.test(word)) ||
@@ -195,8 +196,8 @@ async function isShared(folder: string, repository: string): Promise<boolean> {
 }
 
 /**
- * Returns whether a command changes a list of stashes that several worktrees share. Agents could then get each other's
- * changes, or the user's. The project's own scripts aren't checked.
+ * Returns whether a command changes a list of stashes that several worktrees share. Such a command could give an agent
+ * the changes of other agents or of the user. Doesn't check the project's own scripts.
  */
 export async function changesSharedStash(command: string, folder: string): Promise<boolean> {
   const gitFolder = findGitFolder(folder);

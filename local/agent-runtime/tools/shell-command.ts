@@ -37,7 +37,7 @@ export class ShellCommand {
   readonly #endGroup: () => Promise<void>;
   #stopping: Promise<void> | null = null;
 
-  /** `mark` is the environment variable that identifies the command's processes. */
+  /** `mark` is the environment variable by which the command's processes are recognized. */
   constructor(
     readonly id: string,
     readonly request: CommandRequest,

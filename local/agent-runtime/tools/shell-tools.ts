@@ -16,7 +16,8 @@ import type { ShellCommand } from './shell-command';
 import type { ShellCommands } from './shell-commands';
 
 /**
- * How long to wait for a command, unless the agent has set a time limit. After that, it continues in the background.
+ * How long to wait for a command, unless the agent has set a time limit. After that, the command continues in the
+ * background.
  */
 const USUAL_WAIT_MS = 120_000;
 const LONGEST_TIMEOUT_MS = 1_800_000;
@@ -28,8 +29,8 @@ const cleanOutput = (text: string): string =>
   stripVTControlCharacters(text).replace(SIGN_IN_TOKEN, '[redacted]').trimEnd();
 
 /**
- * Returns the last complete line, or an empty string if it is too long. An incomplete line could end in the middle of a
- * secret, which then couldn't be recognized.
+ * Returns the last complete line, or an empty string if this line is too long. An incomplete line could end in the
+ * middle of a secret, which then couldn't be recognized.
  */
 function lastLine(text: string): string {
   const end = text.slice(-LONGEST_LINE);
@@ -39,7 +40,10 @@ function lastLine(text: string): string {
   return isTooLong ? '' : (lines.at(-1)?.trim() ?? '');
 }
 
-/** Returns the end of a text. It begins with a complete line if possible, so that it doesn't contain half a secret. */
+/**
+ * Returns the end of a text, beginning with a complete line if possible, so that the result doesn't contain half a
+ * secret.
+ */
 const getEnd = (text: string, length: number): string =>
   text.slice(text.lastIndexOf('\n', Math.max(0, text.length - length - 1)) + 1);
 

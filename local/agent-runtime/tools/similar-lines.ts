@@ -7,8 +7,8 @@ const removeWhiteSpace = (line: string): string => line.replace(/\s+/g, '');
 const wordsOf = (line: string): Set<string> => new Set(line.match(/[\p{L}\p{N}_]+/gu));
 
 /**
- * Returns the index at which most of the wanted lines occur in their order, regardless of white space. Returns -1 if
- * there is none.
+ * Returns the index in `lines` at which the wanted lines begin, or at least most of them. Ignores white space. Returns
+ * -1 if none of them was found.
  */
 function findEqualLines(lines: readonly string[], wanted: readonly string[]): number {
   const wantedIndexes = new Map<string, number[]>();
@@ -18,8 +18,8 @@ function findEqualLines(lines: readonly string[], wanted: readonly string[]): nu
     wantedIndexes.set(key, [...(wantedIndexes.get(key) ?? []), index]);
   }
 
-  // Each matching line implies an index at which the wanted lines would begin. Adds up the lengths of the matching
-  // lines for each such index.
+  // Each matching line implies where the wanted lines would begin. Adds up the lengths of all matching lines for each
+  // of these indexes.
   const matchingLengths = new Map<number, number>();
   for (const [index, line] of lines.entries()) {
     const key = removeWhiteSpace(line);

@@ -7,8 +7,8 @@ import { isInside, resolvePathInside } from './contained-path';
 import { getGitPath } from './runtime-git-path';
 
 /**
- * Some tools set a folder with this name as git's hook path. Its scripts only call the hooks in the parent folder, so
- * files in the parent folder count as hooks, too.
+ * Some tools set a folder with this name as git's hook path. The scripts in it only call the hooks in its parent
+ * folder, so the files in the parent folder count as hooks, too.
  */
 const HOOK_CALLERS_FOLDER = '_';
 

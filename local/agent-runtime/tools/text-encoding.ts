@@ -25,7 +25,7 @@ const WESTERN = '€\x81‚ƒ„…†‡ˆ‰Š‹Œ\x8dŽ\x8f\x90‘’“”�
 const NON_ASCII_SEQUENCE = /[^\0-\x7f]+/g;
 const MAX_WESTERN_SEQUENCE = 2;
 /**
- * Matches a UTF-8 character that was decoded as windows-1252. It shows that the file is UTF-8 with an invalid byte
+ * Matches a UTF-8 character that was decoded as windows-1252. A match shows that the file is UTF-8 with an invalid byte
  * somewhere else.
  */
 const UTF8_CHARACTER = /[\xc2-\xdf][\x80-\xbf]/;

@@ -54,7 +54,7 @@ function createWireframeReference(
   };
 }
 
-/** Converts the property names of a wireframe reference to snake case, which the transcript uses. */
+/** Converts the property names of a wireframe reference to snake case for the transcript. */
 function shownRef(ref: WireframeArtifactRef): Record<string, unknown> {
   return Object.fromEntries(
     Object.entries(ref).map(([key, value]) => [

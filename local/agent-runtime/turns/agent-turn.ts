@@ -10,7 +10,7 @@ import { findIndexOfFirstEntryUnreadByModel } from './memory/shorten-conversatio
 import { RepeatedStepCounter } from './repeated-steps';
 import { runToolCalls, type TurnContext } from './tool-calls';
 
-/** Failures that may be avoided by a shorter or changed conversation. The provider charges nothing for them. */
+/** Errors that a shorter or changed conversation may avoid. The provider doesn't charge for the refused requests. */
 const CONVERSATION_REFUSALS: ReadonlySet<FailureKind> = new Set([
   'too-long',
   'refused',
@@ -27,10 +27,7 @@ export interface AgentTurn extends TurnContext {
    */
   takeSteering(): { commandId: string; content: string; message: UserModelMessage }[];
   onText(text: string): void;
-  /**
-   * Called if the text so far isn't the answer, because tool calls follow it, or because the model begins the step
-   * again.
-   */
+  /** Called if the text so far isn't the answer: the model has called a tool after it, or begins the step again. */
   onNarration(): void;
   /** Returns the text that the user sees during the pause before another request to the model. */
   describePause(failure: ProviderFailure, milliseconds: number): string;
@@ -114,7 +111,8 @@ async function askModel(turn: AgentTurn): Promise<ModelStep> {
     throw new ProviderFailure('broken-off');
   } catch (error) {
     if (error instanceof ProviderFailure && error.kind === 'filtered') {
-      // Removes the texts that the provider has refused. Otherwise, it would refuse every later request as well.
+      // Removes the texts that the provider has refused. Otherwise, the provider would refuse every later request as
+      // well.
       await memory.replace(removeTextRefusedByProvider(memory.entries));
     } else if (text.trim()) {
       await memory.add({ type: 'said', messages: [{ role: 'assistant', content: text }] });
@@ -153,7 +151,8 @@ async function askAndHandleRefusals(turn: AgentTurn): Promise<ModelStep> {
       await room.compactAfterRefusal();
       return true;
     },
-    // First removes only new files, because the provider has already accepted all others.
+    // First removes only the files that the model hasn't read yet, because the provider has already accepted all
+    // others.
     (refusal) => files.leaveOut(refusal, findIndexOfFirstEntryUnreadByModel(memory.entries)),
     (refusal) => files.leaveOut(refusal, 0),
   ];

@@ -31,8 +31,8 @@ export async function cancelConversation(
     },
   });
   await cancellation.catch((error: unknown) => {
-    // Ignores the error if the turn has already stopped here. The turn's last report will tell the cloud service about
-    // it as soon as there is a connection.
+    // Ignores the error if the turn was already stopped in this process. The cloud service will learn this from the
+    // turn's last report.
     if (stopped) return;
     if (error instanceof CloudRefusal) {
       throw new RuntimeFailure('failed_precondition', 'sidecar_backend_request_rejected');

@@ -19,7 +19,7 @@ export interface ConversationRecord {
   /** The project's ID in the cloud service, which is the same for all members. */
   projectId: string | null;
   /**
-   * The UI library that the project's owner has chosen for new pages, in place of the one that the project came with.
+   * The UI library that the project's owner has chosen for new pages. It replaces the one that the project came with.
    */
   uiLibrary: string | null;
   permissionMode: PermissionMode;

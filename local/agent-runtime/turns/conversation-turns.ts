@@ -83,8 +83,8 @@ export class ConversationTurns {
   }
 
   /**
-   * Stops a turn at once after the user has stopped it on this desktop. The cloud service learns this from the turn's
-   * last report.
+   * Stops a turn at once, because the user has stopped it on this desktop. The cloud service learns this from the
+   * turn's last report.
    */
   cancel(conversationId: string, commandId: string): { commandId: string; calls: number } | null {
     const turn = this.#find(conversationId, commandId);
@@ -114,7 +114,8 @@ export class ConversationTurns {
   }
 
   async #forget(conversationId: string): Promise<void> {
-    // Waits for the chat's turn. It was stopped, but may still be writing to the files that are deleted below.
+    // Waits until the chat's turn has ended. Although it was stopped, it may still be writing to the files that are
+    // deleted below.
     await this.#active.get(conversationId)?.ended.catch(() => {});
     await this.#services.tasks.forget(conversationId);
     await ConversationMemory.forget(this.#services.memory, conversationId);
@@ -122,8 +123,8 @@ export class ConversationTurns {
   }
 
   #start(start: TurnStart): void {
-    // Ignores the turn because this process is about to end. The next process will run it, because it was never
-    // reported.
+    // If this process is about to end, ignores the turn. The next process will run the turn, because this one never
+    // reports it.
     if (this.#isEnding) return;
     const { command_id, conversation_id } = start.command;
     const known = this.#reporters.get(command_id);

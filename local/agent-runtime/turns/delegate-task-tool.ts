@@ -18,8 +18,8 @@ export interface DelegatingTurn {
   turnId: string;
   askedBy(): string;
   /**
-   * Returns whether the prompt's author had left the chat before the turn began. This is possible if the host continues
-   * the author's turn.
+   * Returns whether the author of the prompt had left the chat before the turn began. The host can continue such a
+   * turn.
    */
   authorHadLeft(): boolean;
 }

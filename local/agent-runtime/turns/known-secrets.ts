@@ -63,8 +63,8 @@ async function findPublicValues(values: readonly string[], folder: string): Prom
 }
 
 /**
- * The values that the project's secret files have contained since a turn began. They are removed from the output of its
- * steps, because all members of the chat can read that.
+ * The values that the project's secret files have contained since a turn began. They are removed from everything that
+ * the turn's steps output, because all members of the chat can read it.
  */
 export class KnownSecrets {
   /** All values that were found in secret files, including those that aren't secret. */
@@ -76,7 +76,7 @@ export class KnownSecrets {
   constructor(private readonly workingFolder: Pick<WorkingFolder, 'folder' | 'project'> | null) {}
 
   /**
-   * Reads the secret files. If this is already in progress, reads them once more afterwards, so that recent changes
+   * Reads the secret files. If they are already being read, reads them once more afterwards, so that recent changes
    * aren't missed.
    */
   read = (): Promise<void> => this.#reading.run(true, () => this.#read());

@@ -22,7 +22,8 @@ export async function describeNewerCommitsOnMainBranch(
     ]);
     const countMissingCommits = async (ref: string) => {
       const [name = '', commit = '', tree] = ref.split(' ');
-      // If the branch has the same files as the worktree, the chat's work was squash-merged, and nothing is missing.
+      // If the branch has the same files as the worktree, the chat's work was squash-merged into it, and the worktree
+      // lacks nothing.
       if (tree === ownTree) return { name, commit, count: 0 };
       const count = await git('rev-list', '--count', '--no-merges', `HEAD..${commit}`);
       return { name, commit, count: Number(count) };

@@ -17,8 +17,8 @@ function describeMark({ comment, page, target, screenshot_attachment_id }: Conte
 }
 
 /**
- * Returns the path of the file if the user has quoted text from a diff, or an empty string. The path is the last part
- * of `source_block_id`.
+ * If the user has quoted text from a diff, returns the path of the changed file, otherwise an empty string. The path is
+ * the last part of `source_block_id`.
  */
 const changedFile = ({ source_kind, source_block_id }: ContextItem): string =>
   source_kind === 'assistant_diff'

@@ -162,7 +162,7 @@ export class RunningTurn {
   #workingFolder: WorkingFolder | null = null;
   #chosenModel: ChosenModel | null = null;
   #memory: ConversationMemory | null = null;
-  /** How the turn ended. It is known before the last report is sent, which also lists the changed files. */
+  /** How the turn ended. This is set before the last report is sent. */
   #end: TurnEnd | null = null;
   /** The last collaborator who started or steered the turn, or null if only this desktop's user did. */
   #guest: TurnCollaborator | null = null;
@@ -415,7 +415,7 @@ export class RunningTurn {
 
   /**
    * Sets the folder in which the agent works, if there is one on this computer. If the chat's worktree is missing, the
-   * agent reads the project folder, until the worktree is created again before the next change. Returns the
+   * agent reads the project folder instead. The worktree is created again before the next change. Returns the
    * conversation's own folder, or null if it doesn't exist.
    */
   async #openWorkingFolder(conversation: ConversationRecord): Promise<string | null> {
@@ -516,7 +516,7 @@ export class RunningTurn {
   }
 
   #takeSteering(): { commandId: string; content: string; message: UserModelMessage }[] {
-    // Reads no steering messages without a connection to the cloud service. The service couldn't be told that they were
+    // Without a connection to the cloud service, reads no steering messages. The service wouldn't learn that they were
     // read, and would run each of them again as a separate turn.
     if (!this.#services.linked()) return [];
     const { command_id, conversation_id } = this.#start.command;

@@ -126,7 +126,8 @@ export async function runWithCollaboratorAccess<Result>(
 
 /**
  * Returns the content of a permission request. Some calls need the user's permission each time, for example if others
- * could then read the host's private files, or if the changed file is a git hook. For these, adds the reason.
+ * could then read the host's private files, or if the changed file is a git hook. For such a call, the request also
+ * contains the reason.
  */
 async function createPermissionRequestView(
   view: ToolCallView,
@@ -249,7 +250,8 @@ async function runWithPermission(
     signal,
     timeline: context.timeline,
     changes: context.changes,
-    // A command's progress is the last line of its output. It isn't displayed if the command reads a secret file.
+    // A command's progress is the last line of its output. This line isn't displayed if the command reads a secret
+    // file.
     progress: findSecretFileInCall(call.input) ? () => {} : progress,
     announce,
     gitSettingsFor: context.gitSettingsFor,
@@ -277,7 +279,8 @@ async function runWithPermission(
     return { text, summary: 'not allowed', failed: true };
   }
   if (view.showsFolder) {
-    // Checks again, because other agents may have changed files while the host was deciding whether to share them.
+    // Checks the files again, because other agents may have changed some while the host was deciding whether to share
+    // them.
     const currentView = await createPermissionRequestView(plainView, workingFolder, isForGuest);
     if (currentView.target !== view.target) {
       throw new ToolRefusal(

@@ -4,10 +4,7 @@ import type { CloudRequests } from '../cloud/cloud-requests';
 /** The collaborator for whom a turn works. */
 export interface TurnCollaborator {
   id: string;
-  /**
-   * Whether the collaborator had left the chat before the turn began. This is possible if the host continues the
-   * collaborator's turn.
-   */
+  /** Whether the collaborator had left the chat before the turn began. The host can continue such a turn. */
   hadLeft: boolean;
   /** Returns the collaborator's name for the host, or null if the collaborator has left the chat. */
   findName(signal: AbortSignal): Promise<string | null>;

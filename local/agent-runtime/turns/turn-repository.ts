@@ -43,7 +43,10 @@ type Identity = Record<IdentityPart, string>;
 
 const TOOL = 'repository';
 const SIGN_IN_PATIENCE_MS = 45_000;
-/** If the desktop doesn't answer in time, git itself reports that the author identity is missing. */
+/**
+ * How long to wait for the name and email address of the author. If the desktop doesn't respond in time, git itself
+ * reports that they are missing.
+ */
 const IDENTITY_PATIENCE_MS = 10_000;
 const RELEASE_PATIENCE_MS = 10_000;
 
@@ -104,8 +107,8 @@ function isRepositoryOnHost(repository: string, host: string): boolean {
 }
 
 /**
- * Returns whether `gh` would contact a host that is neither GitHub nor the project's own GitHub server. A command could
- * send secrets as part of a host name.
+ * Returns whether `gh` would contact a host that is neither GitHub nor the project's own GitHub server. This is a risk,
+ * because a command could send secrets as part of a host name.
  */
 function usesOtherHost(argv: readonly string[]): boolean {
   const { host } = getGitHubAddresses(process.env);
@@ -161,7 +164,7 @@ function createToolAnswer(result: RepositoryInvocationResult): ToolAnswer {
   };
 }
 
-/** Keeps git from restoring the files of submodules. They are worktrees too, so this would fail. */
+/** Keeps git from also changing the files in submodules. This would fail, because the submodules are worktrees, too. */
 const SUBMODULES = [{ key: 'submodule.recurse', value: 'false' }];
 
 /** Gives the agent of one turn access to the project's repository. The desktop carries out the requests. */
@@ -260,7 +263,7 @@ export class TurnRepository {
   reportMerge = async (command: string, signal: AbortSignal): Promise<string> => {
     const mergeArguments = MERGES.exec(command)?.groups?.args;
     if (mergeArguments === undefined) return '';
-    // Removes quoted texts, which can't be the number of a pull request.
+    // Replaces quoted texts, because they can't be the number of a pull request.
     const merged = mergeArguments
       .replace(/(["']).*?\1/g, '-')
       .split(/\s+/)
@@ -270,7 +273,7 @@ export class TurnRepository {
       const { stderr } = await this.#ask({ merged }, crypto.randomUUID(), until);
       return stderr;
     } catch {
-      // The merge itself was successful, so the agent doesn't need to know about this error.
+      // The merge itself was successful, so this error isn't reported to the agent.
       return '';
     }
   };

@@ -184,7 +184,7 @@ export class TurnTimeline {
     if (block) this.#blocks.splice(this.#blocks.indexOf(block), 1);
   }
 
-  /** Ends the current answer, but keeps it visible. The user has sent another message, and the turn continues. */
+  /** Ends the current answer, but keeps it visible, because the turn continues with another message from the user. */
   #settleAnswer(): void {
     if (!this.#answer) return;
     this.#end(this.#answer, 'steered');

@@ -15,7 +15,7 @@ import { ToolRefusal } from '../tools/contained-path';
 import type { ProjectPaths } from '../tools/project-paths';
 import type { TurnCollaborator } from './turn-collaborator';
 
-/** How long to wait for one response of the desktop. This is longer than its slowest response takes. */
+/** How long to wait for a response from the desktop. The slowest response takes less time than this. */
 const ANSWER_WITHIN_MS = 200_000;
 const PATIENCE_MS = 60_000;
 /**
@@ -48,8 +48,8 @@ interface Binding {
 }
 
 /**
- * The desktop's response to the request for a folder. If the request was refused, `patienceMs` is how long to repeat
- * it, or 0 if that is useless.
+ * The desktop's response to the request for a folder. If the desktop has refused the request, `patienceMs` is how long
+ * to repeat the request, or 0 if repeating it is useless.
  */
 type DesktopAnswer =
   /** `note` tells the agent which files the new folder contains. */
@@ -98,7 +98,7 @@ function describeNewFolder(
  */
 export class WorkingFolder {
   #preparing: Promise<string> | null = null;
-  /** Set if another agent has moved the chat to a new folder: this folder, and a message about it for this agent. */
+  /** If another agent has moved the chat to a new folder: that folder, and a message about it for this agent. */
   #moved: { binding: Binding; news: string } | null = null;
 
   constructor(

@@ -73,7 +73,7 @@ describe('an attachment', () => {
       content_hash: sha256(bytes),
     });
     await service.restart();
-    // After a failed attempt to delete the chat, its files must still exist.
+    // If deleting the chat fails, its files must still exist.
     await service.refuseWrite('DELETE ON conversations', async () => {
       expect((await host.request('DELETE', base.replace('/attachments', ''))).status).toBe(500);
     });

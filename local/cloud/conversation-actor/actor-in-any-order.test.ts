@@ -74,7 +74,8 @@ function createWorld(mayLoseRuntime: boolean) {
 
     const shown = step.changed.filter((record) => !isControlCommand(record.command));
     if (shown.length > 0) expect(after.revision).toBeGreaterThan(before.revision);
-    // Every change needs a new revision, because subscribers would miss it otherwise.
+    // If a step hasn't increased the revision, it must not have changed anything, because subscribers would miss the
+    // change.
     if (after.revision <= before.revision) expect(after).toEqual(before);
     for (const record of shown) seen.set(record.command.command_id, record);
     if (clock % COMPARE_EVERY === 0) compareWatcher();

@@ -61,7 +61,7 @@ export function createActorStore(database: Database.Database) {
     'UPDATE conversation_actors SET last_prompt = ?, last_message_at = ? WHERE conversation_id = ?',
   );
   /**
-   * Updates the sidebar's preview after the newest prompt was canceled before it ran. The preview then shows the
+   * Updates the preview in the sidebar if the newest prompt was canceled before it ran. The sidebar then shows the
    * previous prompt.
    */
   const noteEarlierPrompt = run(

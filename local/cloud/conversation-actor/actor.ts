@@ -213,7 +213,7 @@ class Step {
       (other) => other.command.command_id !== record.command.command_id,
     );
     otherWaiting.push(record);
-    // Most prompts belong at the end of the queue, which then needs no sorting.
+    // Sorts the queue only if necessary, because most prompts belong at its end.
     if (lastWaiting && compareWaitingCommands(lastWaiting, record) > 0)
       otherWaiting.sort(compareWaitingCommands);
     this.waiting = otherWaiting;
@@ -426,7 +426,8 @@ function promoteToSteering(step: Step, record: CommandRecord): void {
 function cancelTarget(step: Step, { command, target: storedTarget }: CommandEvent): void {
   const waitingTarget = findWaitingTarget(step, command);
   if (waitingTarget) {
-    // This steering message can't be canceled any more. It was already sent to the agent, which may have read it.
+    // A steering message that was already sent to the agent can't be canceled any more, because the agent may have read
+    // it.
     if (waitingTarget.interrupt_reserved) return;
     step.leaveQueue(waitingTarget.command.command_id);
     step.save({ ...waitingTarget, state: 'canceled', canceled_by: command.author_id });
@@ -446,8 +447,8 @@ function cancelTarget(step: Step, { command, target: storedTarget }: CommandEven
   }
 
   if (storedTarget && wasRemovedFromQueue(command.author_id, storedTarget)) {
-    // Another person had removed this prompt from the queue, and now its author cancels it, too. Recording the author
-    // here stops the author's other computers from offering to restore the prompt.
+    // Another person had removed this prompt from the queue, and now its author cancels it, too. Records the author
+    // here, so that the author's other computers don't offer to restore the prompt.
     step.save({ ...storedTarget, canceled_by: command.author_id });
   }
 }
@@ -485,7 +486,7 @@ function applyReport(step: Step, event: Extract<ActorEvent, { type: 'report' }>)
   for (const id of report.steering_command_ids ?? []) assignToTurn(step, report.command_id, id);
   const snapshot = createSnapshot(step, turn, report);
   if (!runningTurn) {
-    // The turn has already ended. A later report may add suggestions to its answer, but must not change its status.
+    // After a turn has ended, a report may still add suggestions to its answer, but must not change its status.
     const hasSameStatus = turn.snapshot?.status === report.status;
     if (isFinished(turn.state) && hasSameStatus) step.save({ ...turn, snapshot });
   } else if (report.status === 'streaming') {

@@ -7,8 +7,8 @@ import type { CommandRecord } from './records';
 export interface ConversationHost {
   userId: string;
   /**
-   * Identifies the host's computer. This is the session ID that the desktop application has given to its agent runtime.
-   * Null if the chat isn't bound to a computer yet.
+   * Identifies the host's computer by the session ID that the desktop application has given to its agent runtime. Null
+   * if the chat isn't bound to a computer yet.
    */
   originRuntimeId: string | null;
   /** Whether the user has archived the conversation. */
@@ -43,7 +43,7 @@ export interface ConversationDirectory {
 /** The state of a conversation's work, as the sidebar and the conversation's record show it. */
 export interface ConversationActivity {
   running: boolean;
-  /** Whether the turn is waiting for permission for its next step. */
+  /** Whether the turn is waiting for the user's permission. */
   awaitsAnswer: boolean;
   actorRevision: number;
   lastPromptPreview: string | null;
@@ -91,7 +91,7 @@ export interface ConversationActors {
   forget(conversationId: string): () => void;
   /**
    * Cancels the prompts of an author who is about to lose access. If `authorId` is null, cancels all prompts, because
-   * the conversations are about to move to another person's computer. The changes are stored when this function
+   * the conversations are about to move to another person's computer. The changes are stored before this function
    * returns.
    */
   withdraw(conversationIds: string[], authorId: string | null): void;

@@ -74,7 +74,7 @@ export function createConversationActors(
   );
   const runtimes = createRuntimeSessionManager(context, {
     // Runs all pending steps before a new runtime is registered. Otherwise, these steps could start turns on the new
-    // runtime before its outdated turns are stopped.
+    // runtime while its outdated turns are still running.
     registering: steps.flush,
     registered(runtime) {
       stopOutdatedTurns(runtime);
@@ -138,7 +138,7 @@ export function createConversationActors(
       console.error('[cloud] The windows of a chat could not be notified:', error);
     }
     const { runtime, state } = outcome;
-    // Without a connection, nothing is sent. The runtime gets these orders when it connects again.
+    // If the runtime is disconnected, it gets these orders when it connects again.
     if (!runtime) return;
     try {
       for (const order of outcome.orders) orders.carryOut(runtime, state.conversationId, order);

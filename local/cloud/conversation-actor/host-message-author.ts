@@ -11,13 +11,13 @@ import { chooseTurnAuthorId } from './turn-author';
  */
 const VALUES_ENTERED_ID = /^env-resumption:/;
 /**
- * Matches the IDs of prompts that the window sends when the user clicks a suggestion. They contain the end of the ID of
- * the turn that made the suggestion.
+ * Matches the IDs of prompts that the window sends when the user clicks a suggestion. Each contains the end of the ID
+ * of the turn that made the suggestion.
  */
 const PRESSED_SUGGESTION_ID = /^next-step:([^:]+):/;
 /**
- * How many of the latest turns are searched for the suggestion that the user has clicked. It may not be in the last
- * turn.
+ * How many of the latest turns are searched for the suggestion that the user has clicked. The last turn may not contain
+ * the suggestion.
  */
 const SEARCHED_TURNS = 3;
 
@@ -52,8 +52,8 @@ function findSuggestingTurnId(store: ActorStore, prompt: ConversationCommand): s
 }
 
 /**
- * Returns the ID of the user on whose behalf a message from the host runs. This is the host, unless the host has
- * clicked an agent's suggestion or entered values for an agent. Then it is the user for whom this agent has worked.
+ * Returns the ID of the user on whose behalf a message from the host runs. Usually, this is the host. If the host has
+ * clicked an agent's suggestion or entered values for an agent, it is the user for whom that agent has worked.
  */
 export function chooseHostMessageAuthorId(
   store: ActorStore,

@@ -69,8 +69,8 @@ export interface ActorProjection {
 }
 
 /**
- * Returns the ID that all turns for the same user prompt share. There can be several, because the agent continues when
- * its subagents have finished. The shared ID is that of the first answer.
+ * Returns the ID that all turns for the same user prompt share. A prompt can lead to several turns, because the agent
+ * continues when its subagents have finished. The shared ID is that of the first answer.
  */
 export const getRequestTurnId = ({ command, assistant_message_id }: CommandRecord): string =>
   String(command.metadata.request_turn_id ?? assistant_message_id);

@@ -43,7 +43,7 @@ function hostAvailable({ openTurns }: ConnectedRuntime, conversationId: string):
 export function createRuntimeAssignmentManager(options: RuntimeAssignmentOptions) {
   const { directory, runtimes, steps, stateOf } = options;
   const atWork = new Set(options.atWork);
-  /** The runtime that serves each active conversation. It has received the conversation's current state. */
+  /** The runtime that serves each active conversation, and has received its current state. */
   const serving = new Map<string, ConnectedRuntime>();
   const hostTimers = new Map<string, NodeJS.Timeout>();
 
@@ -65,8 +65,8 @@ export function createRuntimeAssignmentManager(options: RuntimeAssignmentOptions
 
   function runtimeOfHost(conversationId: string, host: ConversationHost): ConnectedRuntime | null {
     if (host.originRuntimeId) return runtimes.find(host.userId, host.originRuntimeId);
-    // A chat that isn't bound to a computer yet stays on the runtime that already serves it. If there is none, the chat
-    // runs on the host's connected computer, unless several are connected.
+    // If a chat isn't bound to a computer yet, it stays on the runtime that already serves it. If there is none, and
+    // exactly one computer of the host is connected, the chat runs there.
     const connectedRuntimes = runtimes.of(host.userId);
     const currentRuntime = serving.get(conversationId);
     if (currentRuntime && connectedRuntimes.includes(currentRuntime)) return currentRuntime;
@@ -134,7 +134,7 @@ export function createRuntimeAssignmentManager(options: RuntimeAssignmentOptions
 
     /**
      * Assigns all active conversations to the runtimes of their current hosts, and stops turns on former ones. Must be
-     * synchronous. Otherwise, a step in between could start a turn a second time.
+     * synchronous. Otherwise, an actor could start a turn a second time before this function has finished.
      */
     followHosts(): void {
       steps.flush();

@@ -25,7 +25,7 @@ export function createRuntimeMessageHandler(
     const { conversation_id, command_id, revision } = report;
     const confirmReport = () =>
       runtime.send({ type: 'turn.stored', conversation_id, command_id, revision });
-    // This runtime is no longer responsible for the conversation. Ignores the report, but confirms it, so that the
+    // If this runtime is no longer responsible for the conversation, ignores the report. Still confirms it, so that the
     // runtime can delete the turn.
     if (!serves(runtime, conversation_id)) {
       confirmReport();

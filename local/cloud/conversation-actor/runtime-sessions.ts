@@ -145,7 +145,7 @@ export function createRuntimeSessionManager(
       openedBy.delete(socket);
       if (!runtime) return;
       const key = keyOf(runtime.userId, runtime.originRuntimeId);
-      // The runtime has already reconnected, so it isn't lost.
+      // If the runtime has already connected again, it isn't lost.
       if (live.get(key)?.runtime !== runtime) return;
       live.delete(key);
       runtime.hasSignedOut = code === SIGNED_OUT;

@@ -41,8 +41,8 @@ export interface StateBeforeBatch {
 export interface StoredBatch {
   outcomes: BatchOutcome[];
   /**
-   * Functions that resolve or reject the promises of the batch's callers. Must be called after subscribers and runtimes
-   * were informed.
+   * Functions that resolve or reject the promises of those who have submitted the jobs. Must be called after
+   * subscribers and runtimes were informed.
    */
   answers: (() => void)[];
 }

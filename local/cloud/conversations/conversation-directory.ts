@@ -5,8 +5,8 @@ import type { ConversationRecordBuilder } from './conversation-records';
 import type { ConversationRow, ConversationStore } from './conversation-store';
 
 /**
- * Creates the directory in which the actors look up information about their conversations, such as the computer and the
- * checkout in which each one runs.
+ * Creates the directory in which the conversation actors look up information about conversations, such as the computer
+ * and the checkout in which each one runs.
  */
 export function createConversationDirectory(
   conversations: ConversationStore,

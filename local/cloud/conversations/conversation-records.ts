@@ -50,8 +50,8 @@ export function createConversationRecordBuilder(services: RecordServices) {
   }
 
   /**
-   * Returns the fields that say whether the chat can receive prompts. It can't while the host is disconnected, because
-   * nothing would tell the user that the prompts are waiting.
+   * Returns the fields that say whether the chat can receive prompts. While the host is disconnected, the chat can't,
+   * because nothing would tell the user that the prompts are waiting.
    */
   const runtimeAccess = (status: string) => {
     const isThere = status === 'connected';

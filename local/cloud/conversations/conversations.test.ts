@@ -321,7 +321,7 @@ describe('a chat on another person’s computer', () => {
     });
     expect(moved).toMatchObject({ host_runtime: { device_id: 'desk' } });
     expect(moved.metadata).toEqual({});
-    // The new chat is bound to another computer, because “desk”, which was used last, is disconnected.
+    // “desk” was used last, but is disconnected, so the new chat is bound to another computer.
     expect(await guest.json('POST', '/chat/conversations', { project_id })).toMatchObject({
       host_runtime: { device_id: 'studio' },
     });

@@ -56,7 +56,10 @@ export function createAppEnvironmentManager(options: EnvironmentOptions) {
   const seal = (runId: string, values: AppValues) =>
     encryptText(key, runId, JSON.stringify(values));
 
-  /** Returns the values of a deployment. For a live version, they include changes that only apply to the next one. */
+  /**
+   * Returns the environment values of a deployment. For a live version, they include changes that take effect only with
+   * the next deployment.
+   */
   function decryptValues(
     run: Deployment | null,
     encryptedValues = run?.next_environment ?? run?.environment,
@@ -91,7 +94,7 @@ export function createAppEnvironmentManager(options: EnvironmentOptions) {
     return { NG_ALLOWED_HOSTS: new URL(address).hostname };
   }
 
-  /** Returns the environment with which a version starts. It contains the values with which the version was built. */
+  /** Returns the environment for starting a version. The values are those with which the version was built. */
   async function of(run: Deployment): Promise<AppEnvironment> {
     const version = join(versions, run.id);
     const [declared, atLiveAddress] = await Promise.all([
@@ -143,7 +146,7 @@ export function createAppEnvironmentManager(options: EnvironmentOptions) {
      */
     saveValuesForNextDeployment(lastLive: Deployment, given: AppValues): Deployment | null {
       const next_environment = seal(lastLive.id, { ...decryptValues(lastLive), ...given });
-      // If the app is online, a new deployment follows, and gets the next version number.
+      // If the app is online, keeps the version number, because the deployment that follows gets the next one.
       const environment_version = lastLive.is_deployed
         ? lastLive.environment_version
         : known.highestVersion(lastLive.project_id) + 1;
@@ -158,7 +161,7 @@ export function createAppEnvironmentManager(options: EnvironmentOptions) {
     async settle(runId: string): Promise<AppEnvironment | null> {
       const declared = await readDeclaredVariables(join(versions, runId));
       const run = store.read(runId);
-      // The deployment was deleted with its project.
+      // The deployment may have been deleted together with its project.
       if (!run) return null;
       const formerVersion = known.lastLive(run.project_id);
       const declaredNames = declared.map(({ name }) => name);

@@ -29,7 +29,7 @@ interface LiveSite {
 }
 
 interface Successor {
-  /** Whether the former version has ended to make way for this one. */
+  /** Whether the former version was stopped so that this one can start. */
   hasFormerEnded: boolean;
   /** Resolves when the new version is live or has failed. */
   settled: Promise<void>;
@@ -202,8 +202,8 @@ export function createAppRunner({ store, start, onEnded }: AppRunnerOptions) {
       const deployment = store.deployedAt(label);
       const successor = deployment && successors.get(deployment.id);
       if (!successor) return deployment;
-      // A former version that was stopped isn't used any more. It may fail to start again, because the new version
-      // already uses its port or database.
+      // Doesn't use a former version that was stopped. It may fail to start again, because the new version already uses
+      // its port or database.
       const isUp = !successor.hasFormerEnded && (await succeeds(siteOf(deployment).site));
       if (store.deployedAt(label)?.id !== deployment.id) continue;
       if (isUp && !successor.hasFormerEnded) return deployment;

@@ -110,8 +110,8 @@ async function hasSameContent(folder: string, formerFolder: string, path: string
 }
 
 /**
- * Adds files that an app has created at its first start to the record of built files. Adds only built code and files
- * that are the same in the former version, because others may be visitors' data.
+ * Adds files that an app has created at its first start to the record of built files. Leaves out files that may contain
+ * visitors' data: only built code and files that are the same in the former version are added.
  */
 export async function recordFilesCreatedAtFirstStart(
   versionFolder: string,
@@ -172,7 +172,7 @@ export async function readBuildRecord(folder: string): Promise<BuiltFiles | null
   return note === null ? null : new Map(JSON.parse(note));
 }
 
-/** Returns the recorded files, or if there is no record, those that were written after the checkout. */
+/** Returns the recorded files. If there is no record, returns the files that were written after the checkout. */
 export const readOrFindBuiltFiles = async (folder: string): Promise<BuiltFiles> =>
   (await readBuildRecord(folder)) ?? findBuiltFiles(folder);
 

@@ -1,7 +1,7 @@
 import { runCommand } from '../../../base/node/git';
 import { getCloudServiceGitPath } from '../git-host/host-git';
 
-/** A port or local address that applies if a variable isn't set, such as `process.env.PORT ?? 3000`. */
+/** Matches a default port or local address in code, such as `process.env.PORT ?? 3000`. */
 const DEFAULT = String.raw`env(\.|\[.)[A-Z][A-Z0-9_]*(.\])? *(\?\?|\|\|) *['"]?(http://localhost:)?[0-9]+`;
 const PARTS = /(?<name>[A-Z][A-Z\d_]*)\W+(?<addressStart>http:\/\/localhost:)?(?<port>\d+)$/;
 /** Leaves out tests and settings of development tools, because they don't run with the published app. */

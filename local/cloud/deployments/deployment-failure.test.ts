@@ -89,7 +89,7 @@ it.each([
     const text = await describeDeploymentFailure(new Error(ENDED), failed);
     if (named) expect(text).toContain(named);
     else expect(text).toBe(ENDED);
-    // The live version has the same requirement and works, so a newer Node.js can't be the solution.
+    // The live version has the same requirement and works, so the user isn't advised to install a newer Node.js.
     const live = { folder, log };
     expect(await describeDeploymentFailure(new Error(ENDED), { ...failed, live })).toBe(ENDED);
   },

@@ -102,8 +102,8 @@ export function createDeploymentRunner(options: DeploymentRunOptions) {
     await checkOutCommitWithSubmodules(repository, run.commit_sha, version, ownFolders, signal);
     const environment = await environments.settle(run.id);
     if (!environment) {
-      // Deletes the files. Either the deployment has to wait for values from the user, and will check out the commit
-      // again, or it was deleted.
+      // There is no environment if the deployment has to wait for values from the user, or if it was deleted. Deletes
+      // the files in both cases. A waiting deployment checks out the commit again later.
       await removeVersion(run.id);
       signal.throwIfAborted();
       return;
@@ -188,7 +188,8 @@ export function createDeploymentRunner(options: DeploymentRunOptions) {
       await retryWhileLocked(() => store.change(run.id, { attempts: run.attempts + 1 }));
       await buildAndPublish(run, running);
     } catch (error) {
-      // The service is shutting down. When it starts again, it repeats this deployment in an empty folder.
+      // If the service is shutting down, leaves the deployment unfinished. After the next start, the service repeats it
+      // in an empty folder.
       if (isClosed) return;
       log.endLine();
       const isCancelled = controller.signal.aborted;

@@ -27,7 +27,7 @@ export interface Deployment {
   log: string;
   /** Whether the project's address leads to this version. */
   is_deployed: 0 | 1;
-  /** Whether the user has canceled the deployment. It may not have ended yet. */
+  /** Whether the user has canceled the deployment. The deployment may still be in progress. */
   is_cancelled: 0 | 1;
   attempts: number;
   /** Increases with each change of the app's values. 0 until the deployment has its values. */

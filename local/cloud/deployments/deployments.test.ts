@@ -280,8 +280,8 @@ it('a canceled build leaves no processes, and the next deployment begins', async
   expect(foreign.status).toBe(404);
   expect((await stranger.request('POST', `/deployments/${run.id}/cancel`)).status).toBe(404);
 
-  // Deletes the file that shows whether the build has run. After a restart, the service repeats an interrupted build
-  // once. If the build is interrupted again, the deployment fails.
+  // Deletes the file that the build creates, so that the test notices when the build runs again. After a restart, the
+  // service repeats an interrupted build once. If the build is interrupted again, the deployment fails.
   rmSync(note);
   await service.restart();
   while (!existsSync(note)) await wait(20);

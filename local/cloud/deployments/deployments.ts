@@ -94,7 +94,7 @@ export function createDeploymentModule(services: DeploymentServices) {
     findSource: createRepositoryFinder(dataFolder, projects, accounts.byProfile('host').id),
   });
 
-  /** Reserves an address for the project's app. It stays the same if the project is renamed. */
+  /** Reserves an address for the project's app. The address stays the same if the project is renamed. */
   function reserveAddress(projectId: string): void {
     if (store.label(projectId)) return;
     const label = createAppSubdomain(projects.project(projectId)?.name ?? '');
@@ -201,7 +201,8 @@ export function createDeploymentModule(services: DeploymentServices) {
         const underWay = store.underWayOf(project_id).filter((run) => !run.is_cancelled);
         const existingRun = underWay.find((run) => run.commit_sha === expected_sha);
         if (existingRun) return c.json(describe(existingRun));
-        // Cancels deployments that wait for values. If they continued later, they would replace this newer version.
+        // Cancels deployments that still wait for values. If they continued later, they would replace the newer version
+        // that is published now.
         for (const run of underWay) if (run.awaited_names) runs.cancel(run);
         reserveAddress(project_id);
         const run = store.add({

@@ -35,8 +35,8 @@ function explainInvalidName(name: string): string | null {
 }
 
 /**
- * Returns why a variable can't have this value, or null if it can. The text never contains the value, because it may be
- * shown and logged.
+ * Returns why a variable can't have this value, or null if it can. The returned text never contains the value, because
+ * the text may be displayed and logged.
  */
 function explainInvalidValue(name: string, value: string): string | null {
   if (value === '') return `Enter a value for ${name}.`;
@@ -108,7 +108,7 @@ export function addEnvironmentRoutes(
     const givenNames = Object.keys(given);
     const existingNames = (await environments.describe(live)).map(({ name }) => name);
     const repeatedName = added.find((name) => existingNames.includes(name));
-    // If the values are already saved, the client has repeated a request whose response was lost.
+    // If all values are already saved, the client has only repeated a request whose response was lost.
     if (repeatedName && !environments.has(live, given))
       throw new CloudError(409, 'name_declared', `The app already has a variable ${repeatedName}.`);
 
@@ -144,7 +144,8 @@ export function addEnvironmentRoutes(
     const { id } = liveVersion(project_id);
     const added = additions.map((one) => one.name);
     await requireKnown(liveVersion(project_id), given, added);
-    // No `await` follows, so that nothing can change between these checks and the creation of the deployment.
+    // From here on, there is no `await`, so that nothing can change between these checks and the creation of the
+    // deployment.
     const live = liveVersion(project_id);
     const answer = (run: Deployment) =>
       c.json({ configured_names: Object.keys(given), deployment: describe(run) });

@@ -5,7 +5,7 @@ interface StartingApp {
   pid: number | undefined;
   /** The port on which the app should listen. */
   port: number;
-  /** How long an app that seems to have failed may continue to start before it is ended. */
+  /** How long an app that seems to have failed gets to respond after all, before it is ended. */
   patienceMs: number;
 }
 
@@ -16,7 +16,7 @@ const WAITS_FOR_FILE_CHANGES =
 const RESTARTS = /\b(?:re)?starting\b/i;
 /** Matches the port in messages such as “listen EADDRINUSE: address already in use :::3000”. */
 const PORT_TAKEN = /EADDRINUSE.*:(\d+)\s*$/m;
-/** The last sentence of some error messages. It is replaced with the reason if the log contains one. */
+/** The last sentence of some error messages. If the log contains the reason, the reason replaces this sentence. */
 export const REASON_IN_LOG = 'See the log for details.';
 const HAS_CRASHED = `The app crashed, and will restart only when its files change. ${REASON_IN_LOG}`;
 
@@ -69,8 +69,8 @@ export class FailedStartDetector {
     this.lostSince = null;
 
     if (!(await this.idleTime.isIdleFor(patienceMs))) return null;
-    // If a port was taken, reports this as the reason. The server has then ended, although a program such as `tsx
-    // watch` keeps running.
+    // If a port was taken, reports this as the reason. The server has then ended, and only a program such as `tsx
+    // watch` is still running.
     return this.takenPort ? this.endDescription : IS_IDLE;
   }
 

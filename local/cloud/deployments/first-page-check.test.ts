@@ -23,9 +23,9 @@ beforeAll(async () => {
 afterAll(() => firstPage[Symbol.asyncDispose]());
 
 /**
- * Checks an app with these files. A file that consists of an address is a redirect, and one that consists of a
- * number is an error. The file "*" is sent instead of error 404. Visitors with a cookie get "NAME+" instead of
- * "NAME".
+ * Checks an app that serves these files. If a file contains only an address, the app redirects there. If it contains
+ * only a number, the app responds with this status. The file "*" is sent for unknown paths. Requests with a cookie get
+ * the file "NAME+" instead of "NAME".
  */
 function check(files: Files, requests: string[] = [], use = firstPage): Promise<string | null> {
   const site = {

@@ -66,7 +66,7 @@ export async function prepareFirstPageCheck(host: string, profileFolder: string)
       if (!response) throw new Error(`The first page of the app did not load. ${REASON_IN_LOG}`);
       const [target] = /^https?:\/\/[^/]+/.exec(response.headers.get('location') ?? '') ?? [];
       if (target && target !== address.origin) {
-        // If the redirect keeps each page's path, it comes from a wrong address in the settings, not from a sign-in.
+        // A redirect that keeps each page's path comes from a wrong address in the settings, not from a sign-in.
         const otherAnswer = await ask('/about');
         if (otherAnswer?.headers.get('location') !== `${target}/about`) return null;
         return `All pages redirect to ${target}, but the app’s address is ${address.origin}. Correct the address in the app’s configuration.`;

@@ -7,8 +7,8 @@ const IS_MISSING =
 const FRAME = /^\s*at |^npm |^\s*\^/;
 const VARIABLE = /\b[A-Z][A-Z\d]*(?:_[A-Z\d]+)+\b/g;
 /**
- * Matches errors about a missing secret or URL. They may not mention the environment variable, because packages don't
- * know which one the app uses.
+ * Matches errors about a missing secret or URL. Such errors may not mention the environment variable, because packages
+ * don't know which one the app uses.
  */
 const NEEDS_VALUE = /key|secret|token|credential|password|ur[il]\b/i;
 const SECRET_OR_URL_NAME = /(?:KEY|SECRET|TOKEN|CREDENTIALS|PASSWORD|UR[IL])$/;

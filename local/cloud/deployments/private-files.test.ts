@@ -73,8 +73,8 @@ async function openSite(files: Record<string, string>) {
 }
 
 /**
- * A server that sends any file in its folder, like those of many beginners. It also has a page at the address of a
- * private file.
+ * A server that sends any file in its folder, as beginners often write it. For one private file, the server has a page
+ * at the same address, which may be sent.
  */
 const SHOWS_ALL = `const { createServer } = require('node:http');
   const { readFile } = require('node:fs');

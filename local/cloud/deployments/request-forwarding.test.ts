@@ -54,7 +54,7 @@ it('a visitor gets only the status of the response if an app does not accept a W
   await once(front, 'listening');
   const socket = connect((front.address() as AddressInfo).port, LOOPBACK_ADDRESS);
   const ask = 'GET / HTTP/1.1\r\nHost: app\r\nConnection: Upgrade\r\nUpgrade: websocket\r\n\r\n';
-  // If the connection stayed open, the second request would reach the app, too.
+  // The server must close the connection after the first request. Otherwise, the second one would reach the app.
   socket.write(ask + ask);
   expect(await text(socket)).toBe('HTTP/1.1 200 OK\r\nConnection: close\r\n\r\n');
 });

@@ -94,7 +94,7 @@ export function forwardRequest(
   check: ResponseCheck | null = null,
 ): Promise<void> {
   return new Promise((resolve, reject) => {
-    // The visitor has left while the app was starting.
+    // The visitor may have left while the app was starting.
     if (response.destroyed) return resolve();
     const forwarded = sendRequest(
       {

@@ -25,7 +25,7 @@ function decode(url: string): string {
   return address.normalize('NFKC').toLowerCase().replaceAll('\\', '/');
 }
 
-/** Returns the beginnings of the private files that may be at a URL. An empty string matches every response. */
+/** Returns the first characters of each private file that may be at a URL. "" matches every response. */
 async function findPrivateStarts(files: PrivateFileCheck, address: string, requestedAt: number) {
   if (NEVER_PUBLIC.test(address)) return [''];
   const privateStarts = new Set<string>();

@@ -121,7 +121,7 @@ export async function findFilesSavedByApp(versionFolder: string): Promise<string
   return [...relatedFiles, ...writtenFiles];
 }
 
-/** Returns the file or folder at the top of the project for each path, because users know these names. */
+/** Returns the top-level file or folder for each path, because users recognize these names. */
 export const getTopLevelNames = (paths: readonly string[]): string[] => [
   ...new Set(paths.map((path) => getFirstFolder(path) ?? path.replace(JOURNAL, ''))),
 ];

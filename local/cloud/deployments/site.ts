@@ -136,7 +136,7 @@ export async function startVersion(options: VersionStartOptions): Promise<Site> 
   const built = await getFilesOfBuild(options.folder);
   // Pages that were already live stay online, even if a new version with the same files would be refused.
   const livePages = options.wasLive && (await files.has('index.html')) ? { pages: '' } : null;
-  // Some live versions were started with `next dev` and have no build. They are started in the same way again.
+  // A live version without a build was started with `next dev`, so it is started in the same way again.
   const keepNextDev = options.wasLive && !(await hasNextBuild(options.folder));
   const app = (await findAppToPublish(files, built, { keepNextDev })) ?? livePages;
   if (!app) throw new Error(await explainHowToPublish(files));

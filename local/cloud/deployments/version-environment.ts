@@ -16,7 +16,7 @@ export const createVersionEnvironment = (
   // Turns off colors, because logs are shown as plain text.
   NO_COLOR: '1',
   ...versionVariables,
-  // If “localhost” has an IPv4 and an IPv6 address, the app listens on the IPv4 address, where Vostrel expects it.
+  // Makes an app that listens on “localhost” use the IPv4 address, where Vostrel expects it.
   NODE_OPTIONS: getNodeOptionsThatRefuseOtherUsers(
     '--dns-result-order=ipv4first',
     versionVariables.NODE_OPTIONS,

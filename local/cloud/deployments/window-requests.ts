@@ -3,8 +3,8 @@ import { setTimeout as wait } from 'node:timers/promises';
 
 const QUIET_MS = 3000;
 /**
- * The window counts as loaded after this time at the latest. Some windows never stop sending requests, and others send
- * none, for example before the user signs in.
+ * The longest time until the window counts as loaded. There must be a limit, because some windows never stop sending
+ * requests, and others send none, for example before the user signs in.
  */
 const LONGEST_MS = 60_000;
 

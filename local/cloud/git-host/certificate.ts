@@ -10,7 +10,7 @@ const UNLIMITED_VALIDITY = {
 };
 
 export interface HostCertificate {
-  /** The certificate that clients must accept for the git host. It can't be used to sign others. */
+  /** The certificate that clients must accept for the git host. It can't be used to sign other certificates. */
   certificate: string;
   key: string;
 }

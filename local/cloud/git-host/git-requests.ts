@@ -50,7 +50,7 @@ export function createGitRequestHandler({
   ): Promise<GitTokenHolder> {
     const encodedLogin = /^Basic (.+)$/i.exec(request.headers.authorization ?? '')?.[1] ?? '';
     const login = Buffer.from(encodedLogin, 'base64').toString();
-    // The token is the password. The user name doesn't matter.
+    // Git sends the token as the password. The user name doesn't matter.
     const token = /^[^:]*:(.*)$/s.exec(login)?.[1] ?? '';
     const holder = await tokens.read(token);
     if (!holder) {

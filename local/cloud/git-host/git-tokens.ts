@@ -8,7 +8,7 @@ const AUDIENCE = 'vostrel-git';
 /** The user to whom a git token belongs, and the only project for which it is valid. */
 export interface GitTokenHolder extends Caller {
   projectId: string;
-  /** Whether the token can be used to push. It can't if it was requested only for reading. */
+  /** Whether the token can also be used to push, and not only to read. */
   mayPush?: boolean;
 }
 

@@ -33,7 +33,8 @@ interface DeviceFlow {
   userId: string;
   deviceCode: string;
   /**
-   * The revision of the account's GitHub connection when the sign-in began. If it has changed, the sign-in is outdated.
+   * The revision of the account's GitHub connection when the sign-in began. If the connection has another revision now,
+   * the sign-in is outdated.
    */
   revision: string | null;
   /**
@@ -150,7 +151,7 @@ function connectionRoutes(
       flows.take(flow_id);
       return c.json({ pending: false, connected });
     } catch (error) {
-      // GitHub is unavailable. The code is still valid, so the client can ask again.
+      // If GitHub is unavailable, the code is still valid, so the client can ask again.
       if (error instanceof CloudError && error.retryable) return c.json({ pending: true });
       throw error;
     }

@@ -62,7 +62,8 @@ export function createModelModule({
       app.get('/config/credentials/readiness', (c) =>
         c.json(getCredentialReadiness(readDesktopCredentials(c))),
       );
-      // The desktop application itself checks for credentials, so these endpoints only return what it has sent.
+      // These endpoints only return what the desktop application has sent, because the application itself checks for
+      // credentials.
       app.on(
         ['GET', 'POST'],
         ['/config/credentials/machine/detect', '/config/credentials/machine/recheck'],

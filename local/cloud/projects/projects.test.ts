@@ -84,7 +84,7 @@ describe('a project', () => {
       checkout_binding_id: first.checkout_binding_id,
       repository_full_name: 'ann/shop',
     });
-    // A request that contains no repository doesn't remove the one that is already stored.
+    // If a request contains no repository, the project keeps the stored one.
     expect((await open(host, 'laptop', 'shop')).repository_full_name).toBe('ann/shop');
     expect((await open(host, 'desk', 'shop')).id).not.toBe(first.id);
   });

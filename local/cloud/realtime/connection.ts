@@ -135,7 +135,7 @@ export function serveRealtimeConnection(
   });
   socket.on('error', (error) => console.warn('[cloud] Realtime connection failed:', error.message));
   socket.on('close', () => {
-    // Requests that are still being processed may subscribe or start timers, so the cleanup waits for them.
+    // Waits for the requests that are still being processed, because they may add subscriptions or start timers.
     void work.then(() => {
       clearTimeout(expiry);
       pings.stop();

@@ -23,7 +23,7 @@ export interface Account {
 }
 
 /**
- * The part of an account that other users can see. It doesn't contain the avatar, because it is read often, and an
+ * The part of an account that other users can see. The avatar isn't included, because profiles are read often, and an
  * avatar can be large.
  */
 export interface PublicProfile {

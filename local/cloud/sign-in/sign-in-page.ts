@@ -37,7 +37,8 @@ export interface SignInPageServices {
 }
 
 /**
- * Returns whether the desktop application is still waiting for this sign-in. It may have ended, or started a newer one.
+ * Returns whether the desktop application is still waiting for this sign-in. The application may have ended, or may
+ * have started a newer sign-in.
  */
 async function isDesktopWaiting({ desktop, returnTo }: Login): Promise<boolean> {
   if (!desktop) return true;

@@ -11,7 +11,7 @@ import { TASKS } from './tasks';
  */
 export const MIGRATION_STEPS: string[] = [
   FIRST_TABLES,
-  // A person who has answered an invitation isn't always a member. Others may see only the name that the project had
+  // Someone who has answered an invitation may not be a member. Such people may see only the name that the project had
   // when they answered.
   `ALTER TABLE project_invitations ADD COLUMN name_when_answered TEXT;
    UPDATE project_invitations SET name_when_answered = (SELECT name FROM projects WHERE id = project_id)

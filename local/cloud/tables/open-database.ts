@@ -54,8 +54,8 @@ export function openDatabase(path: string, migrationSteps = MIGRATION_STEPS): Da
 }
 
 /**
- * Ignores `ROLLBACK` if there is no transaction. If the disk is full, SQLite ends the transaction by itself. The failed
- * `ROLLBACK` would then hide the original error.
+ * Ignores `ROLLBACK` if there is no transaction. If the disk is full, SQLite ends the transaction by itself, so that a
+ * `ROLLBACK` fails. This error would hide the original one.
  */
 function ignoreFailedRollbacks(database: Database.Database): void {
   const exec = database.exec.bind(database);

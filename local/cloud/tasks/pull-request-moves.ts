@@ -9,8 +9,9 @@ const MOVES: Record<PullRequestState, TaskStatus | null> = {
 };
 
 /**
- * Returns the column to which a task moves because of its pull request's state, or null. Each state moves the task only
- * once, and after a merge, nothing moves it any more. So a task that a user has moved by hand stays there.
+ * Returns the column to which a task moves because of its pull request's state, or null if the task stays where it is.
+ * Each state moves the task only once, and nothing moves it after a merge. So if a user then moves the task by hand, it
+ * stays there.
  */
 export function getTaskStatusForPullRequest(
   state: PullRequestState,

@@ -46,7 +46,9 @@ export function createPullRequestReportHandler(
   store: TaskStore,
   board: TaskBoard,
 ) {
-  /** `taskBefore` is the task before any pull request of the same report was processed. */
+  /**
+   * Updates the task of one reported pull request. `taskBefore` is the task as it was before the report was processed.
+   */
   function reconcile(observation: Observation, taskBefore: Task | null): Reconciled {
     const { task_id, repository_full_name, number, url, title } = observation;
     const link = store

@@ -1,6 +1,6 @@
 import type { LinkedPullRequest, Task } from './task-store';
 
-/** Pads a position with zeros, so that positions are in the right order even if they are sorted as text. */
+/** Adds zeros before a position, so that positions are in the right order even if they are sorted as text. */
 const positionText = (position: number) => String(position).padStart(12, '0');
 
 const pullRequestRecord = ({

@@ -61,7 +61,7 @@ describe('the tasks of a project', () => {
       version: 1,
       implementation_refs: [],
     });
-    // Both requests use the same ID, like those of a client that repeats a request because it got no response.
+    // Both requests use the same ID, as if the client had repeated the request because it got no response.
     const id = crypto.randomUUID();
     expect(await add('Second', { id })).toEqual(await add('Second', { id }));
     await move(host, first, 'backlog');

@@ -101,7 +101,7 @@ it('if a conversation is too long, the oldest tool results that the model has al
   expect(['a', 'b', 'c', 'd'].filter((id) => told().includes(`Result ${id}`))).toEqual(['c', 'd']);
   expect(told()).toContain('Call the tool again');
   expect(compacted[0]).toBeLessThan(0.8 * WINDOW);
-  // The record on the disk must have been shortened, too.
+  // The record on the disk must be as short as the one in the memory.
   const store = { folder, redact: (text: string) => text, log: () => {} };
   expect(JSON.stringify((await ConversationMemory.open(store, 'c1')).messages())).toBe(told());
 });
@@ -118,7 +118,7 @@ it('if removing tool results is not enough, older turns are summarized, but the 
   ).toBe('user user user assistant tool');
   expect(told()).toMatch(/Summary \d\..*Prompt d\..*Prompt e\..*Text e/);
   expect(compacted[0]).toBeLessThan(WINDOW / 2);
-  // The summary doesn't contain the state of the checkout, so the whole state must be sent again.
+  // The summary doesn't contain the state of the checkout, so the model knows only what the latest turn says about it.
   expect(memory.checkout).toEqual({ Commit: 'e' });
   // Turns that are part of the summary must not be added again.
   await memory.addMissingTurns([{ command_id: 'a', prompt: 'Prompt a.', answer: '' }]);

@@ -99,8 +99,8 @@ export class ContextCompactor {
   async compactAfterRefusal(): Promise<void> {
     const { tokens, characters } = this.#counted;
     const growth = countCharacters(this.#options.memory.entries) - characters;
-    // Uses a low estimate, because later requests must stay below this number. With a high one, the next request could
-    // be too long again.
+    // Estimates the number of tokens on the low side, because later requests will stay below this number. If it were
+    // too high, the provider could refuse the next request as well.
     this.#refusedTokens = tokens + growth / MOST_CHARACTERS_PER_TOKEN;
     await this.#compact();
   }
@@ -119,8 +119,8 @@ export class ContextCompactor {
     const unreadEntries = memory.entries.slice(firstUnread);
     let readEntries = memory.entries.slice(0, firstUnread);
 
-    // First shortens only the entries that the model has already read. They can keep the space that the new entries
-    // don't need, but at least the fraction `KEPT` of the context window.
+    // First shortens only the entries that the model has already read. They may fill the space that the new entries
+    // leave free, but always get at least the fraction `KEPT` of the context window.
     const unreadTokens = countCharacters(unreadEntries) / CHARACTERS_PER_TOKEN;
     const remainingTokens = FULL * window - unreadTokens;
     const maxReadTokens = Math.max(KEPT * window, Math.min(ROOMY * window, remainingTokens));
@@ -157,7 +157,7 @@ export class ContextCompactor {
       const before = summary ? `Summary of what came before:\n${summary}\n\n` : '';
       summary = await generateTextWithModel(model, INSTRUCTIONS, before + piece, signal).catch(
         (error) => {
-          // The provider refuses to summarize this part because of its content, so the part is left out.
+          // If the provider refuses to summarize this part because of its content, leaves the part out.
           if (error instanceof ProviderFailure && error.kind === 'filtered') return summary;
           throw error;
         },

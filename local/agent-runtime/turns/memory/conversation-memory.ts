@@ -19,8 +19,8 @@ import {
 } from './memory-entries';
 
 /**
- * Returns the line for an entry. It begins with the line break instead of ending with it. If a crash cuts off a line,
- * the next one is then still readable.
+ * Returns the line for an entry. The line break comes first, so that the next entry stays readable if a crash cuts off
+ * a line.
  */
 const lineOf = (entry: MemoryEntry): string => `\n${JSON.stringify(entry)}`;
 

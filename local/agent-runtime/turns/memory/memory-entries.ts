@@ -102,7 +102,7 @@ function getToolCalls(messages: AssistantModelMessage[]): OpenCall[] {
   for (const { content } of messages) {
     if (typeof content === 'string') continue;
     for (const part of content) {
-      // Providers run some tools themselves, and already include their results in the message.
+      // Skips tools that the provider itself runs, because their results are already part of the message.
       if (part.type !== 'tool-call' || part.providerExecuted) continue;
       calls.push({ toolCallId: part.toolCallId, toolName: part.toolName });
     }

@@ -27,7 +27,9 @@ function withText(result: ToolResultPart, value: string): MemoryEntry {
   return { type: 'result', result: { ...result, output: { type: 'text', value } } };
 }
 
-/** Returns the index of the first entry that the model hasn't read yet. It follows the model's last output. */
+/**
+ * Returns the index of the first entry that the model hasn't read yet, which is the one after the model's last output.
+ */
 export function findIndexOfFirstEntryUnreadByModel(entries: readonly MemoryEntry[]): number {
   return entries.findLastIndex(({ type }) => ['said', 'told', 'summary'].includes(type)) + 1;
 }
@@ -79,8 +81,8 @@ export function removeOversizedResults(
 }
 
 /**
- * Returns the index of the first entry to keep if the newest steps may have the given number of characters in total.
- * The last step is always kept.
+ * Returns the index of the first entry to keep, so that the kept steps have at most the given number of characters in
+ * total. The last step is always kept.
  */
 export function findStartOfNewestSteps(
   entries: readonly MemoryEntry[],

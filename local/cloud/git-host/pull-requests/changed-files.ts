@@ -19,8 +19,8 @@ const STATUSES: Record<string, ChangedFile['status']> = {
 interface Entry {
   file: ChangedFile;
   /**
-   * Whether `git diff` lists the file twice, as deleted and as new. This happens if a file has become a symbolic link,
-   * or the other way round.
+   * Whether `git diff` lists the file twice, as deleted and as new. This happens if a file was replaced with a symbolic
+   * link, or a symbolic link with a file.
    */
   isTwofold: boolean;
 }

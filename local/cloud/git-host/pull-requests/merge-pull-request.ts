@@ -95,7 +95,7 @@ export function createPullRequestMerger({
     } catch (error) {
       const references = await refs.references(project_id);
       const reached = references.get(baseBranch);
-      // The branch has moved, although git reported an error, such as a timeout.
+      // Git may report an error, such as a timeout, although the branch has moved.
       if (reached === commit) return;
       if (references.get(headBranch) !== head) throw createHeadMovedError();
       throw reached === base ? error : createBaseMovedError(branches.base);

@@ -4,8 +4,8 @@ interface Page {
 }
 
 /**
- * Creates one page of a list. `itemsFromPageStart` begins with the first item of this page. If there is a next page, it
- * must contain at least one item more than fits on this page.
+ * Creates one page of a list. `itemsFromPageStart` begins with the first item of this page. If more pages follow, this
+ * list must contain at least one item more than fits on a page.
  */
 export function createPage<Item>(itemsFromPageStart: Item[], { page, limit }: Page) {
   const truncated = itemsFromPageStart.length > limit;

@@ -128,8 +128,8 @@ export function createPullRequestRequestHandler(services: PullRequestServices) {
       requestQueue.run(projectId, () => perform(caller, projectId, body)),
 
     /**
-     * Updates the state of open pull requests. Must be called before a push, to keep the commits of branches that it
-     * deletes, and after the push, to find out which pull requests it has merged or closed.
+     * Updates the state of open pull requests. Must be called before and after each push: before, to keep the commits
+     * of branches that the push deletes, and after, to find out which pull requests the push has merged or closed.
      */
     updateOpenPullRequests: (projectId: string) =>
       requestQueue.run(
