@@ -52,7 +52,11 @@ async function mergeMainBranch(
   // branches without help.
   if (await contains(mainCommit, pullRequestCommit)) return;
 
-  const commits = { base: mainCommit, head: branchCommit, known: pullRequestCommit };
+  const commits = {
+    base: mainCommit,
+    head: branchCommit,
+    lastSquashMergedCommit: pullRequestCommit,
+  };
   const repository = await getRepositoryForMerge(root);
   if (!(await wasSquashMergedSinceMergeBase(repository, commits))) return;
   const merged = await mergeTrees(repository, commits);

@@ -19,7 +19,7 @@ export async function findAlreadyMergedWork(
   if (!first || (await hasGitCommandSucceeded(git('merge-base', '--is-ancestor', first, base))))
     return null;
   if (!(await wasEverMergedIntoBase(checkout, { base, head: first }))) return null;
-  const commits = { base, head: await git('rev-parse', 'HEAD'), known: first };
+  const commits = { base, head: await git('rev-parse', 'HEAD'), lastSquashMergedCommit: first };
   const merged = await mergeTrees(await getRepositoryForMerge(checkout), commits);
   return { last: first, ...('tree' in merged && { range: [base, merged.tree] }) };
 }
