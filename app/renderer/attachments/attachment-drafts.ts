@@ -24,7 +24,7 @@ interface ComposerFile {
   upload: Promise<void> | null;
   /** Whether the prompt with the file is being sent. The composer hides the file during that time. */
   isSubmitted: boolean;
-  /** Whether a message might already refer to the uploaded file, so that it must not be deleted. */
+  /** Whether a message might already refer to the uploaded file. If so, the file must not be deleted. */
   isNamed: boolean;
 }
 
@@ -76,7 +76,7 @@ export class AttachmentDrafts implements AccountDraft {
       .filter((file) => file.place === place && !file.isSubmitted)
       .map(({ item }) => item);
 
-  /** Returns whether a file with this name still has to be uploaded for a prompt that is being sent. */
+  /** Returns whether a prompt that is being sent has a file with this name that isn't uploaded yet. */
   isLeaving = (filename: string): boolean =>
     this.held
       .getSnapshot()

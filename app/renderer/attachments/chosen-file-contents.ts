@@ -12,7 +12,7 @@ export class ChosenFileContents {
       await writing.write(file);
       await writing.close();
     } catch {
-      // Ignores the error, because the file itself can still be sent until the window is closed.
+      // Ignores the error: without the copy, the file can still be sent until the window is closed.
     }
   }
 
@@ -35,7 +35,7 @@ export class ChosenFileContents {
         if (!isNeeded(id)) await folder.removeEntry(id);
       }
     } catch {
-      // Ignores the error, because the next call removes the remaining files.
+      // Ignores the error, because the next cleanup deletes the remaining files.
     }
   }
 

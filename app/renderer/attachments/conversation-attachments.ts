@@ -16,7 +16,8 @@ const MAX_CACHED_CONTENTS = 8;
 interface Unconfirmed {
   record: AttachmentRecord;
   /**
-   * The number of requests for the list that were sent before the upload. Their responses can't contain the new file.
+   * The number of requests for the list of files that were sent before the upload. Their responses can't contain the
+   * new file.
    */
   readsBefore: number;
   misses: number;
@@ -40,7 +41,7 @@ export class ConversationAttachments {
   subscribe = this.listing.subscribe;
   getSnapshot = this.listing.getSnapshot;
 
-  /** Loads the list of files repeatedly until it contains all recent uploads. Returns a function that stops this. */
+  /** Requests the list of files repeatedly until it contains all recent uploads. Returns a function that stops this. */
   read(): () => void {
     const { conversationId } = this;
     if (!conversationId) return () => {};

@@ -9,7 +9,9 @@ const GONE = 'Could not restore the queued attachment. The message remains queue
 const isImage = ({ mime_type, filename }: AttachmentRecord) =>
   mime_type.startsWith('image/') || IMAGE_NAME.test(filename);
 
-/** Loads the files of a queued message that is being recalled. For images, also loads the contents. */
+/**
+ * Loads the files of a queued message that is being moved back to the composer. For images, also loads the contents.
+ */
 export async function loadQueuedAttachments(
   conversationId: string,
   references: readonly string[],

@@ -27,7 +27,7 @@ function expectSuccess(response: IpcResult, fallback: string): void {
   if (!response.success) throw new Error(response.error || fallback);
 }
 
-/** Logs an error, and rejects with it, so that the caller can show it to the user. */
+/** Logs and rethrows an error, so that the caller can show it to the user. */
 async function withErrorLog(what: string, opening: Promise<void>): Promise<void> {
   try {
     await opening;

@@ -8,7 +8,8 @@ import './chat-alert-list.css';
 const STATUS_DELAY_MS = 2000;
 
 /**
- * Shows an alert. Information about the agent runtime appears after a delay, because it is usually outdated by then.
+ * Shows an alert. Information about the agent runtime appears after a delay, because the runtime is usually ready
+ * before the delay ends.
  */
 function ChatAlertItem({ alert }: { alert: ChatAlert }) {
   const [isDismissed, setDismissed] = useState(false);

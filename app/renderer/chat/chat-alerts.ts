@@ -106,7 +106,7 @@ function createPauseAlert({ controlPhase, isArchived }: AlertSources): ChatAlert
 export function buildChatAlerts(sources: AlertSources): ChatAlert[] {
   const { conversationError, runtimeStatus, modelChange, partialAttachments } = sources;
   const alerts: (ChatAlert | null)[] = [
-    // Shows one alert instead of two if both say that the cloud service is unavailable.
+    // Hides the conversation's error if the alert about the agent runtime already contains the same message.
     conversationError === null || runtimeStatus?.message.includes(conversationError)
       ? null
       : {

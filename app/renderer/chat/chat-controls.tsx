@@ -154,8 +154,8 @@ export function ChatControls(props: ChatControlsProps) {
         <EnvVarRequestCard
           key={envValues.request.requestId}
           request={envValues.request}
-          // Hides the card during a permission request instead of removing it, because the text in its fields would be
-          // lost.
+          // Hides the form for environment variables during a permission request. If the form were removed, the entered
+          // values would be lost.
           hidden={question !== null}
           busy={envValues.busy}
           error={envValues.error}

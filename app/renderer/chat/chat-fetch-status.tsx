@@ -21,8 +21,8 @@ function subscribeToConnection(listener: () => void): () => void {
 const waits = new Set<number>();
 
 /**
- * Returns how long the user has already been waiting. This includes the time of an earlier loading message that this
- * one replaces.
+ * Returns how long the user had already been waiting when this loading message appeared. It may have replaced an
+ * earlier one.
  */
 function usePreviousWait(): number {
   const [wait] = useState(() => {

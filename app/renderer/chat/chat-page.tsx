@@ -118,7 +118,7 @@ function Chat({ viewer, ...page }: ChatPageProps & { viewer: Viewer }) {
     addSelectedTextPill({ messageId, ...passage }) {
       const quoted = { ...passage, sourceKind: 'user_message' as const };
       parts.pills.addSelectedTextPill(selectedTextPillFrom(quoted, messageId));
-      // Focuses the composer even if nothing was added, because the selected text was already attached to the prompt.
+      // Focuses the composer even if the selected text was already attached to the prompt.
       composing.focusComposer();
     },
   });

@@ -19,7 +19,7 @@ export interface CreditAccess {
   isBalanceConfirmed: boolean;
   /** The IDs of the models that the cloud service pays for. */
   paidModels: ReadonlySet<string>;
-  /** The models that the plan included when it was last read. Empty if the credits can be confirmed. */
+  /** The models that the plan includes according to an outdated response. Empty if the current credits are known. */
   formerlyIncluded: ReadonlySet<string>;
   /** All models that the user can use, whether through their own providers or paid by the cloud service. */
   providers: ProviderAvailability;

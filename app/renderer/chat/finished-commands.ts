@@ -3,7 +3,7 @@ import type { ActorCommandEntry } from '../conversation/actor/actor-state';
 
 export interface FinishedCommand {
   entry: ActorCommandEntry;
-  /** Whether the command was still running when the chat was opened. */
+  /** Whether the command was seen running while the chat was open. */
   hasRunHere: boolean;
 }
 

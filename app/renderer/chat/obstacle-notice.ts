@@ -33,8 +33,8 @@ function createWakeButton({
 }
 
 /**
- * Functions that create the button for an action, such as "Resume" for a paused agent. They return null if the button
- * wouldn't help at the moment.
+ * For each action, creates a button such as "Resume" for a paused agent, or returns null if the button wouldn't help at
+ * the moment.
  */
 const BUTTONS: Record<ObstacleAction, (means: ObstacleRemedies) => Button | null> = {
   wake: ({ place }) => (place.runtimeActions.includes('wake') ? createWakeButton(place) : null),

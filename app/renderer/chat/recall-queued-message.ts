@@ -73,8 +73,8 @@ export async function checkQueuedRecallAttachments(
 /** Removes the message from the queue. Returns false if that fails, or if the message has already started running. */
 async function removeFromQueue(message: QueuedMessageView, inputs: RecallInputs): Promise<boolean> {
   const { record, showError } = inputs;
-  // Whether an earlier attempt to recall the message was interrupted. By now, the message may have been removed from
-  // the queue, or its turn may have begun.
+  // Whether an earlier attempt to remove the message from the queue was interrupted. That attempt may have succeeded,
+  // or the message's turn may have begun since then.
   const wasInterrupted = record.read() !== null;
   if (wasInterrupted) {
     const state = await inputs.getQueuedCommandState(message);
@@ -138,7 +138,7 @@ export async function recallQueuedMessage(inputs: RecallInputs): Promise<string 
   composer.restoreAttachments(conversationId, files);
   if (message.submittedContextPills.length > 0) composer.setPills(mergePills(message, composer));
   record.clear();
-  // Hides the error message of the interrupted attempt to recall the message.
+  // Hides the error message of the interrupted attempt to move the message back to the composer.
   if (interruptedMessage) inputs.showError(null);
   return message.content;
 }

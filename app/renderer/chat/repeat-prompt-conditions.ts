@@ -24,7 +24,7 @@ export const isPromptUnreadByAi = ({
 }: RepeatPromptConditions): boolean =>
   prompt !== null && isFallbackToRehearsalModel(selection, providers);
 
-/** Returns whether an AI is available now that could answer the last prompt. */
+/** Returns whether the last prompt can be repeated, because an AI is now available that could answer it. */
 export const canAiAnswerPrompt = (facts: RepeatPromptConditions): boolean => {
   const { selection, providers, isAuto, prompt, isTurnActive } = facts;
   if (prompt === null || isTurnActive) return false;

@@ -8,7 +8,7 @@ import {
 /** The maximum number of stored prompts. The oldest ones are removed first. */
 const MAX_PROMPTS = 50;
 
-/** Creates a list of prompt IDs that is kept after a restart. */
+/** Creates a list of prompt IDs that is stored on this device, so that it survives a restart. */
 function createPromptMarks(key: string) {
   const storage = () => getWindowStorage('localStorage');
   const readIds = (): string[] =>

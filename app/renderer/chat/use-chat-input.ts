@@ -23,8 +23,8 @@ import type { useComposerAvailability } from './use-composer-gate';
 import { useRecallQueuedMessage } from './use-queued-recall';
 
 /**
- * Handles the page-wide keyboard shortcuts for the composer and for dictation. Returns a counter for each shortcut. The
- * composer reacts when a counter increases.
+ * Counts how often the user has pressed the keyboard shortcuts for the composer and for dictation. The composer reacts
+ * when a count increases.
  */
 function useComposerShortcuts(isOnScreen: boolean) {
   const [presses, setPresses] = useState({ composer: 0, dictation: 0 });

@@ -5,7 +5,7 @@ import { useLatest } from '../kit/use-latest';
 /** The space above and below the controls, in pixels. */
 const DOCK_MARGIN = 32;
 /**
- * Matches parts of the controls that may cover the transcript, such as an open list. They don't count toward
+ * Matches parts of the controls that may cover the transcript, such as an open list. Their height isn't included in
  * `--chat-controls-offset`.
  */
 const OVERLAY = '[data-overlay-extent]';
@@ -38,8 +38,8 @@ let latest = createStyle(calculateOverlayOffsets(USUAL_HEIGHT, []));
 const QUESTION = '.permission-request-card';
 
 /**
- * Keeps the space of an answered permission request free while the agent is working, so that the text doesn't jump with
- * every request. Returns a function to call whenever the controls change.
+ * While the agent is working, keeps the space of an answered permission request free, so that the text doesn't jump
+ * with every request. Returns a function to call whenever the controls change.
  */
 function createSpaceKeeper(thread: HTMLElement | null) {
   let previousHadRequest = false;
@@ -103,8 +103,7 @@ export function useChatOverlayOffsets(
         foundOverlays.length === overlays.length &&
         foundOverlays.every((overlay, i) => overlay === overlays[i]);
       if (isSame) return;
-      // Updates the reserved space at once, because a new permission request would cover the text until the observer
-      // runs.
+      // Updates the reserved space immediately. Until the observer runs, a new permission request would cover the text.
       hasQuestion = asks;
       overlays = foundOverlays;
       stopObserving();

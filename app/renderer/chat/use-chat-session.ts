@@ -88,7 +88,8 @@ export function useChatSession(viewer: AuthUser, props: ChatPageProps) {
   const { arePreferencesResolved, agent, auto, context } = parts;
   const putBackPrompt = useRestorePrompt({ parts, showError });
   const { setupKickoff } = props;
-  // The rows of the first prompt in a new project. They are shown at once, even if the prompt is sent later.
+  // The temporary rows for the first prompt of a new project. They are shown immediately, even if the prompt is sent
+  // later.
   const heldRows = useMemo(() => {
     if (!setupKickoff) return null;
     const { clientMessageId: commandId, message: content } = setupKickoff;

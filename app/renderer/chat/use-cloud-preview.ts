@@ -15,7 +15,7 @@ export function useCloudPreviewRefresh(
   const lastMessageId = useRef<string | null>(null);
   const lastStartCallId = useRef<string | null>(null);
   useEffect(() => {
-    // Keeps the ID after the turn has ended, because the turn's last update may arrive later.
+    // Keeps the ID of the last answer after its turn has ended, because the last update of the answer may arrive later.
     lastMessageId.current = activeAssistantMessageId ?? lastMessageId.current;
     if (!refreshPreview || !lastMessageId.current) return;
     const answer = messages.find(

@@ -138,8 +138,8 @@ export function useComposerState(inputs: ComposerStateInputs) {
     pills: pills.submission,
   } satisfies SubmissionInputs;
   const access = getModelAccess(model.modelSelection, reach, inputs.availableProviders);
-  // Whether the chat's model is known. If the chat could not be loaded, it isn't, and no warning about the model is
-  // shown.
+  // Whether the chat's model is known. It is unknown if the chat could not be loaded, and no warning about the model is
+  // shown then.
   const isModelKnown = !conversationId || conversation?.id === conversationId;
   return {
     arePreferencesResolved: hasResolved,

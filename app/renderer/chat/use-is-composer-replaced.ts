@@ -13,8 +13,8 @@ const isWriting = (wasFieldKept: boolean): boolean =>
   );
 
 /**
- * Returns whether a permission request is shown in place of the composer. If the user was writing when a request
- * appeared, the composer stays visible, even during further requests that follow immediately.
+ * Returns whether a permission request replaces the composer. If the user was writing when the request appeared, the
+ * composer stays visible, also during further requests that follow immediately.
  */
 export function useIsComposerReplacedByRequest(
   permissionRequest: PermissionPrompt | null,

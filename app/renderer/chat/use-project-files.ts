@@ -16,7 +16,7 @@ export function useProjectFiles(
   onError: (message: string) => void,
 ) {
   const platform = usePlatform();
-  /** Increases whenever files may have changed. */
+  /** Increases whenever the project's files may have changed. */
   const [revision, setRevision] = useState(0);
   const schedulerScope = useRef<FileExistenceCheck | null>(null);
 

@@ -15,7 +15,7 @@ interface QueuedRecallInputs
   restoreDraft(scopeKey: null, text: string): void;
 }
 
-/** Returns a function that recalls the latest queued message, or undefined if there is none. */
+/** Returns a function that moves the latest queued message back to the composer, or undefined if there is none. */
 export function useRecallQueuedMessage(
   inputs: QueuedRecallInputs,
 ): (() => Promise<string | null>) | undefined {
@@ -69,11 +69,11 @@ export function useRecallQueuedMessage(
     () => void recall().then((text) => text && latest().restoreDraft(null, text)),
     [recall, latest],
   );
-  // Finishes a recall that was interrupted because the page was closed.
+  // If the page was closed while a queued message was being moved back to the composer, finishes moving it.
   useEffect(() => {
     if (record?.read()) recallLater();
   }, [record, recallLater]);
-  // Continues a recall that the user requested before the message was in the queue.
+  // If the user wanted to move a message back to the composer before it was in the queue, moves it now.
   useEffect(() => {
     if (newestQueued?.status !== 'queued' || newestQueued.inputId !== awaitedId.current) return;
     awaitedId.current = null;

@@ -20,15 +20,15 @@ export function useRemovedPromptsAlert(
     for (const id of waiting.split(' ')) if (id && !queuedPrompts.has(id)) queuedPrompts.add(id);
   }, [waiting]);
 
-  // Finds the user's queued prompts that someone else has removed. Checks their authors, because `queuedPrompts` can
-  // also contain prompts of other people who use this computer. If the chat has moved to another host, `canceledBy` is
-  // missing.
+  // Finds the user's queued prompts that someone else has removed. Checks who wrote them, because `queuedPrompts` can
+  // also contain prompts of other people who use this computer.
   const canceled = [...commandsById.values()]
     .filter(
       ({ command, state, executionSequence, canceledBy }) =>
         state === 'canceled' &&
         executionSequence === null &&
         resolveQueuedAuthor(command.author_id).isSelf &&
+        // `canceledBy` is missing if the chat has moved to another host.
         !(canceledBy && resolveQueuedAuthor(canceledBy).isSelf),
     )
     .map(({ command }) => command.command_id)

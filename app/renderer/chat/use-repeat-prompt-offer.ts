@@ -24,7 +24,7 @@ export function useRepeatPromptAlert(
   };
   const { commandsById } = thread.threadStore.state;
   const promptModel = commandsById.get(commandId ?? '')?.command.metadata.model_selection;
-  // Whether no AI has read the prompt. Checks the model that was used for it instead of the current one, because the
+  // Whether no AI has read the prompt. Checks the prompt's own model instead of the chat's current one, because the
   // user may have disconnected the AI since then.
   const isUnheardNow = promptModel
     ? isPromptUnreadByAi({ ...facts, selection: promptModel })

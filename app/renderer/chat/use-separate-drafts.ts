@@ -12,7 +12,7 @@ import { createSnapshotStore } from '../services/snapshot-store';
 
 interface SeparateDrafts {
   /**
-   * The key under which new input is stored while the first prompt of a new chat is being sent. Null at all other
+   * The key of the drafts that the user begins while the first prompt of a new chat is being sent. Null at all other
    * times.
    */
   separateKey: string | null;

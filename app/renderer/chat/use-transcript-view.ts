@@ -18,8 +18,8 @@ interface TranscriptViewInputs {
 }
 
 /**
- * Returns the rows that are shown and the latest rows. They differ while the user views older messages around a search
- * result.
+ * Returns the rows that the transcript shows, and the latest rows. They differ while the user views older messages
+ * around a search result.
  */
 function useRows(thread: ChatThread, preparingMessages: TranscriptRow[]) {
   const { messages, liveMessages, answerPreview, previewConversationId } = thread;

@@ -10,7 +10,10 @@ export function appendParagraph(draft: string, text: string): string {
   return `${draft}${isSeparated ? '' : '\n\n'}${text}`;
 }
 
-/** Adds a message that was recalled from the queue to the draft, before any text that was written in the meantime. */
+/**
+ * Returns the draft after a queued message was moved back to the composer: the message, followed by any text that was
+ * typed in the meantime.
+ */
 export function prependRecalledMessage(
   draft: string,
   draftBeforeRecall: string,

@@ -28,7 +28,7 @@ export function renderComposerHook<Result>(useHook: (chat: ComposerChat) => Resu
   });
   return {
     held: () => page.result.current,
-    /** Simulates that the service has created the conversation, while the page's address doesn't contain its id yet. */
+    /** Simulates that the service has created the conversation, while the page's URL doesn't contain its id yet. */
     makeConversation() {
       activeConversationIdRef.current = 'c1';
     },

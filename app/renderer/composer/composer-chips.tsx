@@ -32,8 +32,8 @@ export function ComposerChips({
     <div
       className="u-prompt__chips"
       {...focusAfterRemoval}
-      // Keeps the focus in the text field when a button here is clicked. Otherwise, the space key would press that
-      // button again, or the next one.
+      // Keeps the focus in the text field when the user clicks a button here. If the button got the focus, the space
+      // key would press it again, or press the next one.
       onMouseDown={(event) => {
         if ((event.target as Element).closest('button')) event.preventDefault();
       }}

@@ -1,10 +1,7 @@
 import type { ComposerStatus } from './composer-facts';
 import type { CaretPlace } from './editor/prompt-field';
 
-/**
- * What happens when a key is pressed. With null, the editor handles the key. With "nothing", the key has no effect at
- * all.
- */
+/** The effect of a key press. With null, the editor handles the key. With "nothing", the key has no effect at all. */
 export type KeyAction = 'send' | 'steer' | 'nothing' | 'recall' | 'older' | 'newer' | null;
 
 export interface PromptKey
@@ -12,7 +9,7 @@ export interface PromptKey
   caret: CaretPlace;
   /** Whether the field shows an earlier prompt from the history. */
   isBrowsing: boolean;
-  /** Whether there is a queued message that can be recalled. */
+  /** Whether there is a queued message that can be moved back to the composer. */
   canRecall: boolean;
 }
 

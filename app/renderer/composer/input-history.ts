@@ -11,7 +11,7 @@ export interface InputHistory {
   sent(scopeKey: string, text: string): void;
 }
 
-/** Creates a history in which the user can browse sent prompts, and return to the draft. */
+/** Creates a history in which the user can browse earlier prompts before returning to the current draft. */
 export function createInputHistory(): InputHistory {
   let entries: string[] = [];
   let index = NOT_BROWSING;

@@ -85,7 +85,7 @@ export function createPromptSubmitter(composer: PromptSubmissionInputs): PromptS
     for (const { mode, text, clickMonotonicMs } of waiting) {
       const { canSteer } = composer.getStatus(text);
       const prompt = { mode: canSteer ? mode : 'send', text, clickMonotonicMs } as const;
-      // A waiting prompt that the user has edited in the meantime stays in the draft.
+      // Stops at a prompt that the user has edited while it was waiting. This prompt stays in the draft.
       if (!rest.startsWith(text) || !canSend(prompt)) break;
       prompts.push(prompt);
       rest = rest.slice(text.length).trimStart();
@@ -95,8 +95,8 @@ export function createPromptSubmitter(composer: PromptSubmissionInputs): PromptS
   }
 
   /**
-   * Inserts a paragraph break if the user has continued to type right after a waiting prompt. Both texts are sent as
-   * one prompt, because it is unknown to which of them the attachments belong.
+   * If the user has typed directly after a waiting prompt, inserts a paragraph break between the two texts. Both are
+   * sent as one prompt, because it is unknown to which of them the attachments belong.
    */
   function separateFromWaiting(draft: string): string {
     const first = waiting[0]?.text ?? '';
@@ -113,8 +113,9 @@ export function createPromptSubmitter(composer: PromptSubmissionInputs): PromptS
       const text = separateFromWaiting(composer.readDraft().replace(/\n+$/, ''));
       const prompt = { mode, text, clickMonotonicMs: performance.now() };
       const { attachments, contextPills } = composer.getStatus(text);
-      // Whether the prompt has to wait until the previous one is accepted. Prompts with attachments or quotes do,
-      // because those of a refused prompt return to the composer, where they would get mixed up with the new ones.
+      // Whether the prompt has to wait until the previous one is accepted. This applies to prompts with attachments or
+      // quotes: if the previous prompt is refused, its own ones return to the composer, and would get mixed up with
+      // them.
       const hasToWait = pendingCount > 0 && attachments.length + contextPills.length > 0;
       waiting = hasToWait && text.trim() ? [prompt] : [];
       if (!hasToWait && canSend(prompt)) send([prompt], '');

@@ -92,8 +92,8 @@ export function useComposer(props: ChatInputProps) {
     const recall = async () => {
       const before = read();
       const message = await latest().props.onRecallQueuedMessage?.();
-      // The message is no longer in the queue. `leave` stores it even if a question from the agent has replaced the
-      // text field in the meantime.
+      // The message would be lost now if it weren't added to the draft, because it is no longer in the queue. `leave`
+      // works even if a question from the agent has replaced the text field.
       if (message) leave(prependRecalledMessage(read(), before, message));
     };
 
@@ -222,7 +222,7 @@ export function useComposer(props: ChatInputProps) {
     if (!document.querySelector(OPEN_SURFACE)) {
       return decide(document.activeElement === document.body);
     }
-    // Ends the listener that waits until the open menu or dialog is closed and the focus returns to the page.
+    // Ends the listener below, which waits until the open menu or dialog is closed.
     const listener = new AbortController();
     const onFocus = ({ target }: FocusEvent) => {
       if (target instanceof Element && target.closest(SURFACE)) return;

@@ -13,7 +13,7 @@ export interface DraftText {
   hasText(): boolean;
   read(): string;
   write(text: string, caret?: 'start' | 'end'): void;
-  /** Replaces the text and reports it to the page, even if the text field is no longer shown. */
+  /** Replaces the text of the draft, even if the text field is no longer shown. */
   leave(text: string): void;
   onChange(text: string): void;
   onBlankChange(isBlank: boolean): void;
@@ -58,8 +58,8 @@ export function useDraftText(
     const before = known.getSnapshot();
     if (initialDraft === before) return;
     const since = access.read();
-    // Whether the page has only added text before the previous draft. This addition is then inserted before the text
-    // that the user has changed in the meantime.
+    // Whether the page has only inserted text before the previous draft. If the user has typed in the meantime, this
+    // text is inserted before the user's current text.
     const isJoined = before.trim() !== '' && initialDraft.endsWith(before);
     const added = isJoined ? initialDraft.slice(0, -before.length).trimEnd() : initialDraft;
     if (since !== before && added.trim()) access.write(`${added}\n\n${since}`);

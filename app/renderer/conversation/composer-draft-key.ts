@@ -6,9 +6,9 @@ import { getNewChatDraftKey } from '../services/navigation/chat-session-key';
 export interface ComposerChat {
   /** Identifies the drafts of a chat that has no conversation yet. */
   scopeKey: string;
-  /** The conversation in the page's address, or null for a new chat. */
+  /** The ID of the conversation in the page's URL, or null for a new chat. */
   conversationId: string | null;
-  /** The open conversation. In a new chat, it is known before the page's address contains it. */
+  /** The ID of the open conversation. In a new chat, it is set before the page's URL contains it. */
   activeConversationIdRef: RefObject<string | null>;
 }
 
@@ -35,7 +35,7 @@ export function useComposerDraftKey(
   useLayoutEffect(() => {
     const { key: from, conversationId: hadConversation } = before.current;
     before.current = { key, conversationId };
-    // A page never switches to another chat, so this is the conversation that was created for its first prompt.
+    // A page never switches between existing chats, so this conversation was created for the page's first prompt.
     if (!hadConversation && conversationId) onKeyChange(from, key);
   }, [key, conversationId, onKeyChange]);
   return useMemo(

@@ -24,7 +24,7 @@ interface ChatControllerInputs extends SetupKickoffInputs {
   accountId: string;
   /** Identifies the page. */
   chatSessionKey: string;
-  /** The conversation in the page's address, or null for a new chat. */
+  /** The ID of the conversation in the page's URL, or null for a new chat. */
   conversationId: string | null;
   /** The session ID of the agent runtime. */
   sessionId: string | null;

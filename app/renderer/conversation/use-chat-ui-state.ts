@@ -37,8 +37,8 @@ export function useChatUiState({
   const [shownId, setShownId] = useState(conversationId);
   if (shownId !== conversationId) {
     setShownId(conversationId);
-    // Whether the page still shows the same chat. This is the case if there was no previous ID, because the
-    // conversation was just created for the chat.
+    // Whether the page still shows the same chat. Without a previous ID, the conversation was just created for this
+    // chat.
     const isSameChat = shownId === null;
     setUIState(isSameChat ? { ...uiState, error: null } : EMPTY);
   }

@@ -21,8 +21,8 @@ export function useConditionPromise(isFulfilled: boolean): Promise<void> {
     isMounted.current = true;
     return () => {
       isMounted.current = false;
-      // Waits a moment, because in Strict Mode, React runs this cleanup and then the effect again without unmounting
-      // the component.
+      // Checks after a moment whether the component was really unmounted. In Strict Mode, React also runs this cleanup,
+      // and then the effect again, without unmounting it.
       queueMicrotask(() => {
         if (!isMounted.current) arrive();
       });

@@ -4,7 +4,7 @@ import type { Presence } from './sending/pending-prompts';
 
 /** Tracks which conversation is open, so that operations can check whether the user has left it. */
 export interface OpenConversation {
-  /** The open conversation. In a new chat, it is known before the page's address contains it. */
+  /** The ID of the open conversation. In a new chat, it is set before the page's URL contains it. */
   activeConversationIdRef: RefObject<string | null>;
   /** The conversation that was created for this page. */
   locallyCreatedConversationIdRef: RefObject<string | null>;
@@ -12,12 +12,12 @@ export interface OpenConversation {
   presence(conversationId: string | null): Presence;
 }
 
-/** Tracks the conversation of a chat page. `conversationId` is the one in the page's address. */
+/** Tracks the conversation of a chat page. `conversationId` is the ID in the page's URL. */
 export function useOpenConversationTracker(
   accountId: string,
   conversationId: string | null,
 ): OpenConversation {
-  // The page sets this ref and `locallyCreatedConversationIdRef` when it creates a conversation, before its address
+  // The page sets this ref and `locallyCreatedConversationIdRef` when it creates a conversation, before its URL
   // contains the ID.
   const activeConversationIdRef = useRef(conversationId);
   const locallyCreatedConversationIdRef = useRef<string | null>(null);

@@ -16,8 +16,8 @@ function isProxiedAvatarUrl(url: string): boolean {
 }
 
 /**
- * Returns the address with which an image element can show the account's own image. Returns undefined while the image
- * is loading, or if there is none.
+ * Returns a URL with which an image element can show the account's own image. Returns undefined while the image is
+ * loading, or if there is none.
  */
 export function useAccountAvatar(url: string | null | undefined): string | undefined {
   const isProxied = Boolean(url && isProxiedAvatarUrl(url));

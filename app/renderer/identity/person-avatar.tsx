@@ -10,7 +10,7 @@ export type PersonAvatarProps = Omit<AvatarProps, 'children'> & {
    * everywhere.
    */
   seed?: string | null;
-  /** The address of the image, which is shown once it has loaded. */
+  /** The URL of the image, which is shown once it has loaded. */
   src?: string | null;
 };
 

@@ -6,8 +6,8 @@ const LEAVE_MS = 100;
  * Manages a popover that opens and closes with the pointer. It stays open after a click, and while the focus is inside.
  */
 export function useHoverPopover(staysOpen: boolean) {
-  // `isPinned` says whether the popover was opened by a click, and not only by hovering. Closing the popover doesn't
-  // reset it, because `leaveFocus` still needs it.
+  // `isPinned` is true if the popover was opened by a click instead of hovering. It isn't reset when the popover
+  // closes, because `leaveFocus` still needs it.
   const [{ isOpen, isPinned }, setState] = useState({ isOpen: false, isPinned: false });
   const chip = useRef<HTMLElement>(null);
   const surface = useRef<HTMLDivElement>(null);
@@ -49,8 +49,8 @@ export function useHoverPopover(staysOpen: boolean) {
       onCloseAutoFocus: leaveFocus,
     },
     /**
-     * If the popover was opened by hovering, a click keeps it open. Must run before the library's own handler, which
-     * would close it.
+     * If the popover was opened by hovering, a click keeps it open. This must run before the library's own click
+     * handler, which would close the popover.
      */
     onTriggerClick(event: MouseEvent) {
       if (!isOpen || isPinned) return;

@@ -47,11 +47,11 @@ function useChosenChat(
   const [error, setError] = useState<string | null>(null);
   const choiceNumber = useRef(0);
   const isReading = useRef(false);
-  /** The prompts that the user has typed and ended with Enter while the chosen chat is loading. */
+  /** The prompts for the chosen chat that the user has already entered while it is loading. */
   const prompts = useRef<string[]>([]);
   /**
-   * The text that was in the search field before the user began to type a prompt. Prompts for the chosen chat can
-   * already be typed in this field while the chat is loading.
+   * The part of the search field's text that precedes the current prompt. While the chosen chat is loading, the user
+   * can already type prompts for it in this field.
    */
   const textBefore = useRef('');
   const readPrompt = () => input.current?.value.slice(textBefore.current.length) ?? '';
@@ -85,7 +85,9 @@ function useChosenChat(
     onSelectConversation(chosen, { sent: prompts.current, rest: readPrompt() });
     onClose();
   };
-  /** Returns whether the typed text is meant for the chosen chat, which is still loading, and not for the search. */
+  /**
+   * Returns whether the text in the search field continues with a prompt for the chosen chat, which is still loading.
+   */
   const isTextForChat = (text: string) => isReading.current && text.startsWith(textBefore.current);
   return {
     error,
@@ -181,7 +183,8 @@ function ChatSearch(props: ChatSearchProps) {
       const isHere = target === input.current || results.current?.contains(target as Node);
       if (!isHere) return;
       event.preventDefault();
-      // Ignores a second press of Enter, because it would send the draft in the chat that opens.
+      // If the user presses Enter twice, ignores the second press, because it would send the draft in the chat that
+      // opens.
       ignoreDoublePressOutside(target as Element, event);
       chooseItem(active);
     } else if ((event.metaKey || event.ctrlKey) && followShortcut(key)) {

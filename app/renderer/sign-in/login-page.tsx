@@ -94,7 +94,7 @@ export function LoginPage() {
     void signIn.start(provider);
   };
   const offered = SIGN_INS.filter(({ provider }) => providers[provider]);
-  // Whether to say that the service offers no sign-in provider. A page that only opens an invitation doesn't need one.
+  // Whether to say that no sign-in provider is available. A page that opens an invitation doesn't need a provider.
   const hasNoProvider =
     !inviteToken && providers.isLoaded && !providers.isUnavailable && offered.length === 0;
 

@@ -21,7 +21,7 @@ export function useOnboardingWindowMode(): void {
     return () => {
       mountedScreens = Math.max(mountedScreens - 1, 0);
       if (mountedScreens > 0) return;
-      // Waits for a moment, so that the window doesn't change its size if the next screen needs the small window too.
+      // Restores the window's size after a moment, because the next screen may need the small window too.
       switchOff = setTimeout(() => {
         if (mountedScreens === 0) setOnboardingMode(false);
       });

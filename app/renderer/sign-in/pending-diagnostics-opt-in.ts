@@ -50,7 +50,7 @@ export function takePendingDiagnosticsOptIn(): DiagnosticsChoice | null {
   return { share: pending.share, explicit: pending.explicit };
 }
 
-/** Returns whether to enable diagnostics. If the user had refused earlier, they must have explicitly agreed now. */
+/** Returns whether to enable diagnostics. If the user has refused earlier, this requires their explicit consent. */
 export function shouldGrantDiagnosticsConsent(state: unknown, explicit: boolean): boolean {
   if (state === 'allowed') return false;
   return state === 'denied' || state === 'denied_pending_sync' ? explicit : true;

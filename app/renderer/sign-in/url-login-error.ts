@@ -2,7 +2,7 @@ import { parseAuthLoginError } from '../../shared/auth-error';
 import { formatAuthLoginError } from '../../shared/auth-login-error-message';
 
 /**
- * Returns the error of a failed sign-in, which an ordinary browser receives in the page's address. Returns null if
+ * Returns the error of a failed sign-in. In an ordinary browser, the page's URL contains this error. Returns null if
  * there is none.
  */
 export function readUrlLoginError(): string | null {

@@ -49,7 +49,7 @@ export function ProviderKeyField() {
             {problem}
           </p>
         ) : (
-          // Takes the place of the error message, so that the form keeps its height.
+          // Shown in place of an error message, so that the form keeps its height.
           busy && <p role="status">Checking this key…</p>
         )}
       </div>

@@ -62,7 +62,9 @@ export function useProviderNudge(userId: string) {
   const hasStartedChat = state !== null && state.status !== 'eligible';
   return {
     canAddAi,
-    /** Whether the user needs the suggestion before the first conversation, because no AI is available for it. */
+    /**
+     * Whether to show the suggestion before the first conversation, because no AI is available for that conversation.
+     */
     isNeededFirst: canAddAi && !isUsageIncluded && !hasStartedChat,
     isShown: canAddAi && state?.status === 'shown',
     isHiddenInSidebar,

@@ -92,7 +92,8 @@ export function createPreferencesStore() {
         () => adoptions,
       );
       const response = await load();
-      // Whether to use the response. A copy that was saved on this device only replaces the default preferences.
+      // Whether to use the response. If it is only the copy on this device, it must not replace preferences that were
+      // already loaded.
       const isNews = !response.isSavedCopy || getSnapshot().isUsingFallback;
       if (isNews && isNewest()) adopt(response);
       return response;
@@ -139,7 +140,7 @@ export function createPreferencesStore() {
   };
 
   /**
-   * Saves the defaults that an earlier window could not save. If the cloud service can't be reached, the application
+   * Saves the preferences that an earlier window could not save. If the cloud service can't be reached, the application
    * tries again after its next start.
    */
   async function saveUnsavedDefaults(): Promise<void> {
@@ -160,8 +161,7 @@ export function createPreferencesStore() {
     refreshPreferences,
     savePreferences,
     /**
-     * Loads the preferences, and tries again until that succeeds. Returns a function that removes the loaded
-     * preferences.
+     * Loads the preferences, and retries until that succeeds. Returns a function that removes the loaded preferences.
      */
     begin(): () => void {
       const isSameSession = createFence(() => session);

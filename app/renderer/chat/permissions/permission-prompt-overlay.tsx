@@ -15,8 +15,8 @@ interface PermissionOverlayProps {
 const ROOM_PROPERTY = '--question-room';
 
 /**
- * Adds space at the end of the pages behind the permission request, so that users can scroll to their end. Keeps the
- * space after the answer, so that the page doesn't jump.
+ * Adds space below the page behind the permission request, so that the user can scroll to the end of the page. Keeps
+ * the space after the answer, so that the page doesn't jump.
  */
 function useRoomBelow(overlay: Element | null): void {
   useEffect(() => {

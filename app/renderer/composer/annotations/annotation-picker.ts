@@ -55,9 +55,7 @@ interface PickRun {
 
 type AnnotationPhase = 'idle' | 'picking' | 'preparing';
 
-/**
- * Whether the user stopped annotating while still writing the comment. The annotation is added to the prompt anyway.
- */
+/** Whether the user stopped annotating before finishing the comment. The annotation is added to the prompt anyway. */
 const isUnfinished = ({ comment, screenshot }: BrowserAnnotationResult): boolean =>
   comment !== '' && screenshot === undefined;
 
@@ -122,8 +120,8 @@ export class AnnotationPicker {
   }
 
   /**
-   * Starts to track the screenshots of annotations that the draft already contained, or that a recalled message
-   * restored.
+   * Starts to track the screenshots of annotations that were already in the draft, or that came back with a queued
+   * message.
    */
   private trackExistingScreenshots(): void {
     for (const pill of this.inputs.pills().filter(isAnnotation)) {
@@ -228,7 +226,7 @@ export class AnnotationPicker {
     const pill = this.inputs.pills().find(isAnnotationOfScreenshot);
     const file = this.inputs.attachments().find(({ _localId }) => _localId === localId);
     if (!pill) {
-      // Checks again in a moment, because the annotation may just be moving from the draft to a prompt that is being
+      // Checks again after a moment, because the annotation may be moving from the draft to a prompt that is being
       // sent.
       queueMicrotask(() => {
         const isHeld = [...this.inputs.pills(), ...this.inputs.reserved()].some(

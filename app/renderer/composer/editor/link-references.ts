@@ -12,7 +12,7 @@ export const getLinkOrImage = ({ attrs }: Pick<JSONContent, 'attrs'>): LinkOrIma
   label: attrs?.label ?? null,
 });
 
-/** Returns the visible name of a link or image: its label without formatting, or its address. */
+/** Returns the visible name of a link or image: its label without formatting, or its URL. */
 export function getLinkOrImageName(node: Pick<JSONContent, 'attrs'>): string {
   const { href, label } = getLinkOrImage(node);
   return label === null ? href : markdownToPlainText(label);
@@ -23,8 +23,7 @@ export const createMarkdownLink = ({ href, label }: LinkOrImage): string =>
   `[${escapedLabel(label ?? '')}](<${href.replaceAll('>', '%3E')}>)`;
 
 /**
- * Whether an address is recognized as a link without brackets around it. Such an address has a scheme and contains no
- * whitespace.
+ * Whether a URL is recognized as a link without brackets around it. Such a URL has a scheme and contains no whitespace.
  */
 export const canBeBareUrl = (href: string): boolean => /^[a-z][a-z\d+.-]+:[^\s<>]+$/i.test(href);
 

@@ -8,7 +8,8 @@ import {
 import { convertLinkOrImageToMarkdown, getLinkOrImage } from './link-references';
 
 /**
- * Preserves characters that the user typed as plain text, as in `Map<T>`, `snake_case` and `C:\temp`.
+ * The characters that must stay plain text if the user typed them as plain text, as in `Map<T>`, `snake_case` and
+ * `C:\temp`.
  *
  * The markdown library would escape these characters when it writes markdown, and interpret them as markup when it
  * parses it. Therefore, they are replaced by Unicode noncharacters before each of these steps, and restored afterwards.
@@ -34,7 +35,7 @@ function escapeLineStarts(pieces: JSONContent[]): JSONContent[] {
   });
 }
 
-/** Adds a label to a bare address if the text right after it would otherwise be parsed as part of the address. */
+/** Adds a label to a bare URL if the text right after it would otherwise be parsed as part of the URL. */
 function separateAddress(piece: JSONContent, next: JSONContent | undefined): JSONContent {
   if (piece.type !== 'promptSmartLink' || !next) return piece;
   const { href, label } = getLinkOrImage(piece);
@@ -61,7 +62,7 @@ const referenceToText = (reference: JSONContent): JSONContent => ({
 export function escapeLiteralCharactersInDocument(node: JSONContent): JSONContent {
   if (node.attrs?.href !== undefined) return referenceToText(node);
   if (node.type === 'codeBlock') return node;
-  // Replaces a space at the beginning or end of the code with a placeholder, because the library would add another
+  // Replaces a space at the beginning or end of inline code with a placeholder, because the library would add a second
   // space there.
   if (isCode(node)) return { ...node, text: node.text?.replace(/^ | $/g, replaceCharacter) };
 
@@ -86,12 +87,12 @@ const HIDDEN = new RegExp(`${LITERAL_MARK}[\\\\\`*~[:]`, 'g');
 export const escapeCharactersAfterLiteralMarks = (markdown: string): string =>
   markdown.replace(HIDDEN, (mark) => replaceCharacter(mark.slice(LITERAL_MARK.length)));
 
-/** Restores the literal characters in a document after it was parsed. */
+/** Restores the characters in a document that were replaced before it was parsed. */
 export function unescapeLiteralCharactersInDocument(node: JSONContent): JSONContent {
   const unescaped = { ...node };
   if (node.text) unescaped.text = unescapeLiteralCharacters(node.text);
   if (node.content) unescaped.content = node.content.map(unescapeLiteralCharactersInDocument);
-  // Attributes, such as the address of a link, can contain replaced characters too.
+  // Attributes, such as the URL of a link, can contain replaced characters too.
   if (node.attrs) {
     const attributes = Object.entries(node.attrs).map(([name, value]) => [
       name,

@@ -3,8 +3,8 @@ import type { Mark } from '@tiptap/pm/model';
 import { Plugin, type Selection } from '@tiptap/pm/state';
 
 /**
- * Returns the marks, such as bold, for text that is typed where formatting begins or ends: those that the text on both
- * sides has. Returns null anywhere else.
+ * If the cursor is where formatting begins or ends, returns the marks, such as bold, that the text on both sides has.
+ * Newly typed text gets these marks. Returns null anywhere else.
  */
 export function getMarksAtFormattingEdge({ $from }: Selection): Mark[] | null {
   const inherited = $from.marks();

@@ -31,7 +31,9 @@ interface Lexer {
 const EMPTY_LINE = { type: 'paragraph', raw: '', text: '', tokens: [] } satisfies Token;
 const isEmptyLine = (block: Token | undefined) => block?.type === 'paragraph' && !block.text;
 
-/** The blocks that need an empty line after them, because markdown would otherwise add the next line to the block. */
+/**
+ * The blocks that need an empty line after them. Without it, markdown would treat the next line as part of the block.
+ */
 const TAKES_TEXT_BELOW = ['list', 'blockquote', 'bulletList', 'orderedList'];
 
 function findLineEnd(source: string, from: number): number {

@@ -10,7 +10,7 @@ import { getMarksAtFormattingEdge } from './mark-edges';
 import { documentToMarkdown, markdownToDocument } from './prompt-document';
 import { normalizeLineBreaks } from './prompt-markdown';
 
-/** Creates a slice whose first and last paragraphs merge with the lines into which it is pasted. */
+/** Creates a slice of content for pasting. Its first and last paragraphs merge with the lines at the cursor. */
 function createMergingSlice(content: Fragment): Slice {
   const openAt = (end: DocumentNode | null) => (end?.type.name === 'paragraph' ? 1 : 0);
   return new Slice(content, openAt(content.firstChild), openAt(content.lastChild));
@@ -47,7 +47,7 @@ function insertItems({ selection, tr }: EditorState, { content }: Slice): Transa
   return tr.setSelection(Selection.near(tr.doc.resolve(insertAt + list.content.size), -1));
 }
 
-/** Returns the text of a slice without the blocks around it, but with its marks and links. */
+/** Returns the inline content of a slice: its text with marks and links, but without the surrounding blocks. */
 function getInlineContent({ content }: Slice): Slice {
   const { childCount, firstChild } = content;
   const isWithin = childCount === 1 && firstChild && !firstChild.isInline;
@@ -57,8 +57,8 @@ function getInlineContent({ content }: Slice): Slice {
 }
 
 /**
- * Whether the slice was copied from the same kind of nested blocks as those at the cursor, for example from another
- * list.
+ * Whether the copied content comes from blocks of the same types as those around the cursor, for example if both are in
+ * a list.
  */
 function hasSameParents({ content, openStart }: Slice, { $from }: Selection): boolean {
   let node = content.firstChild;
@@ -103,7 +103,7 @@ interface PastedContent {
   text: string;
   /** The original content if the text was copied from a prompt. */
   copiedContent: Slice | null;
-  /** Whether the text becomes a part of the line at the cursor. */
+  /** Whether the text is inserted into the line at the cursor, instead of becoming lines of its own. */
   joinsLine: boolean;
 }
 
@@ -112,7 +112,10 @@ const isInListItem = ({ $from }: Selection) => $from.node(-1)?.type.name === 'li
 const parseMarkdown = (schema: Schema, markdown: string) =>
   createMergingSlice(markdownToDocument(schema, markdown).content);
 
-/** Prepares pasted text, and determines whether it becomes a part of the line at the cursor. */
+/**
+ * Normalizes pasted text, and determines whether it is inserted into the line at the cursor or becomes lines of its
+ * own.
+ */
 function describePastedText(
   { $from, $to }: Selection,
   pastedText: string,
@@ -173,7 +176,7 @@ function insertPastedContent(state: EditorState, pasted: PastedContent): Transac
     if (transaction) return transaction;
   }
   if (copiedContent && hasSameParents(copiedContent, selection)) {
-    // Preserves the nesting, because the content fits the blocks at the cursor.
+    // Keeps the nesting of the copied content, because it fits the blocks at the cursor.
     slice = copiedContent;
   } else if (!copiedContent && isInListItem(selection) && !text.trimEnd().includes('\n')) {
     // Inserts a single line into a list item as text. A block would replace the item.
@@ -190,8 +193,8 @@ function insertPastedContent(state: EditorState, pasted: PastedContent): Transac
 function createPasteTransaction(editor: Editor, pasted: PastedContent): Transaction {
   const { state } = editor;
   const { $from, from } = state.selection;
-  // Whether the text is pasted into code. If the whole document is selected, it isn't, because it replaces all code
-  // blocks.
+  // Whether the text is pasted into code. This isn't the case if the whole document is selected, because the pasted
+  // text then replaces all code blocks.
   const isInCode =
     $from.parent.isTextblock && (editor.isActive('codeBlock') || editor.isActive('code'));
   const transaction = isInCode

@@ -127,7 +127,9 @@ function withPromptMarkdown(extension: AnyExtension): AnyExtension {
   }
 }
 
-/** Places list markers and quotation bars on the side where the text begins, also in right-to-left scripts. */
+/**
+ * Places list markers and quotation bars on the side where the text begins, also if the text runs from right to left.
+ */
 const AUTO_DIRECTION = { HTMLAttributes: { dir: 'auto' } };
 
 const promptStarterKit = StarterKit.extend({

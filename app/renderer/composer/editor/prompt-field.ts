@@ -22,7 +22,7 @@ export interface CaretPlace {
 export interface PromptFieldProps {
   ref: Ref<PromptField>;
   defaultText: string;
-  /** Called shortly after the user has typed, and at the latest when the text is read. */
+  /** Called with the new text after a short pause in typing, or earlier if something reads the text. */
   onChange(text: string): void;
   /** Called immediately when the text becomes blank or is no longer blank. */
   onBlankChange(isBlank: boolean): void;

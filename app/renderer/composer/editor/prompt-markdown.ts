@@ -75,7 +75,7 @@ export function createPromptMarkdownConverter(extensions: AnyExtension[]): Promp
         if (raw === undefined) return undefined;
         return { type: 'text', raw, text: raw.replace(/&(?=#?\w+;)/g, '&amp;'), escaped: false };
       },
-      // Ends an address at a quotation mark, as in JSON.
+      // Ends a URL at a quotation mark, as in JSON.
       url(source) {
         const [word = ''] = /^[^\s"'`]*/.exec(source) ?? [];
         const [address = ''] = insertAfterUrls(word, ' ').split(' ');

@@ -55,9 +55,9 @@ export const promptSmartLink = referenceNode('promptSmartLink', 'data-prompt-lin
   },
   markdownTokenName: 'link',
   parseMarkdown({ href = '', text = '', raw = '' }) {
-    // Whether the address is in the text by itself, without a label.
+    // Whether the URL is in the text by itself, without a label.
     const isBare = raw === href;
-    // Whether the type of the address is known. Otherwise, the text is probably code, as in `[key](value)`.
+    // Whether the type of the URL is known. Otherwise, the text is probably code, as in `[key](value)`.
     const isKnown = /[./:]/.test(href) && classifySmartLink(href) !== null;
     if (
       !isKnown ||

@@ -110,7 +110,7 @@ function editorProps(editor: Editor, latest: () => Partial<FieldProps>) {
   } satisfies EditorOptions['editorProps'];
 }
 
-/** The component that shows an editor. An editor can be created before its component exists. */
+/** The component that currently shows an editor. An editor can be created before its component exists. */
 interface Owner {
   latest(): FieldProps;
   text: DebouncedText;
@@ -153,12 +153,15 @@ function prepareSpare() {
   spareEditor ??= createEditor();
 }
 
-/** An editor that isn't shown within this time is destroyed, because React must have discarded its component. */
+/**
+ * The time after which an editor is destroyed if it was never shown. React must have discarded its component in that
+ * case.
+ */
 const LONGEST_DRAWING_MS = 60_000;
 
 /**
- * Returns an editor that exists as long as the component. The library's own hook would destroy an editor that isn't
- * mounted quickly, as in a busy window.
+ * Returns an editor that exists as long as the component. Doesn't use the library's own hook, because it would destroy
+ * an editor that isn't mounted quickly, for example when the window is busy.
  */
 function useOwnEditor(owner: Owner, text: string): Editor {
   const isShown = useRef(false);
@@ -178,7 +181,7 @@ function useOwnEditor(owner: Owner, text: string): Editor {
     return () => {
       stop();
       isShown.current = false;
-      // Waits before destroying the editor, because React's strict mode unmounts each component in development and
+      // Destroys the editor after a delay, because in development, React's strict mode unmounts each component and
       // mounts it again.
       setTimeout(destroyUnlessShown);
     };

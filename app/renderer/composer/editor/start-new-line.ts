@@ -6,8 +6,8 @@ import { removeTypedClosingFence } from './prompt-blocks';
 function getOpeningFenceLanguage({ $from, empty }: Selection): string | null {
   const [, language] = /^```([a-z]*)$/.exec($from.parent.textContent) ?? [];
   if (language === undefined || !empty) return null;
-  // Whether there is an opening fence above. If so, this line is the closing fence of pasted code, and doesn't begin a
-  // code block.
+  // Whether there is an opening fence above this line. The line then ends pasted code, and doesn't begin a new code
+  // block.
   const endsCode = /^```/m.test($from.doc.textBetween(0, $from.start(), '\n'));
   return endsCode ? null : language;
 }

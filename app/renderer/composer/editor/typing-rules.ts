@@ -7,7 +7,7 @@ import { MARKED_UNSPACED, UNSPACED } from '../../../../base/common/unspaced-scri
  * notations that the editor wouldn't write itself, such as `__word__`.
  */
 
-/** Returns only the library's first rule. Its other rules are for notations that the editor wouldn't write itself. */
+/** Returns only the library's first rule, because the others are for notations that the editor doesn't write itself. */
 const firstOf = (rules: InputRule[] = []) => rules.slice(0, 1);
 
 /** Ignores marks with a space next to their content: "2 * 3 * 4" has no formatting. */
@@ -20,8 +20,8 @@ const withoutInnerSpaces = (rule: InputRule) =>
 const BEFORE_MARK = `(?:^|\\s|(?<=${UNSPACED})|(?<![*~])(?=${MARKED_UNSPACED}))`;
 
 /**
- * Recognizes formatting directly after a letter in scripts that don't separate words by spaces, such as Chinese. The
- * library's rules require a space.
+ * Recognizes formatting directly after a letter in writing systems that don't separate words by spaces, such as
+ * Chinese. The library's rules require a space.
  */
 const inUnspacedScripts = (rule: InputRule) =>
   new InputRule({

@@ -31,8 +31,8 @@ export const fetchAutoAvailability = (
   });
 
 /**
- * Calls the service. If the last check of this computer's subscriptions has expired, repeats this check, and then the
- * call.
+ * Calls the service. If the call fails because the last check of this computer's subscriptions has expired, repeats the
+ * check and then the call.
  */
 async function withMachineRecheck<Answer>(call: () => Promise<Answer>): Promise<Answer> {
   const recheck = getCredentialsApi()?.recheckMachine;

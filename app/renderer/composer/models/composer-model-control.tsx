@@ -90,7 +90,7 @@ export function ComposerModelControl({
       autoRoute && ((close: () => void) => <AutoModelOption option={autoRoute} close={close} />),
     triggerContent: autoRoute && triggerContentFor(autoRoute),
   };
-  // Renders the picker twice, for wide and for narrow composers. The style sheet hides one of them.
+  // Renders one picker for wide and one for narrow composers. The style sheet hides one of them.
   return (
     <>
       <ModelPicker {...picker} className="u-prompt__model--wide" selectionActive={!isAuto} />

@@ -59,8 +59,8 @@ export const needsProviderConnection = (
   availability: ProviderAvailability,
 ): boolean =>
   !group.models.some((entry) => isCatalogModelUsable(entry, availability)) &&
-  // A provider whose models are paid with credits counts as connected. If none of its models is usable, the user must
-  // still connect an account, unless one of the models is unavailable for another reason.
+  // A provider can count as connected without an account if its models are paid with credits. The user must then still
+  // connect an account, unless there is another reason why one of the models is unavailable.
   (!isProviderGroupConnected(group, availability) ||
     group.models.every((entry) => !entry.unavailable_reason));
 

@@ -18,7 +18,9 @@ export interface ModelPickerChoices {
   onChange(selection: ModelSelection): void;
   /** Called instead of `onChange` if only the effort changes. */
   onEffortChange?(selection: ModelSelection): void;
-  /** Called with the provider that the user wants to connect. Absent if there are no settings for that. */
+  /**
+   * Called with the provider that the user wants to connect. Absent if there are no settings for connecting providers.
+   */
   onConnectProvider?(provider: string): void;
   onOpenBilling?(): void;
   isFreePlan?: boolean;

@@ -14,7 +14,9 @@ export interface ModelChoice {
   /** Whether the chat's current model is marked. */
   selectionActive: boolean;
   onChoose(selection: ModelSelection): void;
-  /** Called with the provider that the user wants to connect. Absent if there are no settings for that. */
+  /**
+   * Called with the provider that the user wants to connect. Absent if there are no settings for connecting providers.
+   */
   onConnect?(provider: string): void;
 }
 

@@ -35,8 +35,8 @@ export function storeRoutingIntent(accountId: string, intent: RoutingIntent): vo
 const shownKeyOf = (accountId: string) => `vostrel.model-routing-shown.${accountId}`;
 
 /**
- * Returns whether the composer showed “Auto” last time, or null for a new account. This can't be determined from the
- * routing intent, which is "auto" even for accounts that don't have Auto.
+ * Returns whether the composer showed “Auto” when it was last open, or null for a new account. The stored routing
+ * intent doesn't say this, because it is "auto" even for accounts that don't have Auto.
  */
 export function wasAutoModelActive(accountId: string): boolean | null {
   const shown = readStoredText(getWindowStorage('localStorage'), shownKeyOf(accountId));

@@ -84,7 +84,7 @@ async function checkNow(
   selection: ModelSelection,
 ): Promise<AutoAvailabilityCheck> {
   const { data, status } = client.getQueryState<AutoAvailability | 'off'>(QUERY_KEY) ?? {};
-  // Doesn't check again whether the account has Auto. If this check failed, the prompt would be refused, although it
+  // If the account doesn't have Auto, doesn't check again. A failed check would block the prompt, although the prompt
   // doesn't need Auto.
   if (data === 'off') return { answer: data };
   try {
@@ -137,8 +137,8 @@ export function useAutoModelRouting(inputs: AutoRoutingInputs): AutoModelRouting
   const { data, error, isFetched } = useQuery({
     queryKey: QUERY_KEY,
     queryFn: ({ signal }) => checkAuto(modelSelection, signal),
-    // For accounts without Auto, doesn't check regularly whether Auto has become available. This only happens after the
-    // user has connected a provider, and the effect below checks then.
+    // Doesn't check accounts without Auto regularly. They only get Auto when the user connects a provider, and the
+    // effect below checks that.
     refetchInterval: (query) =>
       getRetryInterval(query) || (query.state.data === 'off' ? false : RECHECK_MS),
     refetchOnWindowFocus: 'always',
@@ -154,7 +154,7 @@ export function useAutoModelRouting(inputs: AutoRoutingInputs): AutoModelRouting
     void client.refetchQueries({ queryKey: QUERY_KEY }, { cancelRefetch: false });
   }, [client, usableModels]);
 
-  // Uses an object, so that React notices a change even if the user has changed the choice back in the meantime.
+  // An object instead of a string, so that React notices a new choice even if it equals the previous one.
   const [routing, setRouting] = useState(() => ({ intent: readRoutingIntent(accountId) }));
   useEffect(
     () => subscribeToRoutingIntent(accountId, (intent) => setRouting({ intent })),

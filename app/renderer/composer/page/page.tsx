@@ -9,7 +9,7 @@ import { ModelControlSamples } from './model-controls';
 import './page.css';
 import { QuoteSamples } from './quotes';
 
-/** A page with samples of the composer's parts. The hash of its address selects a single part. */
+/** A page with samples of the composer's parts. The hash of its URL selects a single part. */
 
 const parts = {
   Attachments: AttachmentSamples,

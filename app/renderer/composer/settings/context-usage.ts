@@ -10,7 +10,7 @@ export interface ContextUsage {
   } | null;
   /** Whether older messages were just summarized. */
   compacted: boolean;
-  /** The revision of the turn that reported these values. Updates with an older revision are ignored. */
+  /** Whether the transcript should mention that older messages were summarized while this chat was open. */
   turnRevision: number | null;
   /** Whether older messages were summarized while this chat was open. The transcript then mentions it. */
   compactionNoticePending: boolean;

@@ -12,7 +12,7 @@ export class DraftStore implements AccountDraft {
   private readonly outsideChanges = createSnapshotStore(0);
   private readonly notifySubscribers = () => this.outsideChanges.publish((times) => times + 1);
   private lastPut = '';
-  /** The last text that the app has suggested for each draft (`own`), and the user's text that follows it (`rest`). */
+  /** For each draft, the last text that the app has suggested (`own`), and the user's text that follows it (`rest`). */
   private readonly offered = new Map<string, { own: string; rest: string }>();
 
   readonly subscribe = this.outsideChanges.subscribe;
@@ -32,8 +32,8 @@ export class DraftStore implements AccountDraft {
 
   replaceText(scopeKey: string, text: string): void {
     const isChanged = text !== this.getText(scopeKey);
-    // If the editor is given the same text twice in a row, it ignores the second one, even if the user has changed the
-    // draft in between. Renders the user's text first to avoid this.
+    // The editor ignores a text that equals the last one that it was given, even if the user has changed the draft
+    // since. Renders the user's text first, so that the editor accepts the new text.
     if (text && isChanged && text === this.lastPut) flushSync(this.notifySubscribers);
     this.lastPut = text;
     this.storeText(scopeKey, text);

@@ -15,8 +15,8 @@ export class SettingChoice<Value> {
   private choices = 0;
   private saving: Promise<unknown> = Promise.resolve();
   /**
-   * The value that the previous choice has saved. The next choice uses it instead of the `stored` value that it was
-   * given, which is outdated by then.
+   * The value that was saved last. The next call to `save` uses it instead of its `stored` value, which is outdated by
+   * then.
    */
   private saved: { value: Value } | null = null;
 
@@ -30,7 +30,7 @@ export class SettingChoice<Value> {
 
   /**
    * Saves the value once the previous one has been saved. If several values are waiting, saves only the last one.
-   * `save` receives the value that is stored before the change, and returns whether the setting has changed.
+   * `save` receives the value that is being replaced, and returns whether the setting has changed.
    */
   async save(
     chosen: Value,

@@ -32,7 +32,7 @@ interface ChatSettingInputs<Value> extends ChatSettingPage {
 interface HeldChoice<Value> {
   conversationId: string | null;
   choice: SettingChoice<Value>;
-  /** The value that the user chose before the conversation was created. */
+  /** The value that the user chose for a new chat, before its conversation was created. */
   ofNewChat?: Value;
 }
 
@@ -47,7 +47,7 @@ export function useChatSetting<Value>({
   showError,
   failure: fallbackError,
 }: ChatSettingInputs<Value>) {
-  // The conversation of a new chat can be loaded before the page's address contains its id.
+  // The conversation of a new chat can be loaded before the page's URL contains its id.
   const conversationId = idInAddress ?? conversation?.id ?? null;
   const [held, setHeld] = useState<HeldChoice<Value>>(() => ({
     conversationId,
@@ -61,7 +61,7 @@ export function useChatSetting<Value>({
   const shown = useLatest(conversationId);
   const { chosen = stored, isSaving } = useSyncExternalStore(choice.subscribe, choice.getSnapshot);
 
-  /** Returns whether the choice was applied and has changed the setting. */
+  /** Applies a choice. Returns whether it has changed the setting. */
   const choose = async (value: Value): Promise<boolean> => {
     const { chosen: before = stored } = choice.getSnapshot();
     if (isSame(value, before)) return false;

@@ -15,7 +15,7 @@ interface ComposerDraftInputs {
   conversationId: string | null;
   /** The key under which a new chat's text is stored while its first prompt is being sent. */
   separateKey?: string | null;
-  /** The conversation on screen. The page's address may not contain its id yet. */
+  /** The conversation on screen. The page's URL may not contain its id yet. */
   activeConversationIdRef: RefObject<string | null>;
 }
 
@@ -57,8 +57,8 @@ export function useComposerDraft({
     openDrafts.getText(draftKey),
   );
   const [, drawAgain] = useReducer((times: number) => times + 1, 0);
-  // Renders again if the draft has changed since this page read it, because the previous page only stores its last
-  // changes when it is removed.
+  // Renders again if the draft has changed since this page read it. This can happen because the previous page only
+  // stores its last changes when it is removed.
   useLayoutEffect(() => {
     if (openDrafts.getText(draftKey) !== currentComposerDraft) drawAgain();
   }, [openDrafts, draftKey, currentComposerDraft]);

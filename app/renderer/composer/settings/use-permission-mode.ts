@@ -49,8 +49,8 @@ export function usePermissionMode(page: ChatSettingPage & { projectId: string | 
     failure: 'Failed to save permissions mode. The previous value was restored.',
   });
   const handlePermissionModeChange = async (mode: PermissionMode) => {
-    // Choosing the current mode again revokes the permanent permissions of the running agent. Only the agent knows
-    // them, so it is informed directly.
+    // Choosing the current mode again revokes all permissions that the user has granted permanently. Only the running
+    // agent knows them, so this informs the agent directly.
     if (conversation && mode === value) {
       await updateLivePermissionMode(conversation.id, mode).catch(() => {});
     }

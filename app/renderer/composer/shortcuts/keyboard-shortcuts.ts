@@ -120,7 +120,7 @@ function isTextField(element: Element | null): boolean {
   );
 }
 
-/** Whether a shortcut applies while a text field has the focus. Keys that type or edit text belong to the field. */
+/** Whether a shortcut also works while a text field has the focus. Keys that type or edit text don't. */
 const worksWhileTyping = ({ modifiers, key }: KeyboardShortcutBinding) =>
   modifiers.some((modifier) => modifier !== 'shift') || /^F\d+$/.test(key);
 

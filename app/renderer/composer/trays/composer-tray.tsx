@@ -17,7 +17,7 @@ interface ComposerTrayProps {
   queuedMessages: readonly QueuedMessageView[];
   plan: TodoPlan | null;
   chatSessionKey: string;
-  /** Whether this revision of the plan arrived while the chat was open. */
+  /** Whether the agent created this revision of the plan while the chat was open ("live"), or earlier ("history"). */
   planProvenance?: 'live' | 'history';
   isTurnRunning: boolean;
   isSteerReady: boolean;

@@ -13,8 +13,8 @@ interface ShownPlan {
 }
 
 /**
- * Returns whether the plan is visible. A plan that is finished while the chat is open disappears after a few seconds.
- * A plan that was finished before is never shown.
+ * Returns whether the plan is visible. If the plan is completed while the chat is open, it disappears after a few
+ * seconds. A plan that was already complete is never shown.
  */
 export function usePlanVisibility({
   planKey,
@@ -27,8 +27,8 @@ export function usePlanVisibility({
   useEffect(() => {
     if (!planKey || !isFinished || provenance !== 'live') return;
     let timer = setTimeout(() => {
-      // Hides the plan without an animation while prompts are queued. The tray then stays open, but the animation would
-      // move the whole tray.
+      // Hides the plan without an animation while prompts are queued. The tray stays open in that case, and the
+      // animation would move all of it.
       if (latestHasQueued()) return setExit('hidden');
       setExit('exiting');
       timer = setTimeout(() => setExit('hidden'), EXIT_MS);

@@ -46,8 +46,8 @@ export function UiLibraryControl({ projectId, project, messages, busy }: UiLibra
   /** The prompt for which the dialog was opened. The choice is saved for this prompt, even if a newer one arrives. */
   const [source, setSource] = useState<UserTranscriptRow | null>(null);
   const [isOpen, setIsOpen] = useState(false);
-  // Whether to reserve space for this line. Decided only once, because adding or removing the line while the chat is
-  // open would move the answer above it.
+  // Whether to reserve space for this control. Decided only once, because the answer above would move if the control
+  // appeared or disappeared while the chat is open.
   const [reservesSpace] = useState(() => canChooseUiLibrary(projectId, project));
 
   if (!prompt) return null;

@@ -33,7 +33,7 @@ export function compareSnapshotCursors(a: ActorSnapshot | null, b: ActorSnapshot
   );
 }
 
-/** Returns the service's record of a command. If the record lacks the ID of the retried command, adds it. */
+/** Returns the service's record of a command. Adds the ID of the retried command if the record lacks it. */
 export function addRetriedCommandId(published: ActorCommand, local: ActorCommand): ActorCommand {
   const retried = local.metadata.retry_of_command_id;
   return retried === undefined || published.metadata.retry_of_command_id !== undefined
@@ -42,8 +42,8 @@ export function addRetriedCommandId(published: ActorCommand, local: ActorCommand
 }
 
 /**
- * Whether both commands are retries of the same command. If so, their texts may differ, because the service can reword
- * the prompt of a retry.
+ * Whether both commands retry the same earlier command. Their texts may then differ, because the service can reword a
+ * retried prompt.
  */
 const retrySameCommand = (
   { metadata: held }: ActorCommand,
@@ -99,7 +99,7 @@ export function getAttachmentNames({ metadata }: ActorCommand): string[] | null 
   return Array.isArray(names) ? names.filter(hasText) : null;
 }
 
-/** Returns the model if Auto routing selected it. */
+/** Returns the command's model if Auto routing has selected it, and null otherwise. */
 export const autoModelSelectionOf = ({ metadata }: ActorCommand): ModelSelection | null =>
   (metadata.routing_expected_funding_kind && metadata.model_selection) || null;
 

@@ -86,8 +86,7 @@ const isOtherConversation = (state: ConversationActorState, conversationId: stri
   state.conversationId !== null && state.conversationId !== conversationId;
 
 /**
- * If turns are missing between the known commands and a checkpoint, removes the known commands, except for prompts that
- * haven't run yet.
+ * Removes the known commands if turns are missing between them and a checkpoint. Keeps prompts that haven't run yet.
  */
 function trimHistoryGap(
   state: ConversationActorState,
@@ -130,10 +129,7 @@ function applyHistoryPage(
   return withHistoryEnd(merged, page);
 }
 
-/**
- * Applies a projection that the service has sent without a request. Requests a sync instead if earlier projections are
- * missing.
- */
+/** Applies a projection that the service has pushed. If earlier projections are missing, requests a sync instead. */
 function applyProjection(
   state: ConversationActorState,
   projection: ActorProjection,
@@ -145,7 +141,7 @@ function applyProjection(
   if (kind === 'frame' && isNewer && (prev_revision ?? 0) > currentRevision) {
     return coalesceProjectionSync(state, { targetRevision: control.revision });
   }
-  // Whether the projection's control state is valid. Without a revision number, only its commands are.
+  // Whether the projection contains a valid control state. One without a revision number only contains commands.
   const hasControl = kind === 'checkpoint' || control.revision > 0;
   if (hasControl && control.revision < currentRevision) return state;
 
@@ -166,7 +162,8 @@ function applyCheckpoint(
   const { conversation_id: conversationId, kind, control, commands } = projection;
   if (kind === 'frame' || isOtherConversation(state, conversationId)) return state;
   const isCheckpoint = kind === 'checkpoint';
-  // Whether the projection resolves a conflict. A checkpoint does, even if it is older than the current state.
+  // Whether the projection ends a conflict between this window and the service. A checkpoint does, even if it is older
+  // than the current state.
   const resolvesConflict = isCheckpoint && state.degraded !== null;
   const isOutdated = control.revision < getCurrentRevision(state);
   if (isOutdated && !resolvesConflict) return state;
@@ -247,7 +244,7 @@ function applyReceipt(state: ConversationActorState, { stored }: CommandReceipt)
     execution_sequence: rest.execution_sequence ?? null,
     latest_promotion_outcome: rest.latest_promotion_outcome ?? null,
     snapshot: latest_snapshot ?? null,
-    // Keeps these flags if an earlier projection contained them, because the receipt may lack them.
+    // Keeps these flags if they were already set, because the receipt may lack them.
     interrupt_reserved: rest.interrupt_reserved || (currentEntry?.interruptReserved ?? false),
     interrupt_deferred: rest.interrupt_deferred || (currentEntry?.interruptDeferred ?? false),
   };

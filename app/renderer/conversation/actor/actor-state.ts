@@ -77,7 +77,7 @@ export interface ConversationActorState {
   control: ActorControl | null;
   hasMore: boolean;
   historyComplete: boolean;
-  /** Increases whenever data that was requested from the service has replaced the state without a conflict. */
+  /** Increases whenever data that the window requested from the service has replaced the state without a conflict. */
   acceptedRecoveryGeneration: number;
   nextLocalOrdinal: number;
   /** Describes the conflict between this state and the service's records, or null if there is none. */

@@ -32,7 +32,7 @@ const conflict = (reason: string) => ({ conflict: reason });
 
 type MergeDecision = 'merge' | 'ignore' | { conflict: string };
 
-/** Decides whether a record's snapshot of an answer may replace the current one. */
+/** Decides whether a newly received version of an answer may replace the current one. */
 function decideSnapshotMerge(
   current: ActorSnapshot,
   updated: ActorSnapshot,
@@ -50,8 +50,8 @@ function decideSnapshotMerge(
 }
 
 /**
- * Decides how to merge a record that the service has sent without a request. A conflict means that the record
- * contradicts the current entry.
+ * Decides how to merge a record that the service has pushed. Returns a conflict if the record contradicts the current
+ * entry.
  */
 function decideMerge(current: ActorCommandEntry, record: ActorCommandRecord): MergeDecision {
   const { command, snapshot } = record;
@@ -116,8 +116,8 @@ export const getExecutionSequence = (record: ActorCommandRecord): number | null 
   record.execution_sequence ?? record.snapshot?.execution_sequence ?? null;
 
 /**
- * Clears the request to steer or delete a queued prompt once the prompt has left the queue, or the actor has refused to
- * steer it.
+ * Removes the user's request to steer or delete a queued prompt once the prompt has left the queue, or once the actor
+ * has refused to steer it.
  */
 function clearFinishedQueueMutation(
   current: ActorCommandEntry,

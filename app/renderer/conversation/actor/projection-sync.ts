@@ -91,15 +91,15 @@ export interface FailedSync {
   requestId: number;
   targetRevisionAtStart: number | null;
   /**
-   * Whether to repeat a request without a target revision. True if the page may have missed changes, because it has
-   * just subscribed to the realtime channel again.
+   * Whether to repeat the request even if it has no target revision. This is necessary if the page has just subscribed
+   * to the realtime channel again, because it may have missed changes.
    */
   retryUnversioned: boolean;
 }
 
 /**
- * Ends a sync request that has failed. Starts another one if a newer revision was requested in the meantime, or if
- * `retryUnversioned` demands it.
+ * Ends a sync request that has failed. Starts another one if a newer revision was requested in the meantime. With
+ * `retryUnversioned`, also repeats a request without a target revision.
  */
 export function failProjectionSync(
   state: ConversationActorState,

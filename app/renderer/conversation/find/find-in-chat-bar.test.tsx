@@ -84,7 +84,8 @@ it.each([
     };
     render(<FindInChatBar isOpen onClose={onClose} viewport={{ ...viewport, rows }} />);
     await userEvent.type(await findFocusedInput(), 'zebra');
-    // If the test types slowly, the first letters may already start a search. Waits for the search for the whole word.
+    // If the test types slowly, the search may already start with the first letters. Waits until the whole word is
+    // searched for.
     await vi.waitFor(() => {
       expect(search).toHaveBeenLastCalledWith('zebra');
       expect(count()).toBe('Searching…');
@@ -94,7 +95,9 @@ it.each([
   },
 );
 
-/** Renders the find bar for a transcript that renders its rows later. Call `drawn` after a row was rendered. */
+/**
+ * Renders the find bar for a transcript whose rows are rendered later. Tests must call `drawn` after rendering a row.
+ */
 function renderWithRows(found: Pick<FindableRows, 'search' | 'loadWhole'>) {
   let listener = () => {};
   const reveal = vi.fn();

@@ -30,7 +30,7 @@ interface ReadText {
 
 const WORDS_OR_BLANKS = /\S+(?: \S+)*|\s+/g;
 
-/** Calls `read` for each text node in order. `beginsLine` says whether a new line or block begins before the node. */
+/** Calls `read` for each text node in order. `beginsLine` is true if a new line or block begins before the node. */
 function readTextNodes(root: Element, read: (node: Text, beginsLine: boolean) => void): void {
   let lastBlock: Element | null = null;
   let hasLineBreak = false;
@@ -81,7 +81,10 @@ export function findTextRanges(root: Element, query: string): Range[] {
   if (!pattern) return [];
   const { text, runs } = readText(root);
   let runIndex = 0;
-  /** Finds the text node at a position. Only searches forward, so the positions must be passed in ascending order. */
+  /**
+   * Finds the text node at a position. Continues the search from the previous position, so positions must be passed in
+   * ascending order.
+   */
   const findNode = (position: number) => {
     while ((runs[runIndex + 1]?.start ?? Infinity) <= position) runIndex += 1;
     const { start, node, offset } = runs[runIndex] as Run;

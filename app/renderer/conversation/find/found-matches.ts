@@ -5,8 +5,8 @@ export interface FoundRow {
   key: string;
   count: number;
   /**
-   * The matches in the rendered row, or null if the row isn't rendered. In that case, `count` comes from the row's
-   * data.
+   * The matches in the row's element, or null if the row isn't rendered. In that case, `count` is the number of matches
+   * in the row's data.
    */
   ranges: Range[] | null;
 }
@@ -63,7 +63,8 @@ function findRangesInRow(element: Element, text: string): Range[] | null {
 
 /**
  * Finds the rows that contain the text. Searches the elements of rendered rows, and the data of all others. If a row
- * was rendered during the `previous` search, keeps the count from that search, which is more exact.
+ * was rendered during the `previous` search but no longer is, uses the count from that search, because it is more
+ * exact.
  */
 export function findMatchingRows(
   rows: FindableRows,
@@ -80,8 +81,8 @@ export function findMatchingRows(
 }
 
 /**
- * Updates the matches after other rows were rendered, and keeps the current match. If the row of the current match
- * contains no match after all, the next match in the given direction becomes the current one.
+ * Updates the matches after more rows were rendered. Keeps the current match, or selects the next one in the given
+ * direction if the row turns out to contain no match.
  */
 export function updateMatches(
   result: SearchResult,

@@ -49,7 +49,7 @@ export function useChatsWaitingForUser(): readonly ChatWaitingForUser[] {
     void read();
     const unsubscribe = browser.onEnvRequestChanged(() => void read());
     return () => {
-      // Makes running requests outdated, so that their responses are ignored.
+      // Makes sure that responses to running requests are ignored.
       latestRead++;
       unsubscribe();
     };

@@ -32,7 +32,7 @@ const listAll = ({ pills, reserved }: ComposerPills): ContextPill[] => [
   ...pills,
   ...reserved.flat(),
 ];
-/** Returns the context items as they are stored on this device. Screenshots are left out. */
+/** Returns the context items in the form in which they are stored on this device, without screenshots. */
 export const getStorablePills = (pills: readonly ContextPill[]): ContextPill[] =>
   pills.map((pill) => {
     if (!isAnnotation(pill)) return pill;
@@ -43,7 +43,7 @@ export const getStorablePills = (pills: readonly ContextPill[]): ContextPill[] =
 export const shortenComment = (comment: string): string =>
   truncateText(comment.trim(), MAX_COMMENT_CHARS);
 
-/** Returns a quoted passage with a new comment. Shortens its text if the prompt has no room for both. */
+/** Returns a quoted passage with a new comment. Shortens the passage if the prompt has no room for both. */
 function fitSelectedText(
   pill: SelectedTextPill,
   comment: string,

@@ -31,13 +31,13 @@ export const measureContextPills = (pills: readonly ContextPill[]): number =>
 export interface FittedText {
   text: string;
   truncated: boolean;
-  /** The space that is left in the prompt after this text, or null if there was no space for the text. */
+  /** The space that is left in the prompt after adding this text, or null if there was no space for the text. */
   remainingTotalAfter: number | null;
 }
 
 /**
- * Shortens the text of a context item to the available space. `used` is the size of all other items, and `reserve` is
- * kept free for additions to this item.
+ * Shortens the text of a context item to the available space. `used` is the total size of all other items, and
+ * `reserve` is space to keep free, for example for a comment.
  */
 export function fitContextPillText(text: string, used: number, reserve = 0): FittedText {
   const room = CONTEXT_PILLS_MAX_TOTAL_CHARS - used - reserve;

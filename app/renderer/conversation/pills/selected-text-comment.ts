@@ -6,8 +6,8 @@ const SEPARATOR = '\n\nSelected text:\n';
 const HEADER = /^User-authored comment \((?<length>[1-9]\d{0,3}) characters\):\n/;
 
 /**
- * Adds the user's comment to a quoted passage. The text also contains the comment's length, which is needed to separate
- * the two again.
+ * Combines a quoted passage with the user's comment. Also adds the comment's length, which is needed to separate them
+ * again.
  */
 export function frameSelectedTextComment(comment: string, text: string): string {
   const lines = comment.replace(/\r\n?/g, '\n');

@@ -13,8 +13,8 @@ export const conversationMetadataKey = (conversationId: string) =>
   [CONVERSATION_METADATA, conversationId] as const;
 
 /**
- * Permission to change a conversation's cache entry. It expires when the entry is removed, so that a late response
- * can't restore the entry.
+ * A token that is needed to change a conversation's cache entry. It expires when the entry is removed, so that a late
+ * response can't restore the entry.
  */
 export interface ConversationWriteToken {
   readonly conversationId: string;
@@ -77,8 +77,8 @@ export function getConversationTitleRecord(
 }
 
 /**
- * Returns a conversation that was just received, with the latest title. The received title is outdated if the title was
- * changed in the meantime.
+ * Returns a conversation from the service with its latest known title. The received title is outdated if the title was
+ * changed during the request.
  */
 export function reconcileConversationTitle(
   client: QueryClient,
@@ -136,8 +136,8 @@ export function updateCachedConversation(
 }
 
 /**
- * Applies a title that was set in another window or by another person. It replaces a title that the user has entered
- * here.
+ * Applies a title that was set in another window or by another person. It replaces even a title that the user has just
+ * entered in this window.
  */
 export function applyExternalTitleChange(
   client: QueryClient,
@@ -224,11 +224,11 @@ export async function fetchConversationMetadataQuery(
     const before = readQueryState();
     const fetched = await client.fetchQuery({ ...query, staleTime: 0 });
     const updateCount = (readQueryState()?.dataUpdateCount ?? 0) - (before?.dataUpdateCount ?? 0);
-    // Whether the response was ignored, because the conversation was changed during the request. Such a change causes a
-    // second update.
+    // Whether the conversation was changed during the request, which causes a second update. The response was ignored
+    // in that case.
     const wasDiscarded = updateCount > 1;
-    // Whether the response may be outdated. If a request was already running, `fetchQuery` returns the response to that
-    // one.
+    // Whether the response may be outdated. If a request was already running, `fetchQuery` returns its response instead
+    // of sending a new one.
     const mayBeOutdated = before?.fetchStatus === 'fetching';
     const isUsable = !wasDiscarded && !mayBeOutdated;
     if (isUsable || attempt === MAX_READS) return fetched;

@@ -4,14 +4,14 @@ import type { AnswerText } from '../thread/chat-thread';
 export type MessageRef = Pick<AnswerText, 'conversationId' | 'messageId'>;
 
 /**
- * The state while a conversation is being opened. Until its first projection arrives, it is unknown which prompt the
+ * The state from opening a conversation until its first projection arrives. Only then is it known which prompt the
  * streamed text answers.
  */
 interface Opening {
   conversationId: string;
   /** The commands that the user has sent since the conversation was opened. */
   commandIds: readonly string[];
-  /** The streamed text by message ID. It is shown later if the message answers one of `commandIds`. */
+  /** The streamed text by message ID. It is only shown if the message turns out to answer one of `commandIds`. */
   texts: ReadonlyMap<string, string>;
   wasReset: boolean;
 }
@@ -88,8 +88,8 @@ function collectText(opening: Opening, messageId: string, content: string): Open
 }
 
 /**
- * Replaces the streamed text of an answer. The new text has no gaps, so a hidden answer is shown again, unless another
- * one is being shown.
+ * Replaces the streamed text of an answer with a text that has no gaps. If the answer was hidden because of a gap, it
+ * is shown again, unless another answer is being shown.
  */
 function replaceText(state: AnswerPreviewState, answer: AnswerText): AnswerPreviewState {
   const { preview, suppressed } = state;
@@ -128,7 +128,8 @@ function reset(
 ): AnswerPreviewState {
   const { opening, preview } = state;
   const isShown = preview?.conversationId === conversationId;
-  // The answer to hide: the one that was shown, the one that was already hidden, or else that of the running turn.
+  // The answer to hide: the one that was shown, or else the one that was already hidden, or else that of the running
+  // turn.
   let suppressed: MessageRef | null = null;
   if (isShown) suppressed = refOf(preview);
   else if (state.suppressed?.conversationId === conversationId) suppressed = state.suppressed;
@@ -183,7 +184,7 @@ function openWithOtherAnswer(
   const hasStreamedText = opening.texts.size > 0 || opening.wasReset;
   if (isPromptWaiting && hasStreamedText) {
     if (!active) return state;
-    // Hides the text of the running turn, and continues to wait for the answer to the user's own prompt.
+    // Keeps the text of the running turn hidden until the answer to the user's own prompt begins.
     return {
       ...state,
       heldBack: addId(heldBack, active.messageId),

@@ -131,7 +131,7 @@ export function markAsQueuedForRepetition(row: AssistantTranscriptRow): Assistan
 const withAutoModel = new WeakMap<AssistantTranscriptRow, AssistantTranscriptRow>();
 
 /**
- * Returns the row of an answer with the model that Auto selected. Needed for prompts that have inherited this model
+ * Returns the row of an answer with the model that Auto has selected. Used for prompts that have inherited their model
  * from an earlier turn.
  */
 export function addAutoModel(

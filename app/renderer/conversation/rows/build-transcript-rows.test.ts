@@ -184,7 +184,7 @@ describe('the rows of a transcript', () => {
         ['c:user', 'C'],
       ],
     ]);
-    // The block of a prompt hides its secrets, so its text differs from the prompt.
+    // Secrets are hidden in the block of a prompt, so its text differs from that of the prompt.
     expect(steered('completed', '[redacted]', 'C')).toEqual([
       once,
       [

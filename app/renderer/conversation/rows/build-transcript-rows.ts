@@ -38,7 +38,7 @@ export function compareActorCommands(a: ActorCommandEntry, b: ActorCommandEntry)
 }
 
 /**
- * The commands of older messages around search results, by projection. Created only once, so that unchanged rows aren't
+ * For each projection around a search result, the commands in it. Created only once, so that unchanged rows aren't
  * rendered again.
  */
 const windowCache = new WeakMap<ActorProjection, Commands>();
@@ -119,7 +119,8 @@ export function buildTranscriptRows(state: ConversationActorState): TranscriptRo
   for (const entry of ordered) {
     const id = entry.command.command_id;
     if (entry.deliveredToCommandId) {
-      // Usually, the answer of the steered turn contains this prompt. It gets its own row if that turn isn't loaded.
+      // The answer of the steered turn usually contains this prompt. If that turn isn't loaded, the prompt gets a row
+      // of its own.
       if (!commands.has(entry.deliveredToCommandId)) rows.push(buildUserRow(entry));
       continue;
     }

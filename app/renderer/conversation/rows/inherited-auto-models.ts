@@ -23,8 +23,8 @@ function getInheritedModel({ command }: ActorCommandEntry, turn: AutoTurn): Mode
 }
 
 /**
- * Finds prompts that were queued during a turn for which Auto had selected the model, and that have inherited this
- * model. Expects commands in their order, and returns models by command ID.
+ * Finds the prompts that have inherited a model from Auto, because they were queued during a turn for which Auto had
+ * selected it. Expects commands in their order, and returns the models by command ID.
  */
 export function findAutoModelsOfQueuedPrompts(
   orderedCommands: readonly ActorCommandEntry[],

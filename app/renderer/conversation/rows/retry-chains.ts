@@ -3,7 +3,7 @@ import type { ActorCommandEntry } from '../actor/actor-state';
 /** The retries of each prompt. The transcript shows a retried prompt once, with the result of its last attempt. */
 interface RetryChains {
   attemptsByRoot: ReadonlyMap<string, ActorCommandEntry[]>;
-  /** The IDs of retries that get no row of their own. */
+  /** The IDs of retries that are shown in the row of the original prompt. */
   folded: ReadonlySet<string>;
 }
 
@@ -31,8 +31,8 @@ function findFirstAttempt(
 }
 
 /**
- * Groups retries by the prompt that they repeat, if they get no row of their own. `canReplace` decides whether a retry
- * replaces the first attempt.
+ * Finds the retries that are shown in the row of the original prompt, and groups them by that prompt. `canReplace`
+ * decides whether a retry is shown there.
  */
 export function findRetryChains(
   orderedCommands: readonly ActorCommandEntry[],

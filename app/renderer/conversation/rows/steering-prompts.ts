@@ -16,8 +16,8 @@ export const containsRowKey = (row: TranscriptRow, key: string): boolean =>
   row.rowId === key || listPromptsInRow(row).some(({ rowId }) => rowId === key);
 
 /**
- * For each prompt that was sent during a turn, finds the block that marks its place in the answer. Leaves out prompts
- * without a block once the answer is finished, for example after the turn was repeated.
+ * Finds the place of each prompt that was sent during a turn. In the answer, a block marks this place. Once the answer
+ * is finished, leaves out prompts without such a block, for example after the turn was repeated.
  */
 export function placeSteeringPrompts(
   { timelineBlocks, isStreaming }: AssistantTranscriptRow,

@@ -16,7 +16,7 @@ export function useAnswerPreview(conversationId: string | null) {
   const [state, setState] = useState(() => createAnswerPreviewState(conversationId));
   const latest = useRef(state);
   const events = useMemo(() => {
-    // Doesn't use `useReducer`, which renders the page even if an event changes nothing, as most events do.
+    // Doesn't use `useReducer`, because it would render the page after each event, and most events change nothing.
     const update = (event: AnswerPreviewEvent) => {
       const next = updateAnswerPreview(latest.current, event);
       if (next === latest.current) return;

@@ -56,7 +56,7 @@ it('reports when the agent runtime stops and returns, but shows no message about
   await pass(0);
   expect(result.current.status).toBe('connected');
 
-  // Requests the status before the connection is lost, but delays the response until afterwards.
+  // Requests the status before the connection is lost, and receives the response only afterwards.
   let answer = (_: BackendStatus) => {};
   backend = new Promise((resolve) => {
     answer = resolve;

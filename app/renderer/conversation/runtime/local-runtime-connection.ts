@@ -40,8 +40,8 @@ interface LastSnapshot {
 let lastLocalRuntimeSnapshot: LastSnapshot | null = null;
 
 /**
- * For each runtime, the `performance.now` time at which a requirement of agents became unavailable. Kept when the user
- * opens another chat.
+ * For each runtime, the `performance.now` time since which something that agents need has been unavailable. Kept when
+ * the user opens another chat.
  */
 const missingSince = new WeakMap<LocalRuntime, number>();
 

@@ -18,7 +18,7 @@ export interface ReadinessFacts {
   status: LocalRuntimeStatus;
   isOnline: boolean;
   isRetrying: boolean;
-  /** How long a requirement of agents has been missing. The user isn't told about short interruptions. */
+  /** How long something that agents need has been unavailable. The user isn't told about short interruptions. */
   waitedMs: number;
   retry(): void;
 }

@@ -16,8 +16,8 @@ export interface LocalRuntimeStatus {
   /** Whether prompts can be sent. This is possible even while the runtime reconnects to the cloud service. */
   canAttemptSend: boolean;
   /**
-   * The first thing that agents need but that isn't available, or null. Prompts can be sent nevertheless if
-   * `canAttemptSend` is true.
+   * The first thing that agents need but that is unavailable, or null. Prompts can still be sent if `canAttemptSend` is
+   * true.
    */
   missing: MissingRequirement | null;
 }

@@ -1,7 +1,7 @@
 import type { MissingRequirement } from '../../../shared/channels/backend';
 import { SERVICE_UNREACHABLE } from '../../../shared/user-messages';
 
-/** Two messages for each requirement: one if it has failed, and one if it only takes longer than usual. */
+/** For each thing that agents need, two messages: one if it has failed, and one if it only takes longer than usual. */
 const SENTENCES: Record<MissingRequirement['name'], [failed: string, late: string]> = {
   application: [
     'Vostrel can’t prepare this computer for agents.',
@@ -25,14 +25,14 @@ const SENTENCES: Record<MissingRequirement['name'], [failed: string, late: strin
   ],
 };
 
-/** Tells which requirement is missing and why, and that Vostrel will keep trying. */
+/** Returns a message that says what agents still need, and why it is unavailable. */
 export function describeMissingRequirement({
   name,
   hasFailed,
   reason,
 }: MissingRequirement): string {
   let [failed, late] = SENTENCES[name];
-  // The default message blames the internet connection. Replaces it if a specific reason is known.
+  // Replaces the default message, which blames the internet connection, if a specific reason is known.
   if (name === 'cloud-service' && reason) failed = 'The cloud service cannot be reached.';
   const explanation = reason?.replace(/[^.!?]$/, '$&.');
   return [hasFailed ? failed : late, explanation, 'Vostrel will keep trying.']

@@ -22,7 +22,7 @@ interface ConversationRuntimeInputs {
   sessionId: string | null;
   /** The chat's folder on this computer. */
   projectPath: string | null;
-  /** The open conversation. In a new chat, it is known before the page's address contains it. */
+  /** The ID of the open conversation. In a new chat, it is set before the page's URL contains it. */
   activeConversationIdRef: RefObject<string | null>;
   setConversation(conversation: Conversation): void;
   onConversationUpdated(conversation: Conversation): void;
@@ -123,8 +123,8 @@ export function useConversationRuntime(inputs: ConversationRuntimeInputs): Conve
     await Promise.all([latest().reloadProjection(), refreshHostRuntime()]);
   }, [latest, refreshHostRuntime]);
 
-  // The conversation's metadata and the handoff status both say where the chat runs. If one changes, the other is read
-  // again.
+  // Both the conversation's metadata and the handoff status say where the chat runs. If one of them changes, the other
+  // one is requested again.
   const { phase, runtimeConnected, refreshStatus } = runtimeHandoff;
   useOnConversationValueChange(
     conversation?.id,

@@ -2,8 +2,8 @@ import { useEffect, useRef } from 'react';
 import { useLatest } from '../../kit/use-latest';
 
 /**
- * Calls `onChange` when the value changes. Ignores the first known value, and changes caused by opening another
- * conversation.
+ * Calls `onChange` when a value of the conversation changes, but not when the value first becomes known, or when the
+ * user opens another conversation.
  */
 export function useOnConversationValueChange(
   conversationId: string | undefined,

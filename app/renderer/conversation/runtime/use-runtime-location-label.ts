@@ -16,7 +16,7 @@ const GIVE_UP_AFTER_MS = 60_000;
 export function useRuntimeLocationLabel(location: RuntimeLocation) {
   const { conversation, locationPending } = location;
   const pendingId = (locationPending && conversation?.id) || null;
-  /** The conversation whose location has been unknown for more than a moment. Null if there is none. */
+  /** The conversation whose location has been requested for more than a moment. Null if there is none. */
   const [slowCheck, setSlowCheck] = useState<{ id: string; hasGivenUp: boolean } | null>(null);
   useEffect(() => {
     if (!pendingId) return;

@@ -27,7 +27,7 @@ export class SimulatedActor {
   canBeAsked = true;
   forgotten: string[] = [];
   canceled: string[] = [];
-  /** Continues all attempts with the outcome "held up". */
+  /** Lets all attempts with the outcome "held up" continue. */
   letThrough = () => {};
   private readonly wayIsFree = new Promise<void>((resolve) => {
     this.letThrough = resolve;

@@ -11,9 +11,11 @@ import type { SubmissionInputs } from './submission-inputs';
 /** The current state of a chat page that needs a conversation for its prompts. */
 export interface OpeningPage {
   projectId: string | null;
-  /** The conversation in the page's address, or null for a new chat. */
+  /** The ID of the conversation in the page's URL, or null for a new chat. */
   conversationId: string | null;
-  /** Returns the ID of the conversation that was created for this page, even before the page's address contains it. */
+  /**
+   * Returns the ID of the conversation that was created for this page, even if the page's URL doesn't contain it yet.
+   */
   createdConversationId(): string | null;
   heldConversation(id: string): Conversation | null;
   inputs: Pick<SubmissionInputs, 'model' | 'drafts' | 'checkout' | 'onWorkspaceProvisioningChange'>;

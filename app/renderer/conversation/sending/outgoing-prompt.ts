@@ -18,7 +18,7 @@ interface OutgoingRecord {
   submission: PendingSubmission;
   /** Identifies the draft in which the prompt was written. */
   scopeKey: string;
-  /** Whether the prompt has files that exist only in this window. */
+  /** Whether the prompt has files that exist only in this window, and would be lost in a crash. */
   lacksFiles: boolean;
 }
 
@@ -113,7 +113,9 @@ function restoreQuotes(
   unsentTexts.write('quotes', draftKey, JSON.stringify([...quotes, ...added]));
 }
 
-/** Merges drafts that were stored separately while a new chat was being created. */
+/**
+ * Merges the drafts that were stored separately while a new chat was being created into that chat's original drafts.
+ */
 function mergeSeparateDrafts(unsentTexts: UnsentTexts): void {
   const joinTexts = (first: string, second: string | null) =>
     [first, second].filter(Boolean).join('\n\n');

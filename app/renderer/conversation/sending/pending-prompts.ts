@@ -67,7 +67,7 @@ interface PromptServices {
 
 /** A prompt that is being sent. */
 interface PromptInFlight {
-  /** Cancels sending, so that the prompt returns to the composer. */
+  /** Stops sending the prompt, so that it returns to the composer. */
   giveBack(): void;
   /** Resolves once it is known whether the user has stopped the prompt before its turn began. */
   stopping?: Promise<void>;
@@ -136,14 +136,14 @@ export class PendingPrompts {
   constructor(private readonly services: PromptServices) {}
 
   /**
-   * Whether it is unclear if the service has received an earlier prompt. No other prompt may be sent until that is
-   * known.
+   * Whether it is unknown if the service has received an earlier prompt. Until that is known, no other prompt may be
+   * sent.
    */
   isRecovering(conversationId: string, commandId?: string): boolean {
     return this.services.cache.hasRecoveryPending(conversationId, commandId);
   }
 
-  /** Returns the command as it was first sent. */
+  /** Returns the command that was originally sent for a prompt. */
   sentCommand(conversationId: string, commandId: string): ActorCommand | undefined {
     const { cache } = this.services;
     const landed = cache.get(conversationId)?.projection.commands ?? [];
@@ -292,8 +292,8 @@ export class PendingPrompts {
     if (typeof arrival === 'object') return arrival;
     if (arrival === 'unknown' || !delivery.allowAutomaticReplay) throw firstError;
     if (!this.services.cache.claimReplay(conversation_id, command_id)) {
-      // Reports the failure, because the prompt was already retried automatically. If the user's own retry is still
-      // running, that retry reports the result instead.
+      // Doesn't send the prompt again, because it was already retried automatically. Reports the failure, unless the
+      // user's own retry is still running and will report the result.
       if (!this.retries.isUnderWay(getKey(command))) throw firstError;
       const failure = createSubmissionFailure(firstError, true);
       throw new SubmissionError(failure, { resolutionInProgress: true });
@@ -331,7 +331,10 @@ export class PendingPrompts {
     this.reportOutcome(command, origin, { reconciling: true });
   }
 
-  /** Adds the receipt to the thread. If there is none, the thread gets the accepted prompt with the next projection. */
+  /**
+   * Adds the service's confirmation to the thread. Without one, the thread gets the accepted prompt with the next
+   * projection.
+   */
   private accept(command: ActorCommand, { receipt }: Arrival, origin: PromptOrigin): void {
     if (receipt) this.reportOutcome(command, origin, { acceptance: receipt });
   }

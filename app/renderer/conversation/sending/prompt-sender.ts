@@ -29,7 +29,7 @@ export interface SubmitOptions extends CommandOptions, DraftOptions {
   /** The `performance.now` time of the user's click. */
   clickMonotonicMs?: number;
   clearComposerPillsOnAccepted?: boolean;
-  /** Resolves once the previous prompt has been sent. If that prompt is put back into the composer, this one is too. */
+  /** Resolves once the previous prompt has been sent. If that prompt returns to the composer, this one does too. */
   follows?: Promise<unknown>;
 }
 
@@ -205,8 +205,8 @@ export class PromptSender {
       const { resolutionInProgress } = error as SubmissionError;
       if (resolutionInProgress || isOnScreen()) this.dropTurn(draft, options);
       if (error instanceof TurnPreparationCancelledError) files?.rollBack(attachments);
-      // Removes the files and quotes from the composer, because the failed prompt in the chat still has them.
-      // Otherwise, the next prompt would send them again.
+      // Removes the files and quotes of the failed prompt from the composer, because the next prompt would send them
+      // again. The failed prompt in the chat still has them.
       else if (!resolutionInProgress) emptyComposer();
       throw error;
     }
@@ -262,8 +262,8 @@ export class PromptSender {
       try {
         return await this.page().sendMessage(complete);
       } catch (error) {
-        // Whether the checkout's ID has changed, which can be corrected. If the agent runtime reports that the chat has
-        // moved elsewhere, the error is shown instead.
+        // Whether the request has failed only because the checkout's ID has changed, which can be corrected. If the
+        // agent runtime itself refuses the prompt, the chat has moved elsewhere, and the error is shown.
         const isMismatch =
           (error as { code?: unknown }).code === HOST_MISMATCH && !isRuntimeAdmissionError(error);
         if (!isMismatch || !mayRecoverHost) throw error;

@@ -75,8 +75,8 @@ const isRuntimeUnavailable = (facts: Facts) =>
   runsHere(facts) && facts.place.runtimeAvailability?.isAvailable === false;
 const hasRuntimeMessage = (facts: Facts) => {
   const { composerMessage = null, status, canRetry } = facts.place.runtimeAvailability ?? {};
-  // Whether the transcript already shows the problem, because the connection is being restored during a turn. No
-  // message is needed here in that case.
+  // Whether the transcript already shows the problem, so that no message is needed here. This is the case while the
+  // connection is being restored during a turn.
   const isMentionedElsewhere = facts.isTurnInterrupted && status === 'reconnecting' && !canRetry;
   return runsHere(facts) && composerMessage !== null && !isMentionedElsewhere;
 };

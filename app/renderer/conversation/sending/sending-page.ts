@@ -9,9 +9,9 @@ import type { SubmissionInputs } from './submission-inputs';
 /** The parts of a chat page that are needed to send prompts. They must be read again after each `await`. */
 export interface SendingPage extends PromptOrigin {
   accountId: string;
-  /** The conversation in the page's address, or null for a new chat. */
+  /** The ID of the conversation in the page's URL, or null for a new chat. */
   conversationId: string | null;
-  /** Returns the ID of the open conversation. In a new chat, it is known before the page's address contains it. */
+  /** Returns the ID of the open conversation. In a new chat, it is known before the page's URL contains it. */
   shownConversationId(): string | null;
   thread: ConversationThreadStore;
   prompts: PendingPrompts;

@@ -82,7 +82,7 @@ export interface SubmissionInputs {
     /** Hides the context items of a prompt that is being sent. They still count toward the composer's limits. */
     reserve(pills: ContextPill[]): void;
     /**
-     * Must be called with the reserved items once the prompt was sent or refused. With `restore`, they return to the
+     * Must be called with the reserved items after the prompt was sent or refused. With `restore`, they return to the
      * composer of their chat, even if another chat is open.
      */
     settle(pills: ContextPill[], options: { restore: boolean }): void;
@@ -100,8 +100,8 @@ export interface SubmissionInputs {
     /** Adds a text to the draft with this key, even if another chat is open. */
     restore(scopeKey: string | null, text: string): void;
     /**
-     * Starts a separate draft while a prompt creates its conversation. What the user writes from now on will belong to
-     * that conversation.
+     * Starts a separate draft while the first prompt of a new chat creates the conversation. The text that the user
+     * types in the meantime will belong to that conversation.
      */
     keepApart?(commandId: string): void;
     /** Ends the separate draft. Called after the conversation was created, or could not be created. */

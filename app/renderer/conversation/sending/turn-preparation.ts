@@ -17,6 +17,6 @@ export class TurnPreparation {
     this.stop.abort();
   }
 
-  /** Waits for a step of the preparation. Rejects as soon as the user stops the turn. */
+  /** Waits for a step of the turn's preparation. Rejects as soon as the user stops the turn. */
   during = <Result>(step: Promise<Result>): Promise<Result> => Promise.race([step, this.stopped]);
 }

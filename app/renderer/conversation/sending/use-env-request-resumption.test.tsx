@@ -5,7 +5,7 @@ import { useEnvRequestResumption } from './use-env-request-resumption';
 
 const request = { requestId: 'r1', conversationId: 'c', envFilePath: '.env', vars: [] };
 
-/** The answered requests for environment variables that the agent hasn't been told about yet. */
+/** The user's answers to requests for environment variables that haven't been reported to the agent yet. */
 let resumptions: { requestId: string; written: string[]; skipped: string[] }[];
 let tell: (change: EnvRequestChange) => void;
 const bridge = {

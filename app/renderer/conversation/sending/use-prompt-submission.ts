@@ -36,13 +36,16 @@ export type PromptSubmissionOperations = Pick<
   | 'handleResubmitMessage'
   | 'handleCancel'
 > & {
-  /** Sends a prompt that was stored outside of the composer. Returns false if the caller should try again later. */
+  /**
+   * Sends a prompt that wasn't written in the composer, such as the first prompt of a new project. Returns false if the
+   * caller should try again later.
+   */
   sendHeldPrompt(...held: Parameters<ChatController['sendEnvResumptionMessage']>): Promise<boolean>;
 };
 
 interface WrittenPrompt {
   sending: Promise<unknown>;
-  /** Resolves once the next prompt was sent, or its text has returned to the draft. */
+  /** Resolves once the prompt after this one was sent, or its text has returned to the draft. */
   next?: Promise<void>;
 }
 
@@ -77,8 +80,7 @@ export function usePromptSubmission(inputs: PromptSubmissionInputs): PromptSubmi
   return useMemo(() => {
     const sender = new PromptSender(page);
     /**
-     * Returns the list of commands that contains the given one: the latest commands, or those around an opened search
-     * result.
+     * Returns the commands among which the given one is: the latest commands, or those around an opened search result.
      */
     const findCommandsAround = (id: string) => {
       const state = page().thread.readState();
@@ -125,8 +127,8 @@ export function usePromptSubmission(inputs: PromptSubmissionInputs): PromptSubmi
           await submitted.sending;
         } catch (error) {
           if (composerShouldRestore(error)) {
-            // Waits until the texts of later prompts have been restored. Each text is inserted before the existing
-            // draft, which results in the original order.
+            // Waits until the texts of later prompts are back in the draft. Each text is inserted at its beginning, so
+            // this order restores the original one.
             await submitted.next;
             drafts?.restore(scopeKey, text);
           }
@@ -213,7 +215,7 @@ export function usePromptSubmission(inputs: PromptSubmissionInputs): PromptSubmi
         await sendEnvResumptionMessage(conversation_id, content, command_id);
         return true;
       } catch (error) {
-        // Returns true, because the prompt was sent. If its turn has failed, the chat shows that.
+        // Returns true, because the service has received the prompt. If its turn has failed, the chat shows that.
         if (!composerShouldRestore(error)) return true;
         if (error instanceof SubmissionError && error.retryable) return false;
         const { accountId: author_id, prompts, inputs } = page();
@@ -255,7 +257,8 @@ export function usePromptSubmission(inputs: PromptSubmissionInputs): PromptSubmi
 
     async function sendAgain({ command }: ActorCommandEntry): Promise<void> {
       const { prompts, inputs, showError } = page();
-      // Prepares the prompt again if it has no model, because the application may have crashed before selecting one.
+      // If the prompt has no model, prepares it again, because the application may have crashed before a model was
+      // selected.
       const resend = () =>
         command.metadata.model_selection
           ? sender.resendCommand(command, { allowAutomaticReplay: false })
@@ -292,7 +295,7 @@ export function usePromptSubmission(inputs: PromptSubmissionInputs): PromptSubmi
         await ignoreErrors(sender.submitCommand(prompt, options));
       },
       async handleNextAction({ prompt, turnId }) {
-        // Ignores another click on a suggestion whose prompt was already sent.
+        // Ignores another click on a suggestion if its prompt was already sent.
         if (isPending(prompt)) return;
         page().inputs.clearFinishedBackgroundTasks?.();
         const options = {

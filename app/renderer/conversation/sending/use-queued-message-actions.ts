@@ -33,8 +33,8 @@ const isSteered = ({ queueMutation, steeringIntent }: ActorCommandEntry) =>
   queueMutation === 'steering' && steeringIntent !== null;
 
 /**
- * Finds the next queued prompt that the user wants to send to the running turn, and the next step for it. Prompts are
- * sent one at a time. If another turn is running by now, the prompt returns to the queue.
+ * Finds the next queued prompt that the user wants to send to the running turn, and decides what to do with it. Prompts
+ * are sent one at a time. If another turn is running by now, the prompt returns to the queue.
  */
 export function findNextSteeringStep(
   { commandsById, control }: ConversationActorState,
@@ -98,7 +98,7 @@ export function useQueuedMessageActions(inputs: QueuedMessageInputs): QueuedMess
     const next = findNextSteeringStep(thread.state, isActiveTurnReadyToSteer);
     if (next?.step === 'restore') thread.restoreQueuedCommand(next.entry.command.command_id);
     if (next?.step !== 'dispatch') return;
-    // Whether the state has stayed the same. If it changes before the prompt is sent, the effect runs again.
+    // Becomes false if the state changes before the prompt is sent. The effect then runs again.
     let isLatest = true;
     queueMicrotask(async () => {
       if (!isLatest) return;

@@ -8,7 +8,7 @@ interface CommandTiming {
   clearCommandTiming(commandId: string): void;
 }
 
-/** Logs the time between sending a prompt and the moment at which further prompts could be sent to its running turn. */
+/** Logs how long it takes after sending a prompt until further prompts can be sent to its running turn. */
 export function useSteeringEnabledTelemetry(
   conversationId: string | null,
   control: ActorControl | null,

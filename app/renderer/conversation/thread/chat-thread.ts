@@ -112,7 +112,9 @@ export interface ConversationBootstrapCache {
   settlePending(conversationId: string, commandId: string, outcome: SubmissionOutcome): void;
   claimReplay(conversationId: string, commandId: string): boolean;
   claimUserRetry(conversationId: string, commandId: string): boolean;
-  /** Whether it is unclear if the service has received an earlier prompt. Ignores the prompt with the given ID. */
+  /**
+   * Whether it is unknown if the service has received an earlier prompt. The prompt with the given ID doesn't count.
+   */
   hasRecoveryPending(conversationId: string, commandId?: string): boolean;
 }
 

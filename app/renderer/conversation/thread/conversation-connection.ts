@@ -16,8 +16,8 @@ const log = (message: string, conversationId?: string) =>
 export class ConversationConnection {
   private readonly cleanUps = new CleanUps();
   /**
-   * The connection state that the page was last notified of. Null after a lost connection, so that the page is notified
-   * again.
+   * The connection state that was last reported to the page. Null after a lost connection, so that the next state is
+   * always reported.
    */
   private announced: 'connected' | 'waiting' | null = null;
   private isFollowed = true;

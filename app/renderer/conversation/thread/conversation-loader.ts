@@ -56,12 +56,12 @@ export class ConversationLoader {
     const { signal } = this.closing;
     const bootstrap = cache.get(conversationId);
     if (thread.readState().conversationId !== conversationId) thread.reset(conversationId);
-    // Adds the cached state to the thread, which may have been created before that state was loaded.
+    // Adds the cached state to the thread if the thread was created before that state was loaded.
     if (bootstrap && !thread.readState().control) this.applyHistory(bootstrap.projection);
     const state = thread.readState();
     this.isHistoryLoaded = bootstrap !== null;
-    // Whether new projections are live changes. They are if the history is cached, or if the user has just created the
-    // conversation.
+    // Whether new projections contain live changes instead of the history. This is the case if the history is cached,
+    // or if the user has just created the conversation.
     this.isLive = bootstrap !== null || state.commandsById.size > 0;
     this.acceptedRecoveries = state.acceptedRecoveryGeneration;
 
@@ -163,7 +163,7 @@ export class ConversationLoader {
   /** Loads all older turns, even while the transcript shows a section of old history. Returns false if that fails. */
   loadWhole = (abortSignal: AbortSignal): Promise<boolean> => this.older.readAll(abortSignal);
 
-  /** Stores a state in the cache. The page must call this after it has rendered the state. */
+  /** Stores a state in the cache. The page must call this after rendering that state. */
   storeRenderedState(
     state: ConversationActorState,
     writeToken: ConversationWriteToken | null,
@@ -216,7 +216,7 @@ export class ConversationLoader {
     if (this.isOpen()) onStatus({ isLoading: false });
   }
 
-  /** Requests changes that were announced while the conversation was still being loaded. */
+  /** Requests the changes that the page may have missed while the conversation was being loaded. */
   private async requestMissedChanges(): Promise<void> {
     const { conversationId, thread } = this.options;
     try {
@@ -254,7 +254,7 @@ export class ConversationLoader {
       this.handledConflicts.add(state.degraded);
       this.refresh();
     }
-    // Handles the sync request that a conflict may have just added to the state.
+    // Starts the sync that the state requests after a conflict.
     this.sync.follow(thread.readState().projectionSync);
   };
 }

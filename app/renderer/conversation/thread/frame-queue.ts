@@ -13,13 +13,16 @@ export interface AnimationFrameQueue {
 }
 
 /**
- * The longest time that it takes to render new answer text. Queued work waits during this time, so that both aren't
+ * The longest time that it takes to render new answer text. Other updates wait for this long, so that they aren't
  * rendered in the same frame.
  */
 const TEXT_RENDERING_MS = 25;
 let textShownAt = Number.NEGATIVE_INFINITY;
 
-/** Must be called when new answer text is shown. Delays queued work, so that both aren't rendered in the same frame. */
+/**
+ * Must be called when new answer text is shown. Queued updates are then delayed, so that they aren't rendered in the
+ * same frame.
+ */
 export function noteAnswerTextShown(): void {
   textShownAt = performance.now();
 }

@@ -28,13 +28,13 @@ export const readProjectionOfCommands = (
 interface LatestRead {
   projection: Promise<ActorProjection>;
   isFresh: boolean;
-  /** Whether this read has started. It first waits until the previous one has ended. */
+  /** Whether this request has been sent. It has to wait until the previous one has ended. */
   hasStarted: boolean;
 }
 
 /**
- * Creates a function that reads the newest turns. Simultaneous calls share one request. A call with `isFresh` needs the
- * state at the time of the call, so it only shares a request that hasn't started yet.
+ * Creates a function that requests the newest turns. Simultaneous calls share one request. A call with `isFresh` needs
+ * the state at the time of the call, so it can only share a request that hasn't been sent yet.
  */
 export function createLatestProjectionReader(conversationId: string, abortSignal: AbortSignal) {
   const requestProjection = () =>

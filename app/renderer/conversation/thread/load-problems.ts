@@ -3,7 +3,7 @@ const RETRY_MS = 5000;
 interface Problems {
   load: string | null;
   sync: string | null;
-  /** Whether the shown state is outdated because a request has failed. */
+  /** Whether the page shows an outdated state because a request has failed. */
   isBehind: boolean;
 }
 

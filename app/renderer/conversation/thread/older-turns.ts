@@ -7,17 +7,18 @@ import type { ConversationThread } from './conversation-thread';
 const MIN_PAGE_LENGTH = 10;
 const MAX_PAGE_LENGTH = 200;
 /**
- * If a page took less than this many milliseconds longer to load than the fastest one, the next page contains more
- * turns.
+ * The loading time of each page is compared with that of the fastest one. If the difference is below this limit, the
+ * next page contains more turns.
  */
 const LENGTHEN_BELOW_MS = 15;
 /**
- * If a page took more than this many milliseconds longer to load than the fastest one, the next page contains fewer
- * turns.
+ * The loading time of each page is compared with that of the fastest one. If the difference is above this limit, the
+ * next page contains fewer turns.
  */
 const SHORTEN_ABOVE_MS = 40;
 /**
- * The number of turns that are loaded before the chat is rendered again, because rendering takes longer than loading.
+ * The number of turns to load before the chat is rendered again. Rendering it after each page would take longer than
+ * loading.
  */
 const TURNS_PER_RENDERING = 400;
 
@@ -60,7 +61,7 @@ interface OlderTurnsOptions {
   onPage(page: ActorProjection): void;
 }
 
-/** Reads the turns that precede the oldest one in a conversation's thread. */
+/** Loads turns that are older than the oldest one already loaded in a conversation's thread. */
 export class OlderTurns {
   private reading: Promise<boolean> | null = null;
   private pageLength = MIN_PAGE_LENGTH;
@@ -104,7 +105,7 @@ export class OlderTurns {
     return turn;
   }
 
-  /** Reads at least `count` older turns, or all if there are fewer. Adds them to the thread together. */
+  /** Loads at least `count` older turns, or all if there are fewer. Adds them to the thread in one step. */
   private async readTurns(
     count: number,
     pageLength?: number,
@@ -124,8 +125,8 @@ export class OlderTurns {
         oldest = page.has_more ? findOldest(listTurnsOfPage(page)) : null;
       }
     } finally {
-      // Discards the pages if the oldest turns have changed in the meantime, because there would be a gap in the
-      // history.
+      // Discards the pages if the thread's oldest turn has changed in the meantime, because adding them would leave a
+      // gap in the history.
       if (findOldestKnown()?.execution === start?.execution) pages.forEach(onPage);
     }
     return findOldestKnown()?.execution !== start?.execution || !thread.readState().hasMore;

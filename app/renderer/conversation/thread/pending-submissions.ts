@@ -11,7 +11,7 @@ import { readConversationBootstrap } from './conversation-bootstrap';
 /** A prompt that was sent, but isn't in any checkpoint of its conversation yet. */
 export interface PendingSubmission {
   command: ActorCommand;
-  /** The execution sequence of the conversation's last turn when the prompt was sent. */
+  /** The execution sequence of the last turn before the prompt. It determines the prompt's place in the transcript. */
   transcriptAnchorSequence: number;
   /** "reconciling" means that it is unknown whether the service has received the prompt. */
   status: 'submitting' | 'reconciling' | 'failed';
@@ -155,7 +155,7 @@ export function listUnlandedPendingSubmissions(
   return pending.filter((submission) => !isLanded(submission));
 }
 
-/** Whether it is unclear if the service has received an earlier prompt. Ignores the prompt with the given ID. */
+/** Whether it is unknown if the service has received an earlier prompt. The prompt with the given ID doesn't count. */
 export const hasPendingRecovery = (
   client: QueryClient,
   conversationId: string,

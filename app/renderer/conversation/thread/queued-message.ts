@@ -36,10 +36,7 @@ function getQueueLabel(
     : 'Queued for the next turn';
 }
 
-/**
- * Creates the view of a queued prompt. `position` is its place in the queue, counting only prompts that wait for a turn
- * of their own.
- */
+/** Creates the view of a queued prompt. `position` is its place among the prompts that wait for a turn of their own. */
 export function buildQueuedMessageView(
   entry: ActorCommandEntry,
   state: ConversationActorState,

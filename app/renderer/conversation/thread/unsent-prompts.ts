@@ -9,8 +9,8 @@ import type { PendingSubmission } from './pending-submissions';
 const PENDING = [PERMANENT_QUERIES.pendingSubmissions];
 
 /**
- * Marks a prompt as failed after a restart, because it is unknown whether it has arrived. If the user retries it, that
- * is checked first.
+ * Marks a prompt as failed after a restart, because it is unknown whether the service has received it. If the user
+ * retries the prompt, the service is asked first.
  */
 function asFailed(prompt: PendingSubmission): PendingSubmission {
   if (prompt.status === 'failed') return prompt;

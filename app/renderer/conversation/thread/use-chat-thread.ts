@@ -20,7 +20,7 @@ interface ChatThreadInputs {
   conversationId: string | null;
   /** Changes when the page begins a new chat. */
   chatSessionKey: string;
-  /** The ID of the conversation that was created for this page, even before the page's address contains it. */
+  /** The ID of the conversation that was created for this page, even if the page's URL doesn't contain it yet. */
   locallyCreatedConversationIdRef: RefObject<string | null>;
   viewer: Viewer;
 }
@@ -69,8 +69,8 @@ export function useChatThread({
       }
     },
   );
-  // Runs after the loader, because the loader may have reset the thread. Runs before the page is painted, so that the
-  // prompts don't disappear for a moment.
+  // Runs after the loader's effect, which may reset the thread, and before the page is painted. Otherwise, the prompts
+  // would disappear for a moment.
   useLayoutEffect(() => restorePendingPrompts(thread, pending), [thread, pending]);
   const { isShared, resolveAuthor } = useAuthorResolver(loaded.conversation, viewer);
 
@@ -96,7 +96,7 @@ export function useChatThread({
   const isTurnOpen = control !== null && ['running', 'stopping', 'blocked'].includes(control.phase);
   const hasQueuedCommands = control !== null && control.pending_command_ids.length > 0;
 
-  // Whether the chat contains prompts of other people. It then counts as shared, even after these people have left.
+  // Whether the chat contains prompts of other people. It then counts as shared, even if these people have left it.
   const hasPromptOfOthers = messages
     .flatMap(listPromptsInRow)
     .some(({ authorId }) => authorId && authorId !== viewer.id);

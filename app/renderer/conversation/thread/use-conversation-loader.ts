@@ -51,7 +51,7 @@ export function useConversationLoader(
     if (newest !== state) loader.current?.storeRenderedState(newest, writeToken);
   });
 
-  // Runs before the page is painted, so that it never shows another conversation's rows.
+  // Runs before the page is painted, so that the page never shows the rows of another conversation.
   useLayoutEffect(() => {
     if (conversationId === null) {
       if (thread.readState().conversationId !== null) thread.reset();

@@ -63,8 +63,8 @@ function useDiagramZoom(natural: { width: number; height: number }) {
   const onWheel = useEffectEvent((event: WheelEvent) => {
     if (!viewport || !(event.ctrlKey || event.metaKey)) return;
     event.preventDefault();
-    // Limits the zoom with the wheel. If a very large diagram only fits into the window below `MIN_ZOOM`, this minimum
-    // is ignored, because the diagram would otherwise jump to it.
+    // A very large diagram may only fit into the window below `MIN_ZOOM`. Ignores this minimum then, because zooming
+    // with the wheel would make the diagram jump to it.
     const clampWheel = zoom < MIN_ZOOM ? createClamp(Number.EPSILON, MAX_ZOOM) : clamp;
     zoomTo(zoomFromWheel(zoom, event, viewport.clientHeight, clampWheel), event);
   });

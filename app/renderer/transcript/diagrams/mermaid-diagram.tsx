@@ -23,8 +23,8 @@ interface RenderedDiagram {
   /** The rendered diagram, or null if it can't be rendered. */
   svg: string | null;
   /**
-   * The height of the source text, which is shown until the diagram is rendered. A smaller diagram gets the same
-   * height, so that the text below doesn't move.
+   * The minimum height of the diagram, which is the height of the source text that is shown first. It keeps the text
+   * below from moving if the diagram is smaller.
    */
   leastHeight?: number;
 }
@@ -35,7 +35,7 @@ function findRendered(code: string | null, theme: DiagramTheme): RenderedDiagram
 }
 
 /**
- * Renders a diagram from its source, and returns null until the result is ready. When the theme changes, returns the
+ * Renders a diagram from its source. Returns null until the picture is ready. After a change of the theme, returns the
  * old picture until the new one is ready.
  */
 function useDrawnDiagram(code: string | null, container: RefObject<HTMLElement | null>) {

@@ -1,8 +1,8 @@
 const WIDE = /[^\0-\u02ff]|\t/g;
 
 /**
- * Returns the width of the longest line in characters. Tabs, and letters of most scripts other than Latin, count as
- * two.
+ * Returns the width of the longest line in characters. Tabs count as two, and so do letters of most writing systems
+ * other than Latin.
  */
 export function measureLongestLine(content: string): number {
   const widthOf =

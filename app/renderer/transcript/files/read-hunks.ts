@@ -51,7 +51,7 @@ function createHunkReader() {
   let isCombined = false;
   let oldNum = 1;
   let newNum = 1;
-  // How many lines of the current hunk are still to be read, in the old and in the new file.
+  // The number of lines that are left in the current hunk, in the old and in the new file.
   let oldLeft = 0;
   let newLeft = 0;
 

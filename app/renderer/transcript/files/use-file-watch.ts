@@ -5,8 +5,8 @@ import type { PlatformService } from '../../services/platform/platform-service';
 const RETRY_DELAY_MS = 250;
 
 /**
- * Watches a file, and calls `onChange` whenever the file may have changed. If the watch stops unexpectedly, starts it
- * again, but only once until the file changes, to avoid endless attempts.
+ * Watches a file, and calls `onChange` whenever the file may have changed. If the watch stops unexpectedly, it is
+ * restarted once. Another restart is only possible after the file has changed, which prevents endless attempts.
  */
 export function watchFileWithRetry(
   platform: Pick<PlatformService, 'watchFile'>,

@@ -20,7 +20,7 @@ function splitIntoBlocks(content: string): LineBlock[] {
   let lines = 1;
   const endBlock = (to: number) => {
     blocks.push({ firstLine: blocks.length * BLOCK_LINES + 1, lines, from, to });
-    // The newline between two blocks isn't part of their texts.
+    // Skips the newline between two blocks, which belongs to neither of them.
     from = to + 1;
     lines = 1;
   };

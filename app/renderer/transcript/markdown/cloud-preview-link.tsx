@@ -6,7 +6,7 @@ import { handleLinkClick } from '../handle-link-click';
 interface CloudPreviewLinkProps {
   /** The link as written in the text. */
   link: string;
-  /** The address that the link opens. */
+  /** The URL that the link opens. */
   url: string;
   className?: string;
   children: ReactNode;

@@ -38,7 +38,7 @@ function keepHeight(text: string, height: number): void {
   if (heights.size > MAX_HEIGHTS && oldest !== undefined) heights.delete(oldest);
 }
 
-/** Matches links, reference links, footnotes and plain addresses. */
+/** Matches links, reference links, footnotes and plain URLs. */
 const LINK = /\][([]|\[\^|https?:/g;
 /** Rendering one link takes as long as rendering 100 characters. */
 const LINK_LENGTH = 100;
@@ -57,13 +57,14 @@ export function countDeferredPieces(pieces: readonly TextPiece[]): number {
     count -= 1;
     endLength += lengths[count] ?? 0;
   }
-  // Also defers the first piece of the end if it contains very many links, because it would block the window.
+  // If the first piece of the end contains very many links, it is also rendered later, because it would block the
+  // window.
   return lengthOfLinks(pieces[count]?.text ?? '') < LONG_TEXT ? count : count + 1;
 }
 
 /**
- * Returns the total number of pieces that are rendered after the next step. A step can't be interrupted, so it contains
- * at most one large piece.
+ * Returns how many pieces will be rendered after the next step. A step can't be interrupted, so it adds at most one
+ * large piece.
  */
 function countNext(
   pieces: readonly TextPiece[],
@@ -83,7 +84,7 @@ function countNext(
 
 interface LongTextBeginningProps {
   text: string;
-  /** All pieces of the text. Only the pieces at its beginning have an element in `children`. */
+  /** All pieces of the text. `children` only contains elements for the pieces at the beginning. */
   pieces: readonly TextPiece[];
   className: string | undefined;
   children: ReactNode[];

@@ -1,6 +1,6 @@
 /**
- * Checks whether a project file exists. Whenever files may have changed, a new function replaces this one and is stored
- * in `schedulerScope.current`. Waiting checks of the previous function are then skipped.
+ * Checks whether a project file exists. Whenever files may have changed, a new function is created and stored in
+ * `schedulerScope.current`. The checks that are still waiting in the old function's queue are then skipped.
  */
 export interface FileExistenceCheck {
   (path: string): Promise<boolean>;
@@ -42,7 +42,7 @@ function startTests(scheduler: Scheduler): void {
   }
 }
 
-/** Checks whether a file exists. For each scope, at most eight checks run at a time. */
+/** Checks whether a file exists. At most eight checks run at a time for each `schedulerScope`. */
 export function queueFileExistenceCheck(
   fileExists: FileExistenceCheck,
   path: string,

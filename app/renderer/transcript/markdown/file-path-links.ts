@@ -6,8 +6,8 @@ import { findAndReplace } from 'mdast-util-find-and-replace';
 /** Matches paths. A match can't begin in the middle of a path, which would make the search slow in long texts. */
 const MENTION = /(?<![\w.@+~/-])([\w.@+~/-]+)(:\d+(?::\d+)?)?/g;
 /**
- * Matches file names that contain letters of any script. A match can include the words after the name, because some
- * scripts have no spaces.
+ * Matches file names that contain letters of any writing system. A match can include the words after the name, because
+ * some writing systems have no spaces.
  */
 const MENTION_IN_ANY_SCRIPT =
   /(?<![\p{L}\p{M}\p{N}_.@+~/-])(?=[\w.@+~/-]*[^\w.@+~/-])([\p{L}\p{M}\p{N}_.@+~/-]*\.\w+)(:\d+(?::\d+)?)?/gu;
@@ -56,8 +56,8 @@ function readMention(
 type ReplaceMention = (mention: PathMention, rest: string) => PhrasingContent[] | false;
 
 /**
- * Calls `replaceMention` for each path that a text mentions. Replaces the mention with the returned nodes, or keeps it
- * if the result is false.
+ * Calls `replaceMention` for each path that a text mentions. If the function returns nodes, they replace the path. If
+ * it returns false, the text stays unchanged.
  */
 function visitMentions(
   tree: Root,
@@ -71,8 +71,8 @@ function visitMentions(
   findAndReplace(
     tree,
     [
-      // Searches for names in any script first. If no file has such a name, the second search can still find a name in
-      // Latin letters within it.
+      // Searches for names in any writing system first. If no file has such a name, the second search can still find a
+      // name in Latin letters within it.
       [MENTION_IN_ANY_SCRIPT, visit],
       [MENTION, visit],
     ],

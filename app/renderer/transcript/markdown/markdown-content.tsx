@@ -86,7 +86,8 @@ interface MarkdownPieceProps extends TextPiece {
   isStructured: boolean;
   references: References | undefined;
   /**
-   * Whether the text was split within a block, such as a list, so that the piece begins with the rest of that block.
+   * Whether the previous piece ended within a block, such as a list, so that this piece begins with the rest of that
+   * block.
    */
   goesOn: boolean | undefined;
   options: MarkdownOptions;

@@ -87,8 +87,8 @@ function ProjectPicture({ src, alt = '' }: ComponentProps<'img'>) {
 
 interface TableProps extends ComponentProps<'table'> {
   /**
-   * The widths of the columns, separated by spaces. Set if the table is a part of a longer one, so that all parts have
-   * the same widths.
+   * The widths of the columns, separated by spaces. Only set if a long table was split, because all its parts need the
+   * same widths.
    */
   columns?: string;
 }
@@ -100,7 +100,7 @@ function columnsOf({ rows: [head], offsetWidth }: HTMLTableElement): string {
 
 /**
  * Returns fixed column widths for a table that is still arriving, so that its columns don't move with each new word.
- * They are measured in the first rows, and once more when the table is complete.
+ * Measures the widths in the first rows, and once more when the table is complete.
  */
 function useStableColumns(tableRef: RefObject<HTMLTableElement | null>) {
   const isGrowing = useContext(GrowingPieceContext);

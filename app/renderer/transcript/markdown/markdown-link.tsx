@@ -27,8 +27,7 @@ function openProjectFile(link: string, options: MarkdownOptions): boolean {
   const kind = linkTargetKind(link);
   if (!kind) return false;
   const { path, hash } = resolveProjectLink(link, documentBasePath, projectPath);
-  // Passes an empty hash if the link has none. If the hash were undefined, the document viewer would search the path
-  // for one.
+  // Passes an empty hash if the link has none. With `undefined`, the document viewer would look for a hash in the path.
   if (kind === 'markdown' && onOpenDocument) onOpenDocument(path, hash ?? '');
   else if (kind === 'file' && onOpenFile) onOpenFile(path, hash);
   else return false;
@@ -53,8 +52,7 @@ export function MarkdownLink({
   if (!link) return <span>{children}</span>;
 
   const pullRequest = pullRequests?.resolve(link);
-  // Checks for pull requests first, because Vostrel Git can have a local address that looks like the address of a
-  // preview.
+  // Checks for pull requests first, because Vostrel Git can have a local URL that looks like the URL of a preview.
   const preview = pullRequest ? null : previews.resolve(link);
   const isExternal = !pullRequest && EXTERNAL.test(link);
   const isChat = options.variant === 'chat';
@@ -73,8 +71,8 @@ export function MarkdownLink({
   const shownText = options.isTyped ? children : written || children;
   const name = request ?? preview?.label ?? shownText;
   const url = preview?.url ?? link;
-  // Whether the link appears a moment after the text, like links to files in a prompt. It then has no icon, because an
-  // icon would move the text.
+  // Whether the text only becomes a link after a moment, like file names in a prompt. The link then has no icon,
+  // because an icon would move the text.
   const isLinkedLate = options.isTyped && !isExternal && !request && !preview;
   const hasIcon = icon && !isLinkedLate && !node?.properties[NO_ICON];
 
@@ -100,8 +98,8 @@ export function MarkdownLink({
   const onKeyDown = ({ key, currentTarget }: KeyboardEvent<HTMLElement>) => {
     if (key === 'Enter') currentTarget.click();
   };
-  // Whether the link refers to a file. It then has no `href`, because the browser would show a meaningless address in
-  // the status bar.
+  // Whether the link refers to a file. It then has no `href`, because the browser would show a meaningless URL in the
+  // status bar.
   const isFile = !pullRequest && !preview && isRelativeLink(link);
   const Anchor: ElementType = 'a';
   return (

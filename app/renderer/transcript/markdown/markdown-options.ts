@@ -4,7 +4,7 @@ import { type ComponentType, createContext, useContext } from 'react';
 export interface MarkdownOptions {
   /** In a chat, plain links get short labels and icons. A document shows them as written. */
   variant: 'chat' | 'document';
-  /** Whether the text is a prompt that a user has typed. Its spaces, line breaks and addresses are shown unchanged. */
+  /** Whether the text is a prompt that a user has typed. Its spaces, line breaks and URLs are shown unchanged. */
   isTyped: boolean;
   /** Whether headings get IDs that links can refer to. */
   enableHeadingIds: boolean;
@@ -17,13 +17,11 @@ export interface MarkdownOptions {
   projectPath?: string;
   /** Renders an image of the project. Without this component, such images become links. */
   Picture?: ComponentType<{ path: string; alt: string }>;
-  /** Whether more text can follow. Diagrams are only rendered once it is false. */
+  /** Whether more text may arrive. Diagrams are only rendered when the text is complete. */
   isGrowing: boolean;
 }
 
-/**
- * Whether the surrounding part of a text is still arriving. Code in this part is highlighted when the part is complete.
- */
+/** Whether the surrounding part of a text is still arriving. Its code is only highlighted when the part is complete. */
 export const GrowingPieceContext = createContext(false);
 
 const OptionsContext = createContext<MarkdownOptions | null>(null);

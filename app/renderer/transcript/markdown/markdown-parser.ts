@@ -7,7 +7,7 @@ import { unified } from 'unified';
 /** Treats a single tilde as text, as in "10~20". Only two of them strike text through. */
 const TILDES = { singleTilde: false };
 
-/** Creates a markdown parser that also recognizes formatting in scripts without spaces between words. */
+/** Creates a markdown parser that also recognizes formatting in writing systems without spaces between words. */
 export const createMarkdownParser = () =>
   unified()
     .use(remarkParse)

@@ -67,8 +67,8 @@ function firstFenceEnd(lines: readonly string[]): number {
 /** Removes a code fence around a whole answer, because such an answer contains markdown and not code. */
 export function unwrapMarkdownFence(text: string, isGrowing = false): string {
   const opening = WHOLE_FENCE.exec(text);
-  // Keeps a fence without a language while the text is still arriving, because more text could follow after the code
-  // block.
+  // Keeps a fence without a language while the text is still arriving. Only the end of the text shows whether the fence
+  // encloses the whole answer.
   if (!opening || (isGrowing && !opening[1])) return text;
   const lines = text.trimEnd().split('\n');
   const end = firstFenceEnd(lines);

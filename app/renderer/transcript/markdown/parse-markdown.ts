@@ -9,11 +9,11 @@ import { parsePrompt } from './parse-prompt';
 const parser = createMarkdownParser().freeze();
 
 const QUOTED_ADDRESS = /(["'])((?:https?:|www\.)(?:(?!\1)\S)*)\1/gi;
-/** Matches an address in angle brackets. Ignores the target of a link with a label, as in `[label](<address>)`. */
+/** Matches a URL in angle brackets. Ignores the target of a link with a label, as in `[label](<address>)`. */
 const BRACKETED_ADDRESS = /(?<!\]\()<https?:[^\s<>]+(?=>)/gi;
 /**
- * A rare kind of space. It is inserted after an address, so that the parser doesn't include the following text in the
- * address, and removed after parsing.
+ * A rare kind of space. It is inserted after a URL, so that the parser doesn't include the following text in the URL,
+ * and removed after parsing.
  */
 const GAP = '\u205f';
 const GAP_AFTER_ADDRESS = new RegExp(`${GAP}(?=["'>]|${UNSPACED})`, 'gu');
@@ -79,9 +79,8 @@ function parseAroundCode(text: string): Root {
 }
 
 /**
- * Parses markdown. Ends an address in quotation marks at the closing mark, as in JSON, because the parser would include
- * everything up to the next space. In prompts (`isPrompt`), also ends an address in angle brackets at the closing
- * bracket.
+ * Parses markdown. Ends a URL in quotation marks at the closing mark, as in JSON, because the parser would include
+ * everything up to the next space. In prompts (`isPrompt`), also ends a URL in angle brackets at the closing bracket.
  */
 export function parseMarkdown(text: string, isPrompt = false): Root {
   const preparedText = isPrompt ? text.replace(BRACKETED_ADDRESS, `$&${GAP}`) : text;

@@ -36,11 +36,11 @@ const MARKS = { emphasis: '*', strong: '**', delete: '~~' } as const;
 const ADDRESS = /https?:\/\/[^\s<>"'`]*[^\s<>"'`.,:;!?)\]}]/gi;
 
 /**
- * Returns whether the composer writes this markup. If not, it is probably plain text, as in `a*b*c`, "*.ts, *.js" and
- * `[key](value)`.
+ * Returns whether the composer could have written this markup. If not, it is probably plain text, as in `a*b*c`, "*.ts,
+ * *.js" and `[key](value)`.
  */
 function isComposerMarkup(node: Nodes, raw: string, textBefore: string): boolean {
-  // Whether the markup is in a script without spaces between words, where it can begin anywhere.
+  // Whether the markup is in a writing system without spaces between words, where it can begin anywhere.
   const isUnspaced = IS_UNSPACED.test(raw);
   const isInWord = !isUnspaced && WORD_END.test(textBefore);
   switch (node.type) {
@@ -108,7 +108,8 @@ function parseComposerMarkdown(source: string): Root {
     } else if (node.type === 'paragraph') {
       markHeading(node, parent);
     } else if (node.type === 'listItem') {
-      // Marks items with line breaks as `spread`, so that they are rendered as paragraphs, which preserve the breaks.
+      // Marks list items with line breaks as `spread`. They are then rendered as paragraphs, which preserve the line
+      // breaks.
       node.spread ||= raw.includes('\n');
     } else if (node.type === 'image') {
       node.alt = labelOf(raw);
@@ -186,7 +187,7 @@ const removeBlanks = (text: string) =>
 
 const isSameExceptBlanks = (a: string, b: string) => removeBlanks(a) === removeBlanks(b);
 
-/** Creates a paragraph that shows the text as typed, with links for the addresses in it. */
+/** Creates a paragraph that shows the text as typed, with links for the URLs in it. */
 function createPlainParagraph(text: string): Paragraph {
   const lines: Paragraph = { type: 'paragraph', children: [{ type: 'text', value: text }] };
   findAndReplace(lines, [

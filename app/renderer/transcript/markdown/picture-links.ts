@@ -6,8 +6,8 @@ const isPicture = ['image', 'imageReference'];
 const isLink = ['link', 'linkReference'];
 
 /**
- * Replaces images by links that the user has to click, except for images of the project if they can be shown. Loading
- * an image from another host automatically could send data from the answer to this host, hidden in the address.
+ * Replaces images by links, so that they are only loaded if the user clicks. Otherwise, an answer could send data to
+ * another host, hidden in the URL of an image. With `showsProjectPictures`, images of the project stay.
  */
 export const replaceImagesByLinksPlugin = (showsProjectPictures: boolean) => () => (tree: Root) => {
   let hasPictures = false;

@@ -4,13 +4,13 @@ import { visit } from 'unist-util-visit';
 import { getLinkNameAndPlace } from './smart-link-labels';
 
 /**
- * Gives different labels to links to different files with the same name. Long texts are split into pieces that are
+ * Gives links to different files with the same name different labels. Long texts are split into pieces that are
  * rendered separately, so each piece has to know the links of the others.
  */
 
 /**
- * The links in a text by their short name. Links with the same name are distinguished by their folder or repository, so
- * that several links to the same file count once.
+ * The links in a text, grouped by their short name. Within a group, each file or repository is stored once, even if
+ * several links refer to it.
  */
 type LinksByName = ReadonlyMap<string, ReadonlyMap<string, string>>;
 
@@ -58,8 +58,8 @@ export function useLinkRegistry(): LinkRegistry {
 }
 
 /**
- * Reports the links of a piece. Returns the links of the whole text that have the same short name as one of them,
- * separated by newlines.
+ * Registers the links of one piece of a text. Returns all links in the text that share their short name with one of
+ * them, separated by newlines.
  */
 export function useLinksWithSameName(
   pieceIndex: number,

@@ -38,11 +38,11 @@ declare module 'mdast' {
 
 export interface References {
   /**
-   * Short definitions that are added to the piece before parsing. Without them, the parser would ignore references to
-   * definitions in other pieces.
+   * Placeholders for definitions in other pieces. They are added to this piece before parsing, because the parser
+   * ignores references without a definition.
    */
   names: string;
-  /** The complete definitions, which replace the short ones after parsing. */
+  /** The complete definitions, which replace the placeholders after parsing. */
   nodes: RootContent[];
 }
 
@@ -51,8 +51,8 @@ const namesIn = (text: string) =>
   Array.from(text.matchAll(BRACKETS), ([, name = '']) => keyOf(name));
 
 /**
- * A horizontal rule after the short definitions. Without it, an indented first line of the piece would become part of
- * the last footnote.
+ * A horizontal rule after the placeholders. Without it, an indented first line of the piece would become part of the
+ * last footnote.
  */
 const END_OF_NAMES = '***\n\n';
 
@@ -89,8 +89,8 @@ function findDefinitions(pieces: readonly TextPiece[], isStructured: boolean) {
 }
 
 /**
- * Counts the references to footnotes in a piece, and adds them to `counts`. For each footnote that the piece refers to,
- * returns the count before this piece.
+ * Counts the references to footnotes in a piece, and adds them to `counts`. Returns the previous counts of all
+ * footnotes that the piece refers to.
  */
 function countFootnoteReferences(
   piece: string,

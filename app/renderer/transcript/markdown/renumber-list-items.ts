@@ -8,8 +8,8 @@ const NUMBER = /^\d+(?=[.)]\s)/;
 const TEXT = /^\p{L}/u;
 
 /**
- * Numbers the items of ordered lists consecutively, because authors can write "1." for each. This makes it possible to
- * split a text within a list.
+ * Numbers the items of ordered lists consecutively, because authors can write "1." for each. Without this, the
+ * numbering would start again wherever a list is split into pieces.
  */
 export function renumberListItems(text: string): string {
   const fences = createFenceFinder();

@@ -72,8 +72,8 @@ function distinctFileLabel(link: string, label: string, peers: ReadonlySet<strin
 const NOTHING: ReadonlySet<string> = new Set();
 
 /**
- * Gives short labels to links whose text only repeats their address. Links to different targets get different labels.
- * `linksBeside` contains the links in other pieces of the text.
+ * Replaces the text of links that only repeats their URL with short labels. Links to different targets get different
+ * labels. `linksBeside` contains the links in other pieces of the text.
  */
 export const smartLinkLabelsPlugin =
   (linksBeside: readonly string[] = []) =>

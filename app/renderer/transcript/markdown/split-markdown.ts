@@ -3,7 +3,7 @@ import { createFenceFinder } from './normalize-markdown';
 /** The minimum length of a piece. Rendering shorter pieces separately would take more time than it saves. */
 const PIECE_LENGTH = 300;
 
-/** Matches a line that may continue a list after a blank line. */
+/** Matches a line that may still belong to a list, although a blank line precedes it. */
 const GOES_ON = /^(?:\s|[-*+•◦–—]\s|\d+[.)]\s)/;
 /**
  * Matches a list item before which a list can be split. An item with the number 1 doesn't match: if all items have this

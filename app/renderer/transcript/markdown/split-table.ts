@@ -4,8 +4,8 @@ import type { TextPiece } from './split-text';
 
 const ROWS_PER_PIECE = 10;
 /**
- * Only tables with at most this number of columns are split, because more columns would be too narrow with fixed
- * widths. Wider tables stay whole or, above `LONG_TABLE` characters, are split as text by the caller.
+ * The maximum number of columns in a table that is split into several tables. With more columns, fixed widths would be
+ * too narrow.
  */
 const MOST_COLUMNS = 6;
 const LONG_TABLE = 100_000;

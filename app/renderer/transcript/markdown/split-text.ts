@@ -33,14 +33,14 @@ function breakLine(line: string): string {
   });
 }
 
-/** Shows a block as code if it is still very long after splitting, because code is rendered faster. */
+/** Puts a block that is still very long after splitting into a code block, because code is rendered faster. */
 const asCode = (text: string) =>
   text.length < LONG_BLOCK || FENCE.test(text) || DEFINITION.test(text)
     ? text
     : `${CODE_FENCE}\n${text}\n${CODE_FENCE}\n`;
 
 /**
- * Splits the content of a quotation or list item. `lineStart` is added to each line, so that every piece is in a
+ * Splits the content of a quotation or list item into pieces. Adds `lineStart` to each line, so that each piece is a
  * quotation or list item again.
  */
 const splitInner = (text: string, lineStart: string): TextPiece[] =>

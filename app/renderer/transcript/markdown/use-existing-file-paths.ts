@@ -46,8 +46,8 @@ export function useExistingFilePaths(
   const joinedPaths = candidates.join('\n');
 
   /**
-   * The checks that were already started, by path. While a text is still arriving, each file is checked once. When it
-   * is complete, all files are checked again.
+   * The checks that were already started, by path. Each file is checked once while a text is still arriving, and once
+   * more when it is complete.
    */
   // biome-ignore lint/correctness/useExhaustiveDependencies: in another folder, the paths mean other files
   const startedChecks = useMemo(

@@ -13,9 +13,8 @@ import { useWordReveal } from './use-word-reveal';
 const UNFOLDING_MS = 300;
 
 /**
- * Renders the complete text at the end of the turn, and animates the answer to its new height. The agent's steps
- * collapse at the same time, so that the content below hardly moves. Returns whether the answer is still rendered as
- * incomplete.
+ * When the turn ends, renders the complete text and animates the answer to its new height. The agent's steps collapse
+ * at the same time, so that the content below hardly moves. Returns whether the answer is still rendered as incomplete.
  */
 function useExpansionAtEnd(
   isStreaming: boolean,
@@ -28,8 +27,8 @@ function useExpansionAtEnd(
     const element = container.current;
     if (isStreaming || !element) return;
     if (isGrowing) {
-      // The text has just been completed, but is still rendered as incomplete. Measures its height, and animates the
-      // difference after the next rendering.
+      // The text is complete now, but still rendered as incomplete. Measures its height, so that the change can be
+      // animated after the next rendering.
       heightBefore.current = element.offsetHeight;
       setIsGrowing(false);
     } else if (heightBefore.current !== undefined) {

@@ -13,7 +13,7 @@ import type {
 import { isRunningToolCall } from '../turn/tool-call-kind';
 import { type AssistantErrorInfo, assistantErrorFromText } from './assistant-error';
 
-/** A text in the agent's response. If the user quotes it, the quote refers to it by its block ID. */
+/** A text in the agent's response. If the user quotes the text, the quote contains its block ID. */
 export interface TurnText extends FinalAnswerBlock {
   /** Whether the text can contain an error message, which the chat shows as an error card. */
   mayTellError: boolean;
@@ -53,7 +53,7 @@ function plainTexts({ content, messageId }: AssistantTranscriptRow): TurnText[] 
   return [{ blockId, sourceKind: 'assistant_markdown', text: content, mayTellError: true }];
 }
 
-/** Returns what the chat shows of a turn, whether it is still running or has ended. */
+/** Returns what the chat shows of a running or finished turn. */
 export function createTurnView(row: AssistantTranscriptRow, isTurnRunning: boolean): TurnView {
   const { status, completedAt, messageId, answerText, timelineBlocks } = row;
   const isLive = isTurnRunning && completedAt === null && !ENDED.includes(status);

@@ -11,7 +11,7 @@ export function usePromptEdit(editKey: string) {
   const wasOpen = useRef(isOpen);
   const openButton = useRef<HTMLButtonElement>(null);
   useEffect(() => {
-    // Whether nothing has the focus. Only then, the focus moves to the edit button when the editor is closed.
+    // Whether nothing has the focus. Otherwise, the focus must not move to the edit button when the editor is closed.
     const isFree = document.activeElement === document.body;
     if (wasOpen.current && !isOpen && isFree) openButton.current?.focus();
     wasOpen.current = isOpen;

@@ -35,8 +35,8 @@ export function UserMessageEditor({
     if (isSending || isBlank) return;
     onSend().catch(() => {
       const { activeElement } = document;
-      // Whether the text can get the focus back. The “Send” button has lost it when it was disabled, but the user may
-      // have focused another field since then.
+      // Whether the text field can get the focus. The “Send” button lost the focus when it was disabled, but the user
+      // may have focused another field since then.
       const isFree =
         activeElement === document.body || field.current?.form?.contains(activeElement);
       if (isFree) field.current?.focus();

@@ -46,8 +46,8 @@ export interface ChatMessageListProps {
 }
 
 /**
- * Returns a function that reads the keys of rows. The function returns the same array until the keys change, because a
- * new array would make the virtualizer measure all rows again.
+ * Creates a function that returns the keys of rows. As long as the keys don't change, it returns the same array,
+ * because a new one would make the virtualizer measure all rows again.
  */
 function createKeyReader() {
   let keys: string[] = [];
@@ -98,7 +98,7 @@ function calculateOpeningPosition(
   return { top: Math.max(0, rowTop - (openingPlace?.top ?? 0)), rows };
 }
 
-/** The place where a row begins after the virtualizer has scrolled to it, in pixels below the top of the view. */
+/** The position of a row after scrolling to it, in pixels below the top of the view. */
 interface Aim {
   distance: number;
 }
@@ -108,7 +108,7 @@ interface Aim {
  * the browser calculates the layout only once when an answer grows in this row.
  */
 function setPaddingForHiddenRows(list: HTMLElement | null, virtualizer: RowVirtualizer): void {
-  // Must be called first, because this updates the measurements.
+  // `getTotalSize` must be called first, because it updates the measurements that are read below.
   const height = virtualizer.getTotalSize();
   // The last row on the page. Rows that have just come into view may not be rendered yet.
   const lastRow = list?.lastElementChild as HTMLElement | null | undefined;
@@ -168,7 +168,7 @@ function createScrolledRows(
       aim.distance = top - depth;
       virtualizer.setOptions({ ...virtualizer.options, scrollPaddingStart: aim.distance });
       const arrive = () => {
-        // Scrolls again if the prompt was rendered only during this movement, because its exact position wasn't known
+        // If the prompt was only rendered while scrolling, scrolls again, because its exact position wasn't known
         // before.
         if (depth === 0 && depthOf(key) > 0) this.scrollToRow(key, top, behavior, onSettled);
         else onSettled();
@@ -177,8 +177,8 @@ function createScrolledRows(
     },
     scrollToEnd: (behavior, onSettled) => virtualizer.scrollToEnd({ behavior, onSettled }),
     scrollBy(distance) {
-      // Measures all rows before scrolling. Otherwise, a row that has become much higher would still have its old
-      // height, and seem to end above the view.
+      // Measures all rows before scrolling. Otherwise, a row that has become much higher would still count with its old
+      // height, and the target would be wrong.
       for (const row of virtualizer.elementsCache.values()) {
         virtualizer.resizeItem(virtualizer.indexFromElement(row), row.offsetHeight);
       }
@@ -194,8 +194,8 @@ function createScrolledRows(
 }
 
 /**
- * The margin in the previous transcript. The next transcript usually has the same margin, and then doesn't have to be
- * rendered twice.
+ * The margin above the rows in the previous transcript. The next transcript starts with this value, which usually
+ * avoids a second rendering.
  */
 let latestMarginTop = 0;
 
@@ -252,16 +252,16 @@ function Rows({ messages, viewport, renderRow, targetKey }: ChatMessageListProps
     scrollPaddingStart: aim.distance,
     anchorTo: 'end',
     followOnAppend: isFollowing,
-    // If the transcript should stay in place, a negative threshold keeps the virtualizer from scrolling to the end.
-    // Content that the user opens at the end then grows downwards.
+    // If auto-scrolling is off, a negative threshold keeps the virtualizer from scrolling to the end. Content that the
+    // user opens at the end then grows downward.
     scrollEndThreshold: isFollowing ? END_TOLERANCE : -1,
     // Moves the rows below a growing answer without rendering them again.
     directDomUpdates: true,
     directDomUpdatesMode: 'position',
     scrollToFn(offset, options, instance) {
       const { scrollElement } = instance;
-      // Whether a row at the end has shrunk. The browser has then already scrolled up, and the virtualizer must not do
-      // this a second time.
+      // Whether a row at the end has become smaller. The browser has then already scrolled up, and the virtualizer must
+      // not do it again.
       const isForShrunkRow = (options.adjustments ?? 0) < 0 && viewport.following.getSnapshot();
       const staysAtEnd = isForShrunkRow && scrollElement && isAtEnd(scrollElement);
       elementScroll(offset, options, instance);
@@ -317,7 +317,7 @@ function Rows({ messages, viewport, renderRow, targetKey }: ChatMessageListProps
 export function ChatMessageList(props: ChatMessageListProps) {
   const { messages, viewport } = props;
   const holdReader = useMemo(() => createKeepReadingPosition(viewport), [viewport]);
-  // Without rows, the scroll position at which the transcript opens can't be calculated yet.
+  // Waits for the first messages, because the initial scroll position depends on them.
   if (messages.length === 0) return null;
   return (
     <KeepReadingPositionContext value={holdReader}>

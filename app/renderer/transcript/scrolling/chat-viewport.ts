@@ -7,8 +7,8 @@ import { getScrollState, isAtEnd, readingLineOffset, type ScrollMetrics } from '
 export type Motion = 'auto' | 'smooth';
 
 /**
- * The rendered rows. They keep the visible text in place when something above it changes, and keep the end visible
- * while the transcript scrolls along with new text.
+ * The rendered rows of a transcript. They keep the visible text in place when something above it changes. During
+ * auto-scrolling, they keep the end visible.
  */
 export interface ScrolledRows {
   /** Returns the transcript's scroll position and size, or null while it is hidden. */
@@ -60,19 +60,19 @@ interface Opening {
 }
 
 interface ScrollMovement {
-  /** Starts scrolling to the same target again. */
+  /** Starts the movement again, because its target may have moved. */
   restart(): void;
   /** Whether no frame has been painted since the movement began. */
   isUnseen: boolean;
 }
 
-/** A row that will be added soon. */
+/** A row to scroll to as soon as it is added. */
 interface ExpectedRow {
   key: string;
   arrive(): void;
 }
 
-/** Controls the scroll position of a transcript, and whether the transcript scrolls along with new text. */
+/** Controls the scroll position of a transcript, and whether it auto-scrolls when new text arrives. */
 export class ChatViewport {
   readonly scrollState = createChatScrollStore();
   readonly ready = createSnapshotStore(false);
@@ -85,13 +85,13 @@ export class ChatViewport {
   #movement: ScrollMovement | null = null;
   #expected: ExpectedRow | null = null;
   /**
-   * Set while the user is pressing a control. `followsAfterwards` says whether the transcript scrolls along with new
-   * text again after the control is released.
+   * Set while the user is pressing a control, which interrupts auto-scrolling. `followsAfterwards` says whether
+   * auto-scrolling resumes when the control is released.
    */
   #press: { followsAfterwards: boolean } | null = null;
   #place: Place | null = null;
   #isFrameRequested = false;
-  /** How far the transcript could be scrolled before the latest change of sizes. */
+  /** How far the transcript could be scrolled before the height of the view or its content last changed. */
   #scrollableHeight = 0;
 
   constructor(ports: ChatViewportPorts) {
@@ -109,8 +109,8 @@ export class ChatViewport {
   opening({ has, latestKey }: Pick<ScrolledRows, 'has' | 'latestKey'>): Opening {
     const lastPosition = this.#ports.memory.read();
     if (!lastPosition || !has(lastPosition.anchorRowKey)) return { place: null };
-    // Whether the transcript was at its end. It then opens at the end again, although the stored position may be above
-    // it, because rows may have become higher since then.
+    // Whether the transcript was at its end. It then opens at the end again instead of the stored position, because
+    // rows may have become higher since then.
     const isEnd = lastPosition.endRowKey !== null && lastPosition.endRowKey === latestKey();
     const { anchorRowKey: key, anchorViewportTop: top, rows } = lastPosition;
     return { place: isEnd ? null : { key, top }, rows };
@@ -173,7 +173,7 @@ export class ChatViewport {
 
   /** Must be called whenever rows were rendered, before they are painted. */
   readonly drawn = (): void => {
-    // Scrolls again, because measuring the new rows may have moved the target.
+    // Scrolls again, because the target may have moved when the new rows were measured.
     if (this.#movement?.isUnseen) this.#movement.restart();
     if (!this.#press && this.#expected && this.#rows?.has(this.#expected.key)) {
       this.#expected.arrive();
@@ -194,14 +194,14 @@ export class ChatViewport {
         this.#startMovement((onEnd) => this.#rows?.scrollToEnd('auto', onEnd));
       }
     } else if (isShorter && !this.isMoving && isAtEnd(metrics)) {
-      // Scrolls along with new text again, because the end came into view when the user closed something there, such as
-      // the details of a step.
+      // Resumes auto-scrolling, because the end is visible again after the user has closed something, such as the
+      // details of a step.
       this.following.publish(true);
     }
     this.update();
   };
 
-  /** Stops scrolling along with new text, because the user wants to read at the current position. */
+  /** Stops auto-scrolling, because the user wants to read at the current position. */
   readonly read = (): void => {
     this.#expected = null;
     if (this.#press) this.#press.followsAfterwards = false;
@@ -215,8 +215,8 @@ export class ChatViewport {
   };
 
   /**
-   * Keeps the transcript from moving until the control is released. If new output moved the control
-   * away from the pointer before that, the browser would send no click.
+   * Keeps the transcript from moving until the control is released. If new output moved the control away from the
+   * pointer, the browser would send no click event.
    */
   readonly pressControl = (): void => {
     this.#press = { followsAfterwards: this.following.getSnapshot() };

@@ -4,8 +4,8 @@ import type { ChatViewport } from './chat-viewport';
 import { getVisibleExtent } from './visible-extent';
 
 /**
- * Applies a change that gives an element another height, and keeps the text that the user is reading in place. While
- * the transcript scrolls along with new text, the change can be animated for `animationMs`.
+ * Applies a change to an element's height without moving the text that the user is reading. During auto-scrolling, the
+ * change can be animated for `animationMs`.
  */
 export type KeepReadingPosition = (
   element: Element,
@@ -38,8 +38,8 @@ export const KeepReadingPositionContext = createContext<KeepReadingPosition>((_p
 );
 
 /**
- * Keeps the text above the element in place, or the text below it if the element begins above the view. A transcript
- * that scrolls along with new text stays at its end.
+ * Keeps the text above the element in place, or the text below it if the element begins above the view. During
+ * auto-scrolling, the transcript stays at its end instead.
  */
 export const createKeepReadingPosition =
   (viewport: ChatViewport): KeepReadingPosition =>

@@ -30,7 +30,8 @@ function hasKnownRow(
 ): boolean {
   const neighbor = row[side];
   if (!(neighbor instanceof HTMLElement)) return false;
-  // Whether the neighboring element is the adjacent row. Otherwise, it is only rendered because it has the focus.
+  // Whether the neighboring element is also the adjacent row in the transcript. Otherwise, it is a distant row that is
+  // only rendered because it has the focus.
   const isBeside = Math.abs(Number(neighbor.dataset.index) - Number(row.dataset.index)) === 1;
   return isBeside && (knownRows.has(neighbor) || hasKnownRow(neighbor, side, knownRows));
 }
@@ -71,8 +72,7 @@ export function createRowMeasurer() {
     },
     /**
      * Returns whether the transcript must scroll when a row's height changes, so that the visible text stays in place.
-     * The virtualizer's own rule doesn't do this while the user scrolls up. The lower end of a row that was just added
-     * above others always stays in place, because the user is scrolling up from there.
+     * Unlike the virtualizer's own rule, this one also applies while the user scrolls up.
      */
     movesTranscript(
       { start, end }: { start: number; end: number },
@@ -80,8 +80,8 @@ export function createRowMeasurer() {
       { scrollOffset }: RowVirtualizer,
     ): boolean {
       const top = scrollOffset ?? 0;
-      // Scrolls if the row was added above the visible ones. At the very beginning of the transcript, the new row has
-      // to come into view instead.
+      // Scrolls if a row was added above the visible ones, so that they stay in place. At the very beginning of the
+      // transcript, the new row has to come into view instead.
       if (isAbove && top > 0) return true;
       return (isFirstMeasure ? start : end - 1) < top;
     },

@@ -44,9 +44,8 @@ function isKeyForTranscript(scroller: Element, { target, defaultPrevented }: Key
 }
 
 /**
- * Watches how the user moves in the transcript. The transcript no longer scrolls along with new text after the user has
- * scrolled up, opened something, or moved the focus with the tab key. It does so again when the user returns to the
- * end.
+ * Watches how the user moves in the transcript. Stops auto-scrolling after the user has scrolled up, opened something,
+ * or moved the focus with the tab key. Resumes it when the user returns to the end.
  */
 export function watchScrollIntent(
   scroller: HTMLElement,
@@ -59,8 +58,8 @@ export function watchScrollIntent(
   const capture = { capture: true, signal: listeners.signal };
   const isReady = () => viewport.ready.getSnapshot();
   /**
-   * Whether the user has just scrolled up. A late scroll event of the transcript's own movement to the end may then
-   * still arrive, and must be ignored.
+   * Whether the user has just scrolled up. Scroll events of an automatic movement to the end may still arrive then, and
+   * must be ignored.
    */
   let isTurningBack = false;
   const act = (intent: ScrollIntent) => {
@@ -79,7 +78,7 @@ export function watchScrollIntent(
     endUnfolding();
     if (line.ariaExpanded !== 'false') return;
     endUnfolding = scrollToExpandingContent(scroller, line, viewport, (distance) => {
-      // Keeps the transcript from scrolling along with new text again if this movement reaches the end.
+      // Keeps auto-scrolling from resuming, even if this scroll reaches the end.
       act('stay');
       viewport.scrollBy(distance);
     });
@@ -138,8 +137,8 @@ export function watchScrollIntent(
   scroller.addEventListener(
     'focusin',
     ({ target }) => {
-      // Whether the user has focused a text field. The transcript then no longer scrolls along with new text, because
-      // this would move the field out of view.
+      // Whether the user has focused a text field. This stops auto-scrolling, because it would move the field out of
+      // view.
       const isField = (target as Element).matches(EDITABLE);
       if (isField || (isTabbing && target !== scroller)) act('stay');
     },
@@ -150,8 +149,8 @@ export function watchScrollIntent(
     (event) => {
       const { key, shiftKey, altKey, metaKey } = event;
       if (shiftKey || altKey || metaKey || !isKeyForTranscript(scroller, event)) return;
-      // Replaces the browser's own movement. It would scroll through all rows, and stop too early because their heights
-      // change when they are measured.
+      // Replaces the browser's own handling of the key. The browser would scroll through all rows, and stop too early
+      // because their heights change when they are measured.
       if (key === 'Home') viewport.scrollBy(-scroller.scrollTop);
       else if (key === 'End') viewport.followLatest();
       else return;

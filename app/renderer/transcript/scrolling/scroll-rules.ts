@@ -54,7 +54,7 @@ function removeMargin({ top, bottom }: Extent): Extent {
   return { top: top + margin, bottom: bottom - margin };
 }
 
-/** Returns how far to scroll to make a found text visible. */
+/** Returns how far to scroll to make a search match visible. */
 export function getScrollDistanceToMatch(view: Extent, target: Extent): number {
   const { top, bottom } = removeMargin(view);
   if (target.top < top) return target.top - top;
@@ -62,8 +62,8 @@ export function getScrollDistanceToMatch(view: Extent, target: Extent): number {
 }
 
 /**
- * Returns how far to scroll to show the content that has opened after a click on a line. `above` and `below` are the
- * heights of this content above and below the line. The beginning of the content stays visible.
+ * Returns how far to scroll to show content that was expanded by a click on a line. `above` and `below` are the heights
+ * of this content above and below the line. If the content doesn't fit, its beginning is shown.
  */
 export function getScrollDistanceToExpandedContent(
   view: Extent,
@@ -74,8 +74,8 @@ export function getScrollDistanceToExpandedContent(
   const { top, bottom } = removeMargin(view);
   const contentTop = clickedLine.top - Math.max(0, above);
   const contentBottom = clickedLine.bottom + Math.max(0, below);
-  // Doesn't scroll if a long text has opened above the line, so that the user can continue reading where the text was
-  // cut off.
+  // Doesn't scroll if the expanded content is too long for the view and begins above the line, so that the user can
+  // continue reading where the text was cut off.
   if (above > 0 && contentBottom - contentTop > bottom - top) return 0;
   return Math.max(0, Math.min(contentBottom - bottom, contentTop - top));
 }

@@ -2,10 +2,13 @@ import type { ChatViewport } from './chat-viewport';
 import { getScrollDistanceToExpandedContent } from './scroll-rules';
 import { getVisibleExtent } from './visible-extent';
 
-/** How long to wait for the content to open. A longer time could include the growth of an answer. */
+/**
+ * How long to wait for the content to expand. If this time were longer, an answer could grow in it, and be mistaken for
+ * the expanded content.
+ */
 const OPENING_MS = 600;
 
-/** Returns the height of the parts of a row above and below one of its lines. */
+/** Returns the heights of the parts of a row that are above and below one of its lines. */
 function heightsAround(line: Element, row: Element) {
   const inner = line.getBoundingClientRect();
   const outer = row.getBoundingClientRect();
@@ -16,8 +19,8 @@ function heightsAround(line: Element, row: Element) {
 }
 
 /**
- * Scrolls so that the content that a click on a line is about to open becomes visible. The line itself stays visible.
- * Must be called before the content opens. Returns a function that ends this early.
+ * Scrolls to the content that a click on a line is about to expand, and keeps the line itself visible. Must be called
+ * before the content expands. Returns a function that stops this.
  */
 export function scrollToExpandingContent(
   scroller: HTMLElement,

@@ -41,7 +41,10 @@ function findCollapsedPrompt(range: Range): Element | null {
   return prompt && range.getBoundingClientRect().bottom > end ? prompt : null;
 }
 
-/** Combines the shown rows with the latest ones. Rows that are only in the shown part are older than all others. */
+/**
+ * Combines the shown rows with the latest ones. Shown rows that aren't among the latest ones are older, so they come
+ * first.
+ */
 function combineRows({ rows, liveRows }: Pick<FindInputs, 'rows' | 'liveRows'>) {
   if (rows === liveRows) return rows;
   const live = new Set(liveRows.map(({ rowId }) => rowId));
@@ -70,12 +73,11 @@ export function useTranscriptFinder(
           reveal();
           return;
         }
-        // The prompt expands synchronously, which isn't possible while React is rendering. Waits until React has
-        // finished.
+        // Waits until React has finished rendering, because the prompt can't expand synchronously before that.
         queueMicrotask(() => {
           collapsedPrompt.dispatchEvent(new Event('beforematch'));
-          // Waits for a second frame. In the first one, the transcript still compensates for the additional height of
-          // the prompt.
+          // Waits for a second frame. In the first one, the transcript still adjusts its scroll position to the
+          // expanded prompt.
           requestAnimationFrame(() => requestAnimationFrame(reveal));
         });
       },

@@ -40,7 +40,7 @@ export interface SearchHistory extends Omit<HistoryState, 'highlight'> {
   /** The key of the row or prompt that is highlighted for a moment. */
   targetKey: string | null;
   latest(): void;
-  /** Returns to the latest messages, and scrolls to a row that isn't in the shown part. */
+  /** Leaves the older messages around a search result, and scrolls to a row that isn't among them. */
   leaveFor(rowKey: string): void;
   older(): void;
   newer(): void;
@@ -54,8 +54,8 @@ const findKeyOfMessage = (rows: readonly TranscriptRow[], id: string) =>
     ?.rowId;
 
 /**
- * If the address of the window names a prompt, requests this prompt like a search result. Returns a function that
- * removes the prompt from the address.
+ * If the URL of the window refers to a prompt, shows this prompt like a search result. Returns a function that removes
+ * the prompt from the URL.
  */
 function useRouteTarget(conversationId: string | null) {
   const routeTarget = useRef<string | null>(null);
@@ -75,7 +75,7 @@ function useRouteTarget(conversationId: string | null) {
         const isNew = promptId !== previousPromptId;
         if (isNew || !isRequested(promptId)) setSearchTarget(conversationId, promptId);
       } else if (previousPromptId && isRequested(previousPromptId)) {
-        // The address no longer names the prompt, so it is no longer requested.
+        // Cancels the request for the prompt, because the URL no longer refers to it.
         setSearchTarget(conversationId, null);
       }
     };

@@ -10,7 +10,7 @@ export interface ToolCallRowNode {
 }
 
 /**
- * The steps of a tool call that isn't shown itself, such as the start of a coding agent. If the agent has failed,
+ * The steps of a tool call that has no row of its own, such as the start of a coding agent. If the agent has failed,
  * `failedRow` shows the error.
  */
 export interface OwnerNode {
@@ -80,7 +80,7 @@ function findOwners(calls: readonly ToolCall[], groupsOf: GroupsOf): OwnerNode[]
 const normalize = (text = '') => text.trim().replace(/\s+/g, ' ').toLowerCase();
 
 /**
- * Returns the text that the agent wrote before its tool calls. Returns an empty text if the first call's label says the
+ * Returns the text that the agent wrote before its tool calls, or an empty text if the first call's label says the
  * same.
  */
 function narrationOf({ narration, tool_calls: [first] = [] }: TraceGroup): string {

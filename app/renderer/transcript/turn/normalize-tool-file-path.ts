@@ -14,7 +14,10 @@ const FILES_WITHOUT_DOT: ReadonlySet<string> = new Set([
   'vagrantfile',
 ]);
 
-/** Returns the same key for different spellings of a file's path. Returns null if the text names no file. */
+/**
+ * Returns a normalized file path, so that different spellings of the same path are equal. Returns null if the text
+ * names no file.
+ */
 export function normalizeToolFilePath(text: string | undefined): string | null {
   const path = text?.trim().replace(LINE_NOTE, '').replaceAll('\\', '/');
   if (!path || path.toLowerCase() === 'file') return null;

@@ -22,8 +22,8 @@ export function unwrapShellCommand(command: string): string {
 }
 
 /**
- * Returns the quoted script that a command passes to a shell. Unlike in `unwrapShellCommand`, this doesn't have to be a
- * login shell. Returns any other command unchanged.
+ * Returns the quoted script that a command passes to any shell, and not only to a login shell as in
+ * `unwrapShellCommand`. Returns any other command unchanged.
  */
 export function extractShellScript(command: string): string {
   const script = QUOTED_SCRIPT.exec(command.trim())?.[1];

@@ -197,7 +197,7 @@ export class HandoffFollower {
       return { handoff: response.handoff, warnings: warningsOf(response.handoff) };
     });
 
-  /** Updates the state. Publishes it only if a value is different, to avoid unnecessary rendering. */
+  /** Updates the state. Only notifies subscribers if a value has changed, to avoid unnecessary rendering. */
   private change(state: Partial<HandoffState>): void {
     this.store.publish((before) => withChanges(before, state));
   }

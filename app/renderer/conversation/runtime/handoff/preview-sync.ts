@@ -73,7 +73,7 @@ export class PreviewSync {
     await this.flights.run(key, () => this.run(record, isForced));
   }
 
-  /** Restarts the preview and returns its new address. */
+  /** Restarts the preview and returns its new URL. */
   async refresh(record: RuntimeHandoffStatus): Promise<string | null> {
     this.isRefreshing = true;
     try {
@@ -212,7 +212,7 @@ export class PreviewSync {
     return true;
   }
 
-  /** Registers the preview's address, so that links in the chat lead to it. */
+  /** Registers the preview's URL, so that links in the chat lead to it. */
   private register(): void {
     const { cloudUrl, expectedUrl } = this.store.getSnapshot().preview;
     if (cloudUrl === this.registered) return;
