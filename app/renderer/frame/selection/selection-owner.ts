@@ -41,7 +41,10 @@ export class SelectionStore {
   private readonly selection;
   private readonly history;
   private readonly firstRoute: string;
-  /** The project of each history entry, by the entry's index. The address of a new chat doesn't contain its project. */
+  /**
+   * The project of each history entry, by the entry's index. It is stored here because the address of a new chat
+   * doesn't contain its project.
+   */
   private readonly projectsByHistoryIndex = new Map<number, Project>();
 
   constructor(private readonly userId: string | null) {

@@ -92,8 +92,8 @@ export const getSelectionForOpenChat = (selection: Selection): SelectionChange =
 });
 
 /**
- * Returns the selection after the user has gone back or forward. If the history entry belongs to a new chat whose
- * conversation has been created since, this is the conversation.
+ * Returns the selection after the user has gone back or forward. If the user returns to a new chat whose conversation
+ * has been created in the meantime, selects that conversation.
  */
 export function getSelectionForHistoryNavigation(
   selection: Selection,

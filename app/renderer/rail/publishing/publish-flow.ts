@@ -17,7 +17,7 @@ export interface PublishPlace {
   projectName: string | null;
   /** The folder in which the chat works, if it is on this computer. */
   projectPath: string | null;
-  /** The ID of the chat if it works in the cloud and belongs to the user, and null otherwise. */
+  /** The ID of the chat if it works in the cloud and the user owns it, and null otherwise. */
   cloudConversationId: string | null;
   /** The branch from which the work started. */
   baseBranch: string | null;
