@@ -42,9 +42,9 @@ interface PageSwitcherProps {
 }
 
 /**
- * Shows a page for each session. While React renders the next page, the old page stays visible, and an invisible text
- * field above it collects what the user types, for the next page. If rendering takes long, a placeholder covers the old
- * page.
+ * Shows a page for each session. While React renders the next page, the old one stays visible, and an invisible text
+ * field collects what the user types, so that the next page can take it. If rendering takes long, a placeholder covers
+ * the old page.
  */
 export function PageSwitcher({
   session,

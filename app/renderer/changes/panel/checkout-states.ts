@@ -104,8 +104,8 @@ export interface CheckoutState extends ChatCheckout {
 }
 
 /**
- * Converts changes to the state that the panel shows. If reading them again has failed, the last known changes are
- * shown only for the chat's current checkout. Other checkouts show the error.
+ * Converts changes to the state that the panel shows. If they couldn't be read again, shows the last known changes for
+ * the chat's current checkout, and the error for all other checkouts.
  */
 function loadState<Changes>(
   { changes, error }: ListedChanges<Changes>,

@@ -103,8 +103,8 @@ export class SelectionStore {
   };
 
   /**
-   * Changes the selection, and then the address and the stored project. In this order, functions that react to the new
-   * address find the new selection.
+   * Changes the selection, and then the address and the stored project. The selection must come first, because
+   * functions that react to the new address read it.
    */
   applyChange(step: (selection: Selection) => SelectionChange): void {
     const before = this.current;

@@ -135,7 +135,7 @@ function createQuestion(
 /** An attempt to publish, from the click on the button until the cloud service has received the work. */
 interface Attempt {
   /**
-   * The ID of the deployment that was the newest one before this attempt. When there is a newer one, the list of
+   * The ID of the newest deployment at the start of this attempt. As soon as there is a newer one, the list of
    * deployments shows the progress.
    */
   runBefore?: string;
