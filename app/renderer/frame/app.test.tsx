@@ -103,8 +103,8 @@ it("doesn't render the sidebar and the chat again when the sidebar or an overlay
   expect(await countRendersForClick('Share Shop')).toEqual(nothing);
   await screen.findByRole('dialog');
 
-  // When a chat is opened, the side panel receives the chat's actions in a new object. Nothing else must render because
-  // of that.
+  // When a chat is opened, the side panel receives the chat's actions in a new object. No other component may render
+  // because of this.
   const reach = { pageMarking: {} } as ChatActions;
   expect(await countRendersFor(() => publishReach(reach))).toEqual(nothing);
 });

@@ -42,9 +42,9 @@ interface PageSwitcherProps {
 }
 
 /**
- * Shows a page for each session. While React renders the next page, the old page stays visible, and an invisible text
- * field above it collects what the user types, for the next page. If rendering takes long, a placeholder covers the old
- * page.
+ * Shows a page for each session. While React renders the next page, the old one stays visible, and an invisible text
+ * field collects what the user types, so that the next page can take it. If rendering takes long, a placeholder covers
+ * the old page.
  */
 export function PageSwitcher({
   session,
@@ -97,8 +97,8 @@ export function PageSwitcher({
   // biome-ignore lint/correctness/useExhaustiveDependencies: must only run when one of these values changes
   useLayoutEffect(() => {
     const hadKeyboard = keyboard.current === 'here';
-    // The new page's message field has already taken the typed text. If the page has no such field, the text is stored
-    // instead.
+    // If the new page has a message field, that field has already taken the typed text. Otherwise, this stores the
+    // text.
     keepTyped();
     awaited.current = { session, keepText: storeTypedText };
     keyboard.current = null;
@@ -133,7 +133,8 @@ export function PageSwitcher({
     if (focusRequest === 0) return;
     const text = typeAheadText?.current;
     if (text) {
-      // The requested chat was already open, so no new page was rendered that could take the text.
+      // The requested chat was already open, so no new page was rendered that could take the text. It is therefore
+      // taken here.
       typeAheadText.current = null;
       if (isDrawn) typed.current = text;
       else storeTypedText?.(joinTypeAheadText(text));

@@ -95,8 +95,8 @@ const ACTION_TEXTS = {
 } as const;
 
 /**
- * Converts a handoff's state to what the chat shows. While this window moves the chat, its own texts replace the
- * service's.
+ * Converts a handoff's state to the texts and states that the chat shows. While this window is moving the chat, it
+ * shows texts of its own instead of those from the service.
  */
 export function createHandoffView(state: HandoffState): ViewProperties {
   const { record, action, preview, readiness } = state;

@@ -70,8 +70,8 @@ async function findUnmergedWork(conversation: Conversation): Promise<UnmergedWor
 }
 
 /**
- * Describes the unmerged work in the worktrees of these chats, which isn't deleted when the chats are removed. The
- * chats must have just been loaded, because older data may lack the worktree.
+ * Describes the unmerged work in the worktrees of these chats. This work is kept when the chats are removed. The chats
+ * must have just been loaded, because older data may lack the worktree.
  */
 export async function describeUnmergedWork(chats: readonly Conversation[]): Promise<string> {
   const findWork = async (chat: Conversation) => {

@@ -4,7 +4,7 @@ import appIcon from '../../../build/icon.svg';
 export type AppLoaderProps = {
   /** Whether to show an empty screen, because the sign-in screen appears next. */
   authIntro?: boolean;
-  /** Replaces the progress bar. */
+  /** Content to show instead of the progress bar. */
   children?: ReactNode;
 };
 

@@ -9,8 +9,8 @@ export const unmeasuredTitle: TitleWrap = { multiline: false, wrapWidth: null, t
 
 /**
  * Decides whether the banner uses its layout for long titles. After a title has wrapped, the banner keeps this layout
- * until the banner becomes wider. Otherwise, it could switch between both layouts forever, because they leave different
- * widths for the title.
+ * until the banner becomes wider. Otherwise, it could switch back and forth forever, because each layout leaves a
+ * different width for the title.
  */
 export function updateTitleWrap(
   previous: TitleWrap,

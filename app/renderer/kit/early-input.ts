@@ -23,7 +23,7 @@ export const TypeAheadContext = createContext({
   keyboard: (): 'here' | 'elsewhere' | null => null,
   /**
    * Registers a function that focuses the page's main text field and inserts the text from `read`. The function is
-   * called if the user returns to a page that is still shown.
+   * called if the user returns to this page while it is still on screen.
    */
   onReturn:
     (_resume: () => void): (() => void) =>

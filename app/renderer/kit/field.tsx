@@ -6,7 +6,7 @@ export type FieldProps = {
   label: ReactNode;
   /** Shown below the control. */
   hint?: ReactNode;
-  /** Replaces the hint, and marks the control as invalid. */
+  /** An error message, which replaces the hint and marks the control as invalid. */
   error?: ReactNode;
   className?: string;
   /** The control, such as an `Input` or a `RadioGroup`. It gets its ID and its label from the field. */

@@ -10,8 +10,8 @@ const TIMEOUT_MS = 10_000;
 
 export function hasLongLine(code: string): boolean {
   let start = 0;
-  // Jumps from line break to line break, as far as the maximum line length allows. If there is no line break within
-  // that length, the line is too long.
+  // Finds the last line break that the maximum line length allows, and continues from there. If there is none, the line
+  // is too long.
   while (code.length - start > MAX_LINE_LENGTH) {
     const end = code.lastIndexOf('\n', start + MAX_LINE_LENGTH);
     if (end < start) return true;

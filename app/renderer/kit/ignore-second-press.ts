@@ -41,8 +41,8 @@ export function ignoreDoublePressOutside(
 }
 
 /**
- * A `ref` for a field that appears and disappears with a click. If this is a double click, ignores the second click,
- * which could take the focus from the field or press a button that has just appeared.
+ * A `ref` for a field that appears and disappears with a click. Ignores the second click of a double click, which could
+ * otherwise take the focus from the field or press a button that has just appeared.
  */
 export function ignoreDoubleClickOutside(field: Element | null) {
   if (!field) return;

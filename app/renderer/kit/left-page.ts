@@ -4,8 +4,8 @@ import { createContext, useContext, useLayoutEffect, useRef } from 'react';
 export const LeftPage = createContext(false);
 
 /**
- * Returns the current value. After the user has left the page, which stays visible for a moment, returns the last value
- * from before, because shared state may already belong to the next page.
+ * Returns the current value until the user leaves the page. After that, keeps returning the last value, because the
+ * page stays visible for a moment, and shared state may already belong to the next page.
  */
 export function useValueFrozenOnPageLeave<Value>(current: Value): Value {
   const isLeft = useContext(LeftPage);

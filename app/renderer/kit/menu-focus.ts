@@ -51,7 +51,7 @@ export function handleMenuNavigation(menu: HTMLElement, event: KeyboardEvent): v
 
 /**
  * Handles typing while a menu item has the focus. Moves the text to the menu's search field if there is one. Otherwise
- * focuses the next item that starts with the letter.
+ * focuses the next item that starts with the typed letter.
  */
 export function handleMenuTyping(menu: HTMLElement, event: KeyboardEvent): void {
   const { key } = event;

@@ -94,7 +94,7 @@ export function RightRailTabStrip({
   }, []);
 
   // Updates the scroll buttons when tabs are added or removed. Measures the tabs in an observer, because measuring them
-  // here would force the browser to calculate the layout an additional time.
+  // here would force the browser to calculate the layout once more.
   useLayoutEffect(
     () => (list.current ? observeSize([list.current], readScroll) : undefined),
     [readScroll],

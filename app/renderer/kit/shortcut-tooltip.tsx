@@ -16,7 +16,7 @@ const DELAY_MS = 100;
 
 export type ShortcutTooltipProps = {
   label: ReactNode;
-  /** Shown after the label, exactly as given. */
+  /** The keyboard shortcut to show after the label, already formatted for the operating system. */
   shortcut?: string;
   side?: 'top' | 'bottom' | 'left' | 'right';
   /** The control that the tooltip describes. */

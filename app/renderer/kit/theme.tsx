@@ -60,7 +60,7 @@ export function ThemeRoot({
   onModeChange,
   children,
 }: {
-  /** Also called with the initial mode. */
+  /** Called with the initial mode, and again whenever the user chooses another one. */
   onModeChange?(mode: ThemeMode): void;
   children?: ReactNode;
 }) {

@@ -26,8 +26,8 @@ export function useCloseOnOutsideClick(
       const ignoreEvent = (event: Event) => {
         event.preventDefault();
         event.stopImmediatePropagation();
-        // The click event that follows the release must still be ignored. A timer is necessary, because after a drag,
-        // there is no such event.
+        // After the pointer was released, the click event that follows must still be ignored. This is why a timer
+        // removes the listeners: the click event can't do it, because there is none after a drag.
         if (/^pointer(?:up|cancel)$/.test(event.type)) setTimeout(() => restOfPress.abort());
       };
       for (const type of REST_OF_PRESS) {

@@ -24,13 +24,13 @@ function watchVisibility(element: Element, onChange: (isInSight: boolean) => voi
 }
 
 /**
- * Ignores clicks and keys on a question that has just appeared, because the user can't have read it yet. A new question
- * starts this delay again.
+ * Ignores clicks and keys for a moment after a question has appeared, because the user can't have read it yet. The same
+ * happens when another question replaces it.
  */
 export function useIgnoreEarlyClicks(card: RefObject<Element | null>, question: string) {
   const [readQuestion, setReadQuestion] = useState<string | null>(null);
   const isUnread = readQuestion !== question;
-  /** Whether the current click or key press began during the delay. */
+  /** Whether the current click or key press began before the user could have read the question. */
   const isEarly = useRef(false);
   useEffect(() => {
     if (!card.current) return;
@@ -48,7 +48,10 @@ export function useIgnoreEarlyClicks(card: RefObject<Element | null>, question: 
 
   return {
     isUnread,
-    /** Event handlers for the card that contains the question. They also ignore a click that began during the delay. */
+    /**
+     * Event handlers for the card that contains the question. They ignore clicks and keys that began before the user
+     * could have read it.
+     */
     guard: {
       onPointerDownCapture() {
         isEarly.current = isUnread;

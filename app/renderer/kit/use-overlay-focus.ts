@@ -26,8 +26,8 @@ const triggerOf = (surface: HTMLElement) =>
 
 export type SurfaceFocus = {
   /**
-   * The element next to which the menu or dialog opens. If no element has the focus at that time, this one gets it when
-   * the menu or dialog closes.
+   * The element next to which the menu or dialog opens. If no element has the focus when it opens, the anchor gets the
+   * focus when it closes.
    */
   anchor?: Element;
   /**

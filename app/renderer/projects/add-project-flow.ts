@@ -50,8 +50,8 @@ const FINISHING = 'Finishing desktop setup.';
 export class AddProjectFlow {
   readonly question = createSnapshotStore<ProjectQuestion | null>(null);
   /**
-   * Folders that were created for new projects, by project name, while creating the projects themselves has failed. The
-   * next attempt uses the same folder.
+   * The folders of new projects that could not be created completely, by project name. The next attempt to create the
+   * project uses the same folder.
    */
   private readonly unused = new Map<string, string>();
 

@@ -33,7 +33,7 @@ async function linkFolder(
 }
 
 /**
- * Links a project to the folder on this computer that contains its files. Without `folder`, the user is asked for it.
+ * Links a project to the folder on this computer that contains its files. Without `folder`, asks the user for it.
  * Returns the linked project, or null if the user has canceled or has been shown an error.
  */
 export async function linkExistingFolder(

@@ -13,8 +13,8 @@ const PROJECTS_FOLDER = '~/vostrel-projects';
 interface StartProjectModalProps {
   open: boolean;
   /**
-   * If the last attempt failed because the name was taken, this is that name. The dialog opens with it, so that the
-   * user can change it.
+   * The name that was already taken in the last attempt, if any. The dialog opens with this name, so that the user can
+   * change it.
    */
   triedName?: string | undefined;
   desktopSetupPending?: boolean;

@@ -15,7 +15,7 @@ class Browsers {
   private revision = 0;
   private tabCount = 0;
   isVisible = true;
-  /** The ID of a page that the user refuses to leave when it asks for confirmation. */
+  /** The ID of a page that asks for confirmation before it closes, and that the user then decides to keep open. */
   staying = '';
   openRevision = 0;
   previewRevision = 0;

@@ -54,8 +54,8 @@ export class PanelTabs {
   };
 
   /**
-   * Returns the IDs of the pages that need a new tab in the panel, because they were opened since the last update.
-   * After a switch to another chat, these are all of its pages, because the panel may have lost its tabs in a crash.
+   * Returns the IDs of the pages that need a new tab in the panel. These are the pages that were opened since the last
+   * update or, after a switch to another chat, all of its pages, because the panel may have lost its tabs in a crash.
    */
   private findPagesToAdd(
     workspace: BrowserWorkspaceStateSnapshot,

@@ -19,7 +19,7 @@ import type { RightRailTabId } from './state/rail-state';
 interface RightRailRelevanceContext
   extends Pick<ProjectSurface, 'status' | 'projectId' | 'projectPath' | 'remoteConversationId'> {
   hasFileTabs: boolean;
-  /** False if the project belongs to another user. */
+  /** Whether the user owns the project. */
   isOwner: boolean;
 }
 

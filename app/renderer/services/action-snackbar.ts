@@ -36,8 +36,8 @@ export function showActionSnackbar(
 }
 
 /**
- * Shows a toast with an undo button, and runs the action when the toast or the window closes, unless another account
- * has signed in by then. Returns a function that does the same as the undo button.
+ * Shows a toast with an undo button. The action runs when the toast or the window closes, unless another account has
+ * signed in by then. Returns a function that does the same as the undo button.
  */
 export function scheduleUndoableAction(
   message: string,

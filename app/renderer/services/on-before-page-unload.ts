@@ -4,7 +4,7 @@ const UNLOAD_EVENTS = ['beforeunload', 'pagehide'] as const;
 /**
  * Calls a function before the window closes or the page reloads. Before closing, the application waits briefly for the
  * promise that the function returns. The function may be called several times, and the page may stay open after all.
- * Returns a function that ends this.
+ * Returns a function that removes the callback.
  */
 export function onBeforePageUnload(callback: () => unknown): () => void {
   const stop = window.DesktopBridge?.onBeforeClose(callback);

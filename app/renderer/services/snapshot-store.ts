@@ -9,7 +9,8 @@ export interface SnapshotStore<Value> {
 export function createSnapshotStore<Value>(
   initial: Value,
   /**
-   * Called when the first listener subscribes. Returns a function that is called when the last listener unsubscribes.
+   * Called when the first listener subscribes. It must return a cleanup function, which is called when the last
+   * listener unsubscribes.
    */
   start?: () => () => void,
 ): SnapshotStore<Value> {

@@ -9,7 +9,7 @@ export function SectionHeader({
 }: {
   title: string;
   description: ReactNode;
-  /** Placed in the margin to the left of the heading. */
+  /** An element in the margin to the left of the heading. */
   leading?: ReactNode;
   actions?: ReactNode;
 }) {

@@ -16,7 +16,7 @@ export type SettingsSectionId =
 
 /** A request to connect the user's ChatGPT account again. Signing in starts as soon as the settings are open. */
 export interface ReconnectRequest {
-  /** Different for each request. */
+  /** A unique ID for each request, by which a new request can be told from the previous one. */
   id: number;
   onHandled(): void;
 }

@@ -11,7 +11,7 @@ type PageInputs =
 
 /** The properties of all sections. Each section renders its own heading with `SectionHeader`. */
 export interface SettingsSectionProps extends Pick<SettingsPageProps, PageInputs> {
-  /** Whether the section is on screen. */
+  /** Whether the section is visible. */
   active: boolean;
   isBillingEnabled: boolean;
   openSection(section: SettingsSectionId): void;

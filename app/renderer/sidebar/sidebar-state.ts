@@ -48,7 +48,7 @@ export interface SidebarState {
   removeProjectFromSidebar(projectId: string): void;
   listAllProjectConversations(
     projectId: string,
-    /** If missing, lists chats with any status. */
+    /** Lists only chats with this status. If it is missing, lists chats with any status. */
     status?: ConversationStatus,
   ): Promise<Conversation[]>;
 }

@@ -6,9 +6,9 @@ import { formatBackupAge, formatRetryCountdown } from './backup-age';
 
 /** The label and tooltip for a project's backup status in the bar under the prompt. */
 export interface CustodyChipView {
-  /** Null if there is nothing to show. */
+  /** The short status text, or null if there is no status to show. */
   label: string | null;
-  /** Explains what went wrong and what happens next. */
+  /** Explains what went wrong with the backup, and what happens next. */
   tooltip?: string;
   action?: 'retry';
 }

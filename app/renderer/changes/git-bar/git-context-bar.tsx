@@ -23,7 +23,7 @@ interface GitContextBarProps {
   isProjectRetryDisabled: boolean;
   onGitRetry?(): void;
   isGitRetryDisabled: boolean;
-  /** Shown after the bar's own controls. */
+  /** Additional controls at the end of the bar. */
   trailingControls?: ReactNode;
 }
 

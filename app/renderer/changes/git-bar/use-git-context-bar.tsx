@@ -35,7 +35,9 @@ export interface GitContextBarInputs {
   onConversationUpdated(conversation: Conversation): void;
   /** Shows a page in the browser of the side panel. Resolves to false if the chat has no browser. */
   openPage(url: string): Promise<boolean>;
-  /** Shown after the bar's own controls. Pass a memoized element, because a new one renders the composer again. */
+  /**
+   * Additional controls at the end of the bar. Pass a memoized element, because a new one renders the composer again.
+   */
   trailingControls?: ReactNode;
   /** Reloads the chat, including its messages and where it runs. */
   onMessagesChanged(): Promise<unknown>;

@@ -134,8 +134,8 @@ export function useManagedCustodyBackup(
   );
 
   /**
-   * The folders for which this component has already requested a backup. Their keys also contain `providerChanges`, so
-   * that another backup is requested after the user has chosen another git host.
+   * The folders for which this component has already requested a backup, as keys that also contain `providerChanges`.
+   * After the user has chosen another git host, the keys differ, so another backup is requested.
    */
   const requestedBackups = useRef(new Set<string>());
   useEffect(() => {

@@ -12,8 +12,8 @@ interface GitActionResultProps {
 }
 
 /**
- * Shows the result of a git action. If the result contains a question about commits, it is dismissed when the branch's
- * commits change or are pushed, because the question is outdated then.
+ * Shows the result of a git action. If the result contains a question about commits, hides it when the branch's commits
+ * change or are pushed, because the question is then outdated.
  */
 export function GitActionResult({ outcome, onContinue, onDismiss }: GitActionResultProps) {
   const { ok, nextStep, hasMoreToDo, message } = outcome;

@@ -11,7 +11,7 @@ import { defaultGitActionView } from './default-git-action-view';
 const REMOTE_RETRY_DELAYS_MS: readonly number[] = [750, 1500, 3000];
 
 interface HeldView {
-  /** Null until the first view has been read. */
+  /** Null until it has been determined for the first time which git actions are possible. */
   view: GitActionView | null;
   isReading: boolean;
 }
@@ -60,7 +60,7 @@ export function createGitActionViewStore(
     return source.readActionView();
   }
 
-  /** Reads the view once. Ignores the result if the signal has been aborted in the meantime. */
+  /** Reads which git actions are possible. Ignores the result if the signal has been aborted in the meantime. */
   async function read(signal: AbortSignal): Promise<void> {
     update({ isReading: true });
     try {
@@ -116,7 +116,9 @@ export function createGitActionViewStore(
       };
     },
 
-    /** Reads the view again. Returns its git state, or null if that can't be read. */
+    /**
+     * Determines again which git actions are possible. Returns the checkout's git state, or null if it can't be read.
+     */
     async refresh(): Promise<GitActionView['git']> {
       refreshing?.abort();
       if (!isObserved) return null;

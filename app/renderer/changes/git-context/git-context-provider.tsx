@@ -98,8 +98,8 @@ export function GitContextRefreshProvider({
   // If the chat is on another computer, reads the checkout again whenever the chat was updated, because that computer
   // doesn't report changed files.
   const chatUpdatedAt = source?.followActionView ? null : open.conversation?.updated_at;
-  // If the folder is missing, treats its git state as unknown, so that it is requested regularly. No event reports when
-  // the folder is restored.
+  // If the folder is missing, treats its git state as unknown, so that it is requested regularly. This is necessary
+  // because no event reports when the folder is restored.
   const isKnown = view?.git && !isFolderMissing;
   const isFinal = isKnown || view?.notARepo || view?.errorCode === 'FORBIDDEN';
   const needsRetry = view !== null && !isFinal && !view.isReadingPublishState && !view.isRefreshing;

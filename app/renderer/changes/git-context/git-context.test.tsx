@@ -407,7 +407,7 @@ it.each([
       await Promise.all(actions);
     });
     expect(told).toHaveBeenCalledTimes(notices);
-    // The action has failed, but may have changed the file on the host. The file must therefore be read again.
+    // The action must read the file again even after a failure, because it may have changed the file on the host.
     expect(readAgain).toHaveBeenCalledOnce();
   },
 );

@@ -131,8 +131,8 @@ export function useGitActions(inputs: GitActionInputs) {
         response = await run(ownFilesAnswer);
       }
       if (!response.success) {
-        // After a failure, requests the changed files from the other computer again, because that computer doesn't
-        // report changes itself.
+        // If the files are on another computer, requests them again after a failure, because that computer doesn't
+        // report changes.
         if (source.isRemote) {
           void context.refreshGitContext();
           void relist?.();

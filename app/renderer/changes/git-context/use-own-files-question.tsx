@@ -12,7 +12,7 @@ import { useLastNonNullValue } from '../../kit/use-last-value';
 type AskedFiles = { ownFiles: string[] } & OwnFilesQuestion & FolderQuestion;
 
 type Question = AskedFiles & {
-  /** Called with null if the user cancels. */
+  /** Called with the user's answer, or with null if the user cancels. */
   answer(choice: OwnFilesAnswer | null): void;
 };
 
@@ -22,7 +22,7 @@ function listNames(names: readonly string[]): string {
   return others > 0 ? `${listedNames} and ${others} more` : listedNames;
 }
 
-/** Describes the files that the user has changed in the project folder, and their unpushed commits. */
+/** Describes the files that the user has changed in the project folder, and the user's unpushed commits. */
 function describeFolder({ ownFiles, ownCommits }: AskedFiles): string {
   const files = `This chat has no changes yet. If you sync now, Vostrel commits and pushes the changes in your project folder: ${listNames(ownFiles)}.`;
   if (!ownCommits) return files;

@@ -16,10 +16,9 @@ interface ListingOptions {
 }
 
 /**
- * Returns the changes in the given checkouts. Until they have been read, returns the last known ones.
- *
- * They are read again when `publishState` changes. Since that doesn't happen if an already changed file changes again,
- * this also watches the files of the first checkout.
+ * Returns the changes in the given checkouts, or the last known ones until they have been read. Reads them again when
+ * `publishState` changes. Also watches the files of the first checkout, because `publishState` stays the same if a file
+ * that already had changes is edited again.
  */
 export function useChangeLists(
   checkouts: readonly ListedCheckout[],

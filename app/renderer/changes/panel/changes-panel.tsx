@@ -173,7 +173,7 @@ function OpenChangesPanel({ place, ...props }: ChangesPanelProps & { place: stri
     </>
   );
   const { pullRequest } = open;
-  // Updates the back button only while no action is running, so that the layout stays the same during an action.
+  // While an action is running, the back button neither appears nor disappears, so that the layout stays the same.
   if (activeAction === null && hasList === open.isOnlyOne) setHasList(!open.isOnlyOne);
   const onBack = hasList ? () => go(null) : undefined;
 

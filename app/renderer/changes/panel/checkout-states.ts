@@ -18,7 +18,7 @@ import {
 interface ChatCheckout {
   /** "local" for the project folder, or "worktree:" followed by the worktree's ID. */
   id: string;
-  /** Null if the chat has only one checkout. */
+  /** The name to show for the checkout. Null if the chat has only one. */
   label: string | null;
   path: string | null;
   branch: string | null;
@@ -95,7 +95,7 @@ type LoadState<Changes> =
 
 export interface CheckoutState extends ChatCheckout {
   /**
-   * Whether the worktree was removed because the chat no longer uses it. In this case, its missing folder isn't an
+   * Whether the worktree was deleted because the chat no longer uses it. In this case, its missing folder isn't an
    * error.
    */
   isWorktreeRemoved?: boolean;
@@ -104,8 +104,8 @@ export interface CheckoutState extends ChatCheckout {
 }
 
 /**
- * Converts changes to the state that the panel shows. If reading them again has failed, the last known changes are
- * shown only for the chat's current checkout. Other checkouts show the error.
+ * Converts changes to the state that the panel shows. If they couldn't be read again, shows the last known changes for
+ * the chat's current checkout, and the error for all other checkouts.
  */
 function loadState<Changes>(
   { changes, error }: ListedChanges<Changes>,

@@ -140,8 +140,8 @@ export const addPullRequestSummaries = (
   });
 
 /**
- * Returns the pull requests that contain the search text: first all others, then the merged ones, each with the newest
- * first.
+ * Returns the pull requests that match the search text. Merged ones come after all others. Both groups are sorted by
+ * date, with the newest first.
  */
 export function searchPullRequests(
   entries: readonly LinkedPullRequest[],

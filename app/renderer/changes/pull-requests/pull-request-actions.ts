@@ -26,8 +26,8 @@ export function comparePullRequestWithCheckout(
   if (!isOfCheckout || !publishState) return { isOfCheckout, missing: null };
   if (hasUncommittedChanges) return { isOfCheckout, missing: 'changes' };
 
-  // Compares the commit hashes first, because `ahead` may count the commits since the base branch instead of those
-  // since the pull request's branch.
+  // If both commit hashes are equal, no commits are missing. This is checked first, because `ahead` may count the
+  // commits since the base branch instead of those since the pull request's branch.
   const { ahead, hasUpstream, localHeadSha } = publishState;
   const { headSha } = checkoutPullRequest;
   if (headSha && headSha === localHeadSha) return { isOfCheckout, missing: null };

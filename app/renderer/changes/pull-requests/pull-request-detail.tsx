@@ -30,8 +30,8 @@ const SYNC_PROMPT =
   'Sync this pull request with its base branch and address the remaining changes.';
 
 /**
- * The git actions behind the commit button: one commits the changes, and the other pushes the commit to the existing
- * pull request.
+ * The git actions that run when the user clicks the commit button: the first one commits the changes, and the second
+ * one pushes the commit to the existing pull request.
  */
 const COMMIT: GitOperation[] = ['commit', 'create-pr'];
 
@@ -146,8 +146,8 @@ export function PullRequestDetail(props: PullRequestDetailProps) {
       });
       if (!result) break;
       if (isCommit && result.ok) setMessage('');
-      // Shows the result of the first action, which the user has clicked. If a later one fails, shows that failure
-      // instead.
+      // Shows the result of the first action, because that is the one the user has clicked. If a later action fails,
+      // shows its error instead.
       shownResult = result.ok && shownResult ? shownResult : result;
       if (operation === 'merge-pr' && result.pullRequest?.state === 'MERGED') loaded.markMerged();
       if (!result.ok) break;

@@ -22,18 +22,18 @@ import type { PlatformService } from '../../services/platform/platform-service';
 
 export interface ChangeList extends CommittedDiffFacts {
   files: GitDiffFileEntry[];
-  /** An opaque string that differs after every change in the list. */
+  /** An opaque string that changes whenever the list of changes does. */
   version?: string;
   /**
-   * The staged changes. They are included in the response for unstaged changes, except by computers with an older
-   * version of Vostrel.
+   * The staged changes. Every response for unstaged changes contains them, unless it comes from a computer with an
+   * older version of Vostrel.
    */
   staged?: ChangeList;
 }
 
 /**
- * An update of the git actions that are possible in a checkout. If the chat has changed as well, the update contains
- * it.
+ * An update of the git actions that are possible in a checkout. If the chat has also changed, the update contains the
+ * new chat.
  */
 export interface ActionViewUpdate {
   snapshot?: Partial<GitActionView> | null;

@@ -2,14 +2,14 @@ import { showMessageIfSlow } from '../../kit';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 
 /**
- * How long a commit may take before the user is told that the host may have to allow it. This is longer than for other
- * actions, because a model first writes the commit message.
+ * How long a commit may take before the user is told that it may need the host's approval. This is longer than for
+ * other actions, because a model first writes the commit message.
  */
 export const COMMIT_NOTICE_DELAY_MS = 10_000;
 
 /**
- * Returns the response. If a collaborator has to wait for it, shows a message that the host may have to allow the
- * change first.
+ * Returns the response. If a collaborator has to wait for it, shows a message that the change may need the host's
+ * approval.
  */
 export const withHostApprovalNotice = <Answer>(
   conversation: Conversation | null | undefined,

@@ -19,7 +19,7 @@ const FOOTER_HEIGHT = 12;
 
 export interface DiffCard {
   file: WorkingTreeDiffFile;
-  /** Null if the card shows no lines. */
+  /** The lines of the diff. Null if the card shows none. */
   columns: DiffColumns | null;
   isCollapsed: boolean;
   top: number;

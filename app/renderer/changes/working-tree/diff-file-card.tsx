@@ -34,7 +34,7 @@ interface DiffFileBodyProps {
 function DiffFileBody({ file, columns, top, scroll, searched, digits }: DiffFileBodyProps) {
   const colors = useFileColors(file);
   const rowCount = columns[0]?.length ?? 0;
-  // Joined to a string, because React would treat a new array as a change.
+  // The range of visible rows. It is joined to a string, because React would treat a new array as a change.
   const visibleRange = useSyncExternalStore(scroll.subscribe, () =>
     getVisibleRowRange(scroll.getSnapshot(), top, rowCount).join(' '),
   );

@@ -19,8 +19,8 @@ import type { WorkingTreeDiffFile } from './working-tree-diff';
 import './diff-file-list.css';
 
 /**
- * Returns the scroll position from before the list changed. At the end of a list that got shorter, the browser may have
- * reduced `scrollTop` already, so the position from the last scroll event is used.
+ * Returns the scroll position that the list had before it changed. If the list has become shorter, the browser may have
+ * already reduced `scrollTop`, so the position from the last scroll event is used.
  */
 function getPreviousScrollTop(surface: HTMLElement, lastKnownScrollTop: number): number {
   const { scrollTop, clientHeight, scrollHeight } = surface;

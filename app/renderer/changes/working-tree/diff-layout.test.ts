@@ -140,7 +140,7 @@ it('counts the search results in all files, and calculates the position of the f
   const topIn = (collapsed: string[]) =>
     first && getLineTop(layoutCards(files, 'unified', new Set(collapsed)), first);
   const [, card] = layoutCards(files, 'unified', new Set()).cards;
-  // Above the line are the file's header, the hunk's header and one other line.
+  // The matching line is below the file's header, the hunk's header and one other line.
   expect(topIn([])).toBe((card?.top ?? 0) + HEADER_HEIGHT + 2 * ROW_HEIGHT);
   expect(topIn(['b'])).toBe(card?.top);
 });

@@ -31,7 +31,7 @@ function useViewMode() {
 
 export interface WorkingTreePlace {
   projectPath: string | null;
-  /** Set if the project's files are on another computer. */
+  /** The ID of the chat if its files are on another computer, and null otherwise. */
   remoteConversationId: string | null;
   /** The chat whose agent works in the checkout. */
   conversation?: Conversation | null;

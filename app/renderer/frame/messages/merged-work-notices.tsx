@@ -11,8 +11,8 @@ const show = (message: string) =>
   });
 
 /**
- * Applies merged work to the project folder, and shows whether that succeeded. Work that is still pending is applied
- * when the window opens, and whenever the agent runtime is connected again.
+ * Updates the project folder with merged changes, and shows whether that succeeded. Changes that are still pending are
+ * applied when the window opens, and whenever the agent runtime is connected again.
  */
 export function MergedWorkNotices() {
   useEffect(() => {

@@ -118,7 +118,7 @@ export function createAccessChangeHandlers({
     const text = drafts.getText(draftKey);
     if (!text) return;
     drafts.storeText(draftKey, '');
-    // Uses `restoreText`, which also updates the message field, because the new chat may be open.
+    // Uses `restoreText` because it also updates the message field, in case the new chat is open.
     drafts.restoreText(composerDraftScopeKey(projectId, null), text);
   };
 
@@ -130,8 +130,8 @@ export function createAccessChangeHandlers({
   };
 
   /**
-   * Removes the project's other chats from the cache. When the user returns to one, its access is checked again, and no
-   * outdated data is shown.
+   * Removes the project's other chats from the cache. If the user returns to one of them, it is loaded again, so that
+   * outdated data isn't shown and the user's access is checked.
    */
   const removeClosedChatsFromCache = (projectId: string) => {
     const queryKey = [CONVERSATION_METADATA];
@@ -149,8 +149,8 @@ export function createAccessChangeHandlers({
     });
   };
   const leaveProject = ({ id, name, access_role }: Project, wasLeftHere: boolean) => {
-    // No message is needed if the user has left or deleted the project in this window. The cloud service reports these
-    // projects, too.
+    // Whether the user has already left the project in this window. If so, no message is needed when the cloud service
+    // reports that the user has lost access to it.
     const wasLeftBefore = !wasLeftHere && leftProjects.delete(id);
     const wasDoneByUser = wasLeftHere || wasLeftBefore || wasDeletedInThisWindow(id);
     if (!wasDoneByUser) showLossNotice(id, { name, isOwn: access_role === 'owner' });
@@ -263,8 +263,8 @@ export function createAccessChangeHandlers({
       } else {
         const isRenamed = readCachedConversation(client, conversationId)?.title !== title;
         applyExternalTitleChange(client, conversationId, title);
-        // If neither the title nor the archived state is new, something else has changed, such as the pull request. The
-        // open chat is then loaded again.
+        // If the event contains neither a new title nor an archived state, something else has changed, such as the pull
+        // request. The open chat is then loaded again.
         const isEventComplete = isRenamed || isArchived !== null;
         if (isEventComplete || selectionStore.current.conversationId !== conversationId) return;
       }

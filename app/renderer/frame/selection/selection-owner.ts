@@ -41,7 +41,10 @@ export class SelectionStore {
   private readonly selection;
   private readonly history;
   private readonly firstRoute: string;
-  /** The project of each history entry, by the entry's index. The address of a new chat doesn't contain its project. */
+  /**
+   * The project of each history entry, by the entry's index. It is stored here because the address of a new chat
+   * doesn't contain its project.
+   */
   private readonly projectsByHistoryIndex = new Map<number, Project>();
 
   constructor(private readonly userId: string | null) {
@@ -100,8 +103,8 @@ export class SelectionStore {
   };
 
   /**
-   * Changes the selection, and then the address and the stored project. In this order, functions that react to the new
-   * address find the new selection.
+   * Changes the selection, and then the address and the stored project. The selection must come first, because
+   * functions that react to the new address read it.
    */
   applyChange(step: (selection: Selection) => SelectionChange): void {
     const before = this.current;

@@ -50,8 +50,8 @@ export function createSelection({ page, conversationId, inviteToken }: AppRoute)
 }
 
 /**
- * Selects the project of the history entry to which the user has returned. If a new chat of another project is open,
- * opens a new chat of this project instead, so that the drafts don't get mixed up.
+ * Selects the project that belongs to the history entry to which the user has returned. If a new chat in another
+ * project is open, replaces it with a new chat in this project, so that their drafts don't get mixed up.
  */
 export function getSelectionForHistoryProject(selection: Selection, project: Project): Selection {
   const selectionWithProject = { ...selection, project };
@@ -92,8 +92,8 @@ export const getSelectionForOpenChat = (selection: Selection): SelectionChange =
 });
 
 /**
- * Returns the selection after the user has gone back or forward. If the history entry belongs to a new chat whose
- * conversation has been created since, this is the conversation.
+ * Returns the selection after the user has gone back or forward. If the user returns to a new chat whose conversation
+ * has been created in the meantime, selects that conversation.
  */
 export function getSelectionForHistoryNavigation(
   selection: Selection,

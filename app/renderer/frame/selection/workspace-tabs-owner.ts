@@ -36,8 +36,8 @@ export class WorkspaceTabsStore {
     activeTabId: null,
   });
   /**
-   * Stored tabs whose projects couldn't be loaded yet. Null until the stored tabs have been read. Before that, no tabs
-   * may be stored, because they would overwrite the stored ones.
+   * The stored tabs whose projects couldn't be loaded yet. Null until the stored tabs have been read. Until then, no
+   * tabs may be written, because they would overwrite the stored ones.
    */
   private unread: UnloadedWorkspaceTabs | null = null;
   private listed: readonly Project[] = [];
@@ -123,8 +123,8 @@ export class WorkspaceTabsStore {
     const { tabs, activeTabId } = this.getTabs();
     const { project: current, conversationId } = this.selection.current;
     const open = readCachedConversation(this.client, conversationId);
-    // Whether the open chat belongs to the current tab's project, and can be remembered there. This is false while the
-    // chat's project isn't selected yet.
+    // Whether the open chat belongs to the current tab's project, so that it can be stored in that tab. This is false
+    // while the chat's project isn't selected yet.
     const isOfCurrent = !open || open.project_id === current?.id;
     const tabConversationId = isOfCurrent
       ? conversationId
@@ -190,8 +190,8 @@ export class WorkspaceTabsStore {
   }
 
   /**
-   * Returns whether the user has the project open. Also returns true if no project is selected, because a lost project
-   * is deselected before its tab is closed.
+   * Returns whether the project is open. Also returns true if no project is selected, because a project to which the
+   * user has lost access is deselected before its tab is closed.
    */
   private isUserIn(projectId: string): boolean {
     const { page, project, conversationId } = this.selection.current;

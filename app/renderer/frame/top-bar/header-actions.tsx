@@ -19,7 +19,7 @@ import { getPublishDisabledReason, VERSION_IN_PROGRESS } from '../../rail/publis
 import { ShareButton } from './share-button';
 
 interface HeaderActionsProps {
-  /** Null if the user can't share the chat. */
+  /** The project or chat that the share button shares. Null if the user can't share it. */
   shared: ShareTarget | null;
   /** Whether it may soon be possible to share the chat: once it is loaded, or once its first prompt has been sent. */
   mayBeShared: boolean;

@@ -43,8 +43,8 @@ export function createUpdateStatusStore() {
     actionError: null,
   });
   /**
-   * The version that is installed as soon as it is downloaded, because the user has clicked on "Download". If `version`
-   * is null, any version is installed.
+   * The version to install as soon as it is downloaded, because the user has clicked on "Download". If `version` is
+   * null, any version is installed.
    */
   let pendingInstall: { version: string | null } | null = null;
   let isRestarting = false;

@@ -23,7 +23,10 @@ export function projectLink(projectId: string, address: string = location.href):
   return link.href;
 }
 
-/** Returns the entries for the members of a project and for those who are invited. */
+/**
+ * Returns the explanations in the share dialog. If the cloud service runs on this computer, they are different, because
+ * other people can't reach it.
+ */
 function projectRoster(
   projectId: string,
   { members, invitations }: ProjectMembershipState,

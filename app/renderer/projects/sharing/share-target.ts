@@ -28,7 +28,7 @@ export interface Sharing {
 export interface ShareTarget {
   heading: string;
   hint: string;
-  /** Explains the link. Null if the link wouldn't work for other people. */
+  /** Explains who can use the link. Null if the link wouldn't work for other people. */
   linkHint: string | null;
   emptyHint: string;
   read(): Promise<Sharing>;

@@ -20,8 +20,8 @@ export function sharingBlockedReason(project: Project): string | null {
 }
 
 /**
- * Returns whether the service must be asked again before a project counts as not shareable. It may not know yet that
- * the project's folder is on this computer.
+ * Returns whether to ask the service again before a project counts as not shareable, because the service may not know
+ * yet that the project's folder is on this computer.
  */
 export const needsSharingCheck = ({ shareable, access_role, path }: Project): boolean =>
   !shareable && access_role !== 'member' && Boolean(path);

@@ -14,13 +14,13 @@ interface BackgroundActivityRowProps {
     meta?: ReactNode;
     avatar: ReactNode;
     start: string;
-    /** Missing while the activity runs. */
+    /** When the activity ended. Missing while it is running. */
     end?: string | null | undefined;
   };
   open: {
     disabled?: boolean;
     onOpen(): void;
-    /** Loads the content that `onOpen` shows in advance. */
+    /** Loads the content in advance that `onOpen` will show. */
     prefetch?(): void;
   };
   stop: StopControl | null;

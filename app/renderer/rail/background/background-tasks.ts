@@ -9,7 +9,7 @@ export interface LogChunk {
 /** A command that the chat's agent has left running, with the state that the panel needs. */
 export interface BackgroundTaskEntry {
   summary: BackgroundTaskSummary;
-  /** Whether the output is subscribed and shown. */
+  /** Whether the panel shows the task's output, which requires a subscription to it. */
   expanded: boolean;
   /** Whether a request to stop the task is in progress. */
   stopping: boolean;
@@ -24,7 +24,7 @@ export type BackgroundTaskAction =
   | { type: 'left' | 'finished-cleared' }
   | { type: 'listed'; tasks: readonly BackgroundTaskSummary[] }
   /**
-   * The tasks after a reconnection to the agent runtime. If a task's ID is in `ranBefore`, but the task isn't in
+   * The tasks that are listed after a reconnection to the agent runtime. If a task is in `ranBefore` but not in
    * `tasks`, it has ended.
    */
   | {
@@ -106,7 +106,7 @@ function updateAfterReconnection(
     if (newSummary) {
       updatedTasks = withSummary(updatedTasks, newSummary);
     } else {
-      // The agent runtime was restarted, which has ended the task.
+      // The agent runtime has restarted, which has stopped the task.
       const summary = { ...task.summary, status: 'killed', endedAt: now };
       updatedTasks = new Map(updatedTasks).set(taskId, { ...task, summary, stopping: false });
     }

@@ -38,7 +38,7 @@ function useReadOnlyActions(): TranscriptActions {
   );
 }
 
-/** The messages of a subagent's conversation. They are loaded all at once, so there are no older ones to load. */
+/** The messages of a subagent's conversation. Unlike in other chats, they are all loaded at once. */
 function SubagentRows({ conversationId, chat }: { conversationId: string; chat: Chat }) {
   const { rows, isRunning } = chat;
   const { user } = useAuth();

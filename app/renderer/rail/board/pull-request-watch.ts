@@ -14,7 +14,7 @@ interface WatchedTasks {
 
 /**
  * Reports the state of the tasks' pull requests to the cloud service, which then moves the tasks on the board. Only one
- * check runs at a time. If others are requested meanwhile, a single one follows.
+ * check runs at a time. All requests that arrive during a check lead to a single further check.
  */
 export class PullRequestWatch {
   private readonly controller = new AbortController();

@@ -44,7 +44,7 @@ function describePreviewFailure({ lastError, logsTail }: PreviewRuntimeRecord): 
   const log = getVisibleLogText(logsTail.join('\n'));
   const lastLine = log.split('\n').at(-1) ?? '';
   if (lastError === PREVIEW_TIMEOUT) {
-    // Shows the last line of the log, unless it only repeats this message.
+    // `printed` contains the last line of the log, unless this line only repeats `reason`.
     return {
       reason: 'The project’s app did not answer in time.',
       printed: lastLine.endsWith('did not answer in time.') ? '' : lastLine,

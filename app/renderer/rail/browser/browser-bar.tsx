@@ -105,7 +105,7 @@ interface BrowserBarProps {
   addressRef: Ref<HTMLInputElement>;
   /** Called when the tab has opened the typed address. */
   onArrival(): void;
-  /** Further buttons for the page. */
+  /** Additional buttons in the toolbar. */
   children?: ReactNode;
 }
 

@@ -9,8 +9,9 @@ interface PreviewAttempt {
 const MAX_ATTEMPTS = 2;
 
 /**
- * Makes sure that each request from the main process, such as to show a chat's browser, is carried out only once. The
- * main process repeats its last request whenever it sends a new state. A higher revision means a new request.
+ * Makes sure that each request from the main process, such as to show a chat's browser, is carried out only once. This
+ * is necessary because the main process repeats its last request whenever it sends a new state. A new request has a
+ * higher revision.
  */
 export class PreviewRevisionClaims {
   private readonly revisions = new Map<string, number>();

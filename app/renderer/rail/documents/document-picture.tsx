@@ -9,7 +9,7 @@ import { useFileBytes } from './use-file-bytes';
 import { useObjectUrl } from './use-object-url';
 
 interface DocumentPictureProps {
-  /** Relative to the project folder. */
+  /** The path of the image, relative to the project folder. */
   path: string;
   alt: string;
 }

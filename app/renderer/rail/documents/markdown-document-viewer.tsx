@@ -11,7 +11,7 @@ import { useFileBytes } from './use-file-bytes';
 
 interface MarkdownDocumentViewerProps {
   file: OpenedFile;
-  /** Relative to the project folder. */
+  /** The path of the document, relative to the project folder. */
   path: string;
   hash?: string;
   refreshToken: number;

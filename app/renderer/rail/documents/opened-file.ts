@@ -12,7 +12,9 @@ type Bytes = Uint8Array<ArrayBuffer>;
 /** A file that the side panel shows. It is on this computer or another one, or attached to a conversation. */
 export interface OpenedFile {
   name: string;
-  /** The path of a file on this computer, whose changes can be watched. Null for all others. */
+  /**
+   * The path of a file on this computer, so that its changes can be watched. Null for files that are stored elsewhere.
+   */
   localPath: string | null;
   read(signal: AbortSignal): Promise<Bytes>;
   size(): Promise<number>;

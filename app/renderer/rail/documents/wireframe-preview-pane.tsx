@@ -20,7 +20,7 @@ const HIDDEN: WireframePreviewBounds = {
 interface WireframePreviewPaneProps {
   tab: WireframeTab;
   projectPath: string | null;
-  /** Whether the pane is visible. */
+  /** Whether the wireframe is visible. */
   isShown: boolean;
 }
 

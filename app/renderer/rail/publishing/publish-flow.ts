@@ -17,7 +17,7 @@ export interface PublishPlace {
   projectName: string | null;
   /** The folder in which the chat works, if it is on this computer. */
   projectPath: string | null;
-  /** The ID of the chat if it works in the cloud and belongs to the user, and null otherwise. */
+  /** The ID of the chat if it works in the cloud and the user owns it, and null otherwise. */
   cloudConversationId: string | null;
   /** The branch from which the work started. */
   baseBranch: string | null;
@@ -135,7 +135,7 @@ function createQuestion(
 /** An attempt to publish, from the click on the button until the cloud service has received the work. */
 interface Attempt {
   /**
-   * The ID of the deployment that was the newest one before this attempt. When there is a newer one, the list of
+   * The ID of the newest deployment at the start of this attempt. As soon as there is a newer one, the list of
    * deployments shows the progress.
    */
   runBefore?: string;

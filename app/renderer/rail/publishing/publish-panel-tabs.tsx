@@ -7,7 +7,7 @@ interface PublishPanelTabsProps {
   active: PublishTab;
   onChange(tab: PublishTab): void;
   overview: ReactNode;
-  /** Undefined until an app has been published. */
+  /** The content of the tab for environment variables. Undefined until an app has been published. */
   environment?: ReactNode;
 }
 

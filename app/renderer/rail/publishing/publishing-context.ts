@@ -5,14 +5,17 @@ import type { PublishTab } from './publish-panel-tabs';
 import type { PublishFailureActions } from './remedies/use-publish-failure-remedy';
 import type { AllowanceState } from './use-publish-allowance';
 
-/** The state and actions of publishing the project on screen, for the side panel and the chat's top bar. */
+/**
+ * The publishing state of the project on screen, and the actions that change it. Used by the side panel and the chat's
+ * top bar.
+ */
 export interface Publishing {
   deployments: DeploymentStore;
   flow: PublishFlow;
   allowance: AllowanceState;
   /** Whether the button for publishing is shown. It may still be disabled. */
   isOffered: boolean;
-  /** Whether the button may appear in a moment, because the project is still loading. */
+  /** Whether the button for publishing may still appear, because the project is being loaded. */
   mayBeOffered: boolean;
   canPublish: boolean;
   /** Whether the project's code is stored on GitHub. */

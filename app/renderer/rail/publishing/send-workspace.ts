@@ -14,7 +14,7 @@ async function publishCloudWorkspace(projectId: string, conversationId: string):
   if (!receipt.success) {
     throw new Error(receipt.error || 'Could not save and push the cloud workspace.');
   }
-  // Only the response for a project in Vostrel Git names the provider. All others are on GitHub.
+  // The response names the provider only for projects in Vostrel Git. All other projects are on GitHub.
   if ('sourceProvider' in receipt) {
     const { forgeProjectId, ...source } = receipt;
     if (forgeProjectId !== projectId) {

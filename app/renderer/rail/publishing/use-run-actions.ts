@@ -17,7 +17,7 @@ import {
 const isSameOrNewer = (a: DeploymentRun, b: DeploymentRun): boolean =>
   !(Date.parse(a.updatedAt) < Date.parse(b.updatedAt));
 
-/** An action on a deployment that has failed, with the reason. */
+/** A failed action on a deployment, with the reason for the failure. */
 interface Refused {
   runId: string;
   kind: EndDeploymentAction['kind'];

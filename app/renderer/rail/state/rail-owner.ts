@@ -60,8 +60,8 @@ export class RightRailOwner {
   subscribe = (listener: () => void) => this.view.subscribe(listener);
 
   /**
-   * Returns the ID of the chat's project if this chat was on screen last, and null otherwise. The project is thus known
-   * at startup, before the chat has loaded.
+   * Returns the project ID of the given chat if this chat was on screen last, and null otherwise. This is how the
+   * project is known at startup, before the chat has loaded.
    */
   findLastProjectScope(conversationId: string | null): string | null {
     const scope = conversationId && parseProjectIdFromScopeKey(this.lastChat, conversationId);

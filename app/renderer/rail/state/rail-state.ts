@@ -182,8 +182,8 @@ function addTabsForPages(state: RightRailState, pages: readonly string[]): Right
 }
 
 /**
- * Updates the panel's browser tabs after pages were opened or closed. Tabs whose page has closed are removed. Only the
- * active tab can stay: it then shows the browser's new active page, or becomes empty if no page is left.
+ * Updates the panel's browser tabs after pages were opened or closed. Removes the tabs of closed pages. If the active
+ * tab is one of them, it can stay: it then shows the browser's new active page, or becomes empty if no page is left.
  */
 function followPages(state: RightRailState, pages: OpenPages): RightRailState {
   const { tabIds: openPages, activeTabId: activePage, added } = pages;

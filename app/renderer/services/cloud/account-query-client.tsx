@@ -12,7 +12,7 @@ import { useOnAuthRecovered } from '../session/on-auth-recovered';
 const RETRY_INTERVAL_MS = 5000;
 
 /**
- * Returns after how many milliseconds a failed query is repeated, or false if the service has refused the query.
+ * Returns the delay in milliseconds before a failed query is repeated, or false if the service has refused the query.
  * Queries that set `refetchInterval` themselves must call this function there.
  */
 export const getRetryInterval = ({ state }: Pick<Query, 'state'>) =>

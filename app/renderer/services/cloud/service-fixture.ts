@@ -8,7 +8,7 @@ export interface SentRequest {
   method: string;
   path: string;
   headers: Headers;
-  /** The parsed JSON, or the body itself if it isn't JSON. */
+  /** The request's body, parsed if it is JSON. */
   body: unknown;
 }
 

@@ -1,7 +1,7 @@
 export interface AppRoute {
   page: 'home' | 'settings' | 'agents' | 'invite';
   conversationId: string | null;
-  /** Set only on the invitation page. */
+  /** The token from the invitation link. Only set on the invitation page. */
   inviteToken?: string | null;
 }
 

@@ -24,7 +24,7 @@ it('after a restart, the application opens the user’s last chat', () => {
   expect(restoreDesktopRoute('ada', '/')).toBe('/');
   rememberDesktopRoute('ada', '/chat/c1?prompt=p');
   rememberDesktopRoute('ada', '/settings');
-  // A crash can lose the latest changes to the browser's storage.
+  // Simulates a crash, which can lose the latest changes to the browser's storage.
   localStorage.clear();
   expect(restoreDesktopRoute('ada', '/')).toBe('/chat/c1');
   expect(restoreDesktopRoute('ada', '/agents')).toBe('/agents');

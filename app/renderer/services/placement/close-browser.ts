@@ -10,8 +10,8 @@ export function closeBrowserTabs(conversationId: string): void {
 }
 
 /**
- * The archived chats whose development servers have already been stopped. If a server runs in one of them nevertheless,
- * it was started after that, so it must not be stopped.
+ * The archived chats whose development servers have already been stopped. If one of these chats has a running server
+ * again, that server was started later, and must not be stopped.
  */
 const stoppedChats = new Set<string>();
 

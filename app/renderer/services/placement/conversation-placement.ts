@@ -7,7 +7,7 @@ export type Placement =
 
 type MaybeConversation = Conversation | null | undefined;
 
-/** Whether a chat's agents work on another computer or in the cloud. */
+/** Returns whether a chat's agents work on another computer or in the cloud. */
 function worksElsewhere({ access_role, host_runtime: host }: Conversation): boolean {
   if (access_role === 'collaborator') return true;
   if (!host) return false;
@@ -19,8 +19,8 @@ function worksElsewhere({ access_role, host_runtime: host }: Conversation): bool
   const isOtherRuntime =
     Boolean(runtimeId) && Boolean(host.runtime_id) && host.runtime_id !== runtimeId;
   if (!isOtherRuntime) return false;
-  // If another runtime of this computer is disconnected, it is an earlier run of the current one, because the runtime
-  // gets a new ID with each start. The chat still belongs to this computer then.
+  // The agent runtime gets a new ID with each start. A disconnected runtime on this computer is therefore an earlier
+  // run of the current one, and its chats still belong to this computer.
   const isDisconnected = host.status === 'offline' || host.status === 'unknown';
   const isPreviousRuntime = deviceId !== null && host.device_id === deviceId && isDisconnected;
   return !isPreviousRuntime;

@@ -30,7 +30,7 @@ export const getWindowApi = () => window.DesktopBridge?.window;
 
 /** Sets whether native elements such as the window's frame are light, dark, or follow the system. */
 export function setThemeSource(mode: Parameters<Bridge['setThemeSource']>[0]): void {
-  // Ignores errors, because only native elements such as the frame would keep their old look.
+  // Ignores errors, because their only effect is that native elements such as the window's frame keep their old colors.
   Promise.resolve(window.DesktopBridge?.setThemeSource?.(mode)).catch(() => {});
 }
 

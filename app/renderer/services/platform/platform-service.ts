@@ -21,7 +21,7 @@ type Operation = {
 
 type Call = (...args: unknown[]) => unknown;
 
-/** Reads the property for each call, because the object may get further operations later. */
+/** Reads `DesktopBridge` again for each call, because operations may be added to it later. */
 const bridge = () => window.DesktopBridge;
 
 /** Automated tests can replace operations. If they have replaced this one, returns their function. */

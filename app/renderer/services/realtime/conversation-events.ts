@@ -5,7 +5,7 @@ import type { EmittedEvent } from './simple-event-emitter';
 export type ProjectionSignalReason =
   'subscription_replaced' | 'stream_recovered' | 'publication_too_large' | 'revision_observed';
 
-/** Reports that the window may have missed changes, so that it loads the state of the chat's commands again. */
+/** Reports that the window may have missed changes to a chat's commands, so that it loads their state again. */
 export interface ActorProjectionSignal {
   conversationId: string;
   reason: ProjectionSignalReason;

@@ -39,8 +39,8 @@ export class ConversationTransportPool {
   }
 
   /**
-   * Keeps the chat's transport open, and passes it to `setUp`. After a reset, does the same with the new transport.
-   * Returns a function that releases the transport and runs the cleanup that `setUp` has returned.
+   * Keeps the chat's transport open, and calls `setUp` with it. After a reset, calls `setUp` again with the new
+   * transport. Returns a function that releases the transport and runs the cleanup function that `setUp` has returned.
    */
   attach(key: string, setUp: (transport: ConversationRealtimeTransport) => () => void): () => void {
     const attach = () => {

@@ -10,7 +10,7 @@ export interface RefusedSubmission {
   code?: unknown;
   retryable?: unknown;
   classification?: unknown;
-  /** Whether the main process refused the prompt without sending it. */
+  /** Whether the main process refused the prompt before sending it. */
   admissionRejected?: unknown;
 }
 

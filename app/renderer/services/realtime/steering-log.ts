@@ -13,7 +13,7 @@ interface SteeringStage {
   outcome?: string;
 }
 
-/** Logs how long a step took while a prompt was sent or an agent was stopped. */
+/** Logs the duration of a step in sending a prompt or stopping an agent. */
 export function logSteeringLifecycle(step: SteeringStage): void {
   logStructured('command_steering_lifecycle', {
     event: 'command_steering_lifecycle',

@@ -6,7 +6,10 @@ import { authSession } from './auth-session';
 import { isSavedCopy } from './offline-read-cache';
 import type { UserPreferences, UserPreferencesResponse } from './user-preferences';
 
-/** For each sign-in provider: whether the service offers it, or whether an account is connected to it. */
+/**
+ * States for each sign-in provider whether it is available. Depending on the request, this means that the service
+ * offers it, or that it is linked to the user's account.
+ */
 export type LoginProviders = Record<AuthErrorProvider, boolean>;
 
 export interface UserAnswer {

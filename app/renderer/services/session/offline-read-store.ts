@@ -45,8 +45,8 @@ function transact<Value>(
         database = opening.result;
         const transaction = database.transaction(STORE, mode);
         const request = run(transaction.objectStore(STORE));
-        // Without this, the transaction would only end after the page has handled its events, which takes long while
-        // the page is rendering.
+        // Commits explicitly. Otherwise, the transaction would only end after the page has handled its events, which
+        // takes long while the page is rendering.
         transaction.commit();
         // If the disk is full, each request of the transaction succeeds, but the transaction as a whole fails.
         transaction.onabort = giveUp;

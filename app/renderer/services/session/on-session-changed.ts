@@ -1,9 +1,8 @@
 import { getSignInApi } from '../platform/main-process';
 
 /**
- * Calls the listener when the session has changed. The main process also reports the session whenever a token is
- * requested. If nothing has changed, such a report is ignored, because a listener that requests a token would otherwise
- * cause an endless loop.
+ * Calls the listener only if the session has really changed. The main process also reports the session whenever a token
+ * is requested, and a listener that requests a token would otherwise cause an endless loop.
  */
 export function onSessionChanged(listener: () => void): () => void {
   let lastSnapshot = '';

@@ -6,7 +6,7 @@ let rendered = Promise.resolve();
 
 /**
  * Delays most read requests until the returned function is called, which must happen when the page has been rendered.
- * If a response arrived earlier and changed the state, React would have to start again.
+ * Earlier responses could change the state, and React would have to start rendering again.
  */
 export function delayRequestsUntilRendered(): () => void {
   let finish = () => {};

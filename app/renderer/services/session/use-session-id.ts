@@ -50,7 +50,8 @@ export function createSessionIdStore(bridge: Bridge): SessionIdStore {
       bridge.onReconnecting(clearId),
       bridge.onReconnected(fetchId),
       bridge.onReady(fetchId),
-      // If the runtime's first start fails, a later start isn't a reconnection, and no `onReconnected` event is sent.
+      // Also listens for the runtime's availability, because there is no `onReconnected` event if the first start fails
+      // and a later one succeeds.
       bridge.onRuntimeAvailability(({ runtimeConnected }) => {
         if (runtimeConnected && id.getSnapshot() === null) fetchId();
       }),

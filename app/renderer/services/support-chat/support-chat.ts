@@ -4,8 +4,8 @@ import { windowSettings } from '../session/window-settings';
 type WidgetCommand = (...args: unknown[]) => void;
 
 /**
- * Stands in for the support chat until its script has loaded, and stores all calls. The script expects them in `q`, and
- * calls `c`.
+ * A placeholder for the support chat's function until its script has loaded. It stores all calls in `q`, where the
+ * script expects them.
  */
 interface QueuingCommand extends WidgetCommand {
   q: unknown[][];

@@ -40,7 +40,7 @@ function PictureButton({
   const chooser = useRef<HTMLInputElement>(null);
   const choose = ({ currentTarget }: ChangeEvent<HTMLInputElement>) => {
     const file = currentTarget.files?.[0];
-    // Without this, choosing the same file again would cause no event.
+    // Clears the field, because choosing the same file again would otherwise cause no event.
     currentTarget.value = '';
     if (file) onChoose(file);
   };

@@ -30,8 +30,8 @@ interface LoginMethods {
 }
 
 /**
- * Linking a login method in the browser can add an error to the page's address. Returns and removes that error, or
- * returns null if there is none.
+ * Returns the error that linking a login method in the browser may have added to the page's address, and removes it
+ * from there. Returns null if there is none.
  */
 function takeLinkErrorFromAddress(): { error: AuthLoginError | null } | null {
   const { pathname, search } = window.location;

@@ -85,7 +85,8 @@ export class ArchivedChats {
       console.warn('Failed to reload the archived chats:', error);
     });
     if (!conversations || this.current !== current) return;
-    // The list has changed during the request, so the response may be outdated. Requests the list again.
+    // The list has changed during the request, so the response may be outdated. Handles the event again, which sends
+    // another request.
     if (this.getSnapshot() !== before) return this.follow(event);
     this.change({ conversations: conversations.filter(isListed) });
   };

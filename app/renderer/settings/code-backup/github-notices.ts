@@ -40,7 +40,7 @@ export function getGitHubNotices({
       description: projectCreation.message || GIT_IDENTITY_REQUIRED,
     });
   }
-  // If this is the GitHub App's own error, another notice already shows it, with a button that solves the problem.
+  // Skips the GitHub App's own error, because another notice already shows it, with a button that solves the problem.
   if (projectCreation.state === 'credential_required' && projectCreation.message !== app.error) {
     notices.push({
       tone: 'warning',

@@ -67,7 +67,7 @@ export function createPreferenceDraft(
   const change = (changes: Partial<PreferenceDraft>) =>
     publish((current) => ({ ...current, ...changes }));
   let stored = initialDefaults;
-  /** Increases when the results of earlier attempts to save must be ignored. */
+  /** Increases when running attempts to save are outdated, so that their results can be ignored. */
   let sequence = 0;
   let waiting: { start(): void; drop(): void } | null = null;
   let lastSave = Promise.resolve();

@@ -118,7 +118,7 @@ export function PreferencesSettings({
                 disabledReason={RELOAD_FIRST}
                 onChange={(selection) => {
                   draft.choose({ default_model_selection: selection });
-                  // Turns off “Auto”, because it would select another model for each new chat.
+                  // Turns off “Auto”, which would otherwise replace the chosen model in each new chat.
                   const { user } = authSession.getState();
                   if (user) storeRoutingIntent(user.id, 'manual');
                 }}

@@ -14,7 +14,7 @@ export interface SignInState<Status> {
   number: number;
   busy: SignInOperation | null;
   error: string | null;
-  /** Null until the first response. */
+  /** The state of the connected account. Null until it has been loaded for the first time. */
   status: Status | null;
   /** Whether the last request for the status failed. */
   isUnavailable: boolean;

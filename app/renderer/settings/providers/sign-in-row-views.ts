@@ -4,12 +4,12 @@ import type { SignInState } from './provider-sign-in';
 /** The texts and buttons in the row of an account. */
 export interface SignInRowView {
   detail: string;
-  /** An additional line below `detail`. */
+  /** An additional line of text below `detail`. */
   note?: string;
   error: string | null;
   /** The label of an additional button that solves the error. */
   remedy?: string;
-  /** Missing while the status is unknown. */
+  /** The label of the row's main button. Missing while the status is unknown. */
   action?: 'Connect' | 'Disconnect' | 'Cancel' | 'Retry';
   isBusy: boolean;
 }

@@ -127,8 +127,8 @@ async function createProjectRemovalQuestion(project: Project, chats: readonly Co
 }
 
 /**
- * Creates the operations that archive, remove or leave chats and projects. For a few seconds, the user can undo each
- * operation. If an operation is final after that, it asks for confirmation first.
+ * Creates the operations that archive, remove or leave chats and projects. The user can undo each operation for a few
+ * seconds. Operations that are final after that ask for confirmation first.
  */
 export function createSidebarOperations(inputs: SidebarOperationInputs) {
   const { confirm } = inputs;
@@ -148,9 +148,9 @@ export function createSidebarOperations(inputs: SidebarOperationInputs) {
   };
 
   /**
-   * Asks for confirmation, and removes the chat or project after a few seconds, unless the user clicks “Undo”. If a
-   * prompt was sent or an agent has started to work since the question, nothing is removed. Ignores further calls for
-   * the same item.
+   * Asks for confirmation, and removes the chat or project after a few seconds, unless the user clicks “Undo”. Removes
+   * nothing if a prompt was sent or an agent has started to work after the question. Ignores further calls for the same
+   * item.
    */
   const askToRemove = async (
     { id, name, message, failure }: Record<'id' | 'name' | 'message' | 'failure', string>,

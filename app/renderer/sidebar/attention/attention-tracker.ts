@@ -30,8 +30,8 @@ export class AttentionTracker {
   private permissions = new Map<string, AttentionItem>();
   private hasPermissions = false;
   /**
-   * The marker for an agent's request for environment values, by chat ID. Null if there is no request. Missing if the
-   * chat hasn't been checked yet.
+   * For each chat, the marker that says that an agent is waiting for environment values. Null if no agent is waiting.
+   * Missing if the chat hasn't been checked yet.
    */
   private readonly inputs = new Map<string, AttentionItem | null>();
   private readonly results = new Map<string, AttentionItem | null>();

@@ -32,8 +32,8 @@ export function createPinQueue(
       wantedStates.delete(id);
       if (wantedStates.size > 0) return;
       void sections.refresh(getExpandedGroups()).then(() => {
-        // The request has failed, but the chat may have the wanted state. The service has then saved the change, and
-        // only its response was lost.
+        // Although the request has failed, the service may have saved the change, if only its response was lost. In
+        // this case, no error is shown.
         if (sections.isPinned(id) === isPinned) return;
         const change = isPinned ? 'pin' : 'unpin';
         showAlert(getFailureMessage(error, `Failed to ${change} this chat. Please try again.`));

@@ -245,8 +245,8 @@ it('the sidebar ignores outdated reports about running chats, and reloads its li
   tell(false, 4);
   data.activity.setRunning(assumed, true);
   await vi.waitFor(() => expect(busy()).toEqual([true, true]));
-  // The service responds that neither chat is running. This only stops the second one, because an event has already
-  // reported a newer revision of the first one.
+  // The service responds that neither chat is running. Only the second one is then shown as not running, because an
+  // event has already reported a newer revision of the first one.
   userRealtimeChannel.emit('reconcileRequired');
   await vi.waitFor(() => expect(busy()).toEqual([true, false]));
   await vi.waitFor(() => expect(lines.at(-1)).toContain('/chat/sidebar'));

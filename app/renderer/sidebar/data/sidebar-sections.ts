@@ -53,8 +53,8 @@ export function createSidebarSectionStore(
   }
 
   /**
-   * Called when the service's list of pinned chats has arrived. If it lacks a chat that was just pinned, stops waiting
-   * for that chat, and shows an error if the pin should already be saved.
+   * Called when the service's list of pinned chats has arrived. If chats that were just pinned are missing from it,
+   * stops waiting for them, and shows an error if the pins should already be saved.
    */
   function forgetUnseenPins(scope: string | null, wasJustPinned: boolean): void {
     const ids = pins.of(scope);

@@ -59,8 +59,8 @@ export function useSidebarState({
   useEffect(() => activity.listed(loadedConversations), [activity, loadedConversations]);
   const busyId = useRef<string | null>(null);
   useEffect(() => {
-    // Whether the page knows the chat's state. When a chat opens, its page reports “not running” until the state has
-    // loaded, so this report only counts after “running”.
+    // Whether the page has loaded the chat's state. Until then, the page always reports “not running”, so this report
+    // is ignored unless the page has reported “running” before.
     const isKnown = activeConversationBusy || busyId.current === activeConversationId;
     busyId.current = activeConversationBusy ? activeConversationId : null;
     if (activeConversationId && isKnown) {

@@ -8,7 +8,7 @@ interface RowText {
   preview: string;
   isGeneratingTitle: boolean;
   /**
-   * Whether the row shows that the chat is running. False if the row already shows a marker, or if the chat has a
+   * Whether the row shows that the chat is running. False if the row already shows another marker, or if the chat has a
    * prompt but no title yet.
    */
   showsBusy: boolean;

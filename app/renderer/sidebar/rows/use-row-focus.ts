@@ -3,8 +3,8 @@ import { useLatest } from '../../kit/use-latest';
 import type { RowOrder } from './use-conversation-reorder-animation';
 
 /**
- * How often the focused row is searched for after it has disappeared from its list. A chat that moves to another list
- * appears there a moment later.
+ * How many times to look for the focused chat's row after it has disappeared from its list. If the chat has moved to
+ * another list, its row appears there a moment later.
  */
 const MAX_ATTEMPTS = 8;
 const ATTEMPT_INTERVAL_MS = 40;

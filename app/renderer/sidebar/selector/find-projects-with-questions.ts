@@ -2,8 +2,8 @@ import type { PermissionPrompt } from '../../../shared/permission-prompt';
 import type { Project } from '../../services/cloud/projects/project';
 
 /**
- * Matches the rest of a path after the path of the project folder, if the whole path belongs to the project. Worktrees
- * also belong to it: their folder is next to the project folder, and has the same name with a suffix.
+ * Matches the rest of a path after the path of the project folder, if the path belongs to the project. This includes
+ * worktrees, whose folder is next to the project folder and has the same name with a suffix.
  */
 const PROJECT_SUBPATH = /^(?:-vostrel-worktrees)?(?:[/\\]|$)/;
 

@@ -8,7 +8,7 @@ import { ProjectArtwork } from './project-artwork';
 
 interface ProjectChoiceProps {
   project: Project;
-  /** The project's name, extended by a folder if another project has the same name. */
+  /** The project's name. If another project has the same name, it also contains the name of a folder. */
   name: string;
   isActive: boolean;
   isAsking: boolean;

@@ -52,7 +52,7 @@ function FileList({
   onDrawn,
 }: {
   files: readonly RepositoryPullRequestFile[];
-  /** Called when all files have been rendered. */
+  /** Called when all changed files have been rendered. */
   onDrawn(): void;
 }) {
   const renderedCount = useRenderedFileCount(files.length);

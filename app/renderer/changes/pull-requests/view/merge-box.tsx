@@ -80,7 +80,7 @@ function describeMergeStatus(
 interface MergeBoxProps {
   number: number;
   details: PullRequestDetails;
-  /** Controls for what has to be done before the merge, such as a commit. */
+  /** Buttons for steps that are necessary before the merge, such as committing changes. */
   actions?: ReactNode;
   merge: PullRequestMergeControl;
 }
@@ -90,7 +90,8 @@ export function PullRequestMergeBox({ number, details, actions, merge }: MergeBo
   const [isAsking, setIsAsking] = useState(false);
   const base = details.baseBranch ?? 'the target branch';
   const { title, text, tone, icon } = describeMergeStatus(details, base);
-  // The tone must also be "ready", because `merge.available` doesn't consider whether GitHub blocks the merge.
+  // Only offers the merge if the tone is "ready", because `merge.available` doesn't consider whether GitHub blocks the
+  // merge.
   const offersMerge = merge.available && (tone === 'ready' || merge.running);
   return (
     <section className={`merge-box merge-box--${tone}`} aria-label="Merge">

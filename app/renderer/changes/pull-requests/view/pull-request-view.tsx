@@ -32,7 +32,7 @@ interface PullRequestDetailViewProps {
   activityProjectId: string | null;
   /** Shown above the tabs. */
   notices?: ReactNode;
-  /** Controls for what has to be done before the merge, such as a commit. */
+  /** Buttons for steps that are necessary before the merge, such as committing changes. */
   actions?: ReactNode;
   merge: PullRequestMergeControl;
   commenter: Commenter | null;

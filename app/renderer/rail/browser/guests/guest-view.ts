@@ -22,7 +22,7 @@ export interface Presentation {
   /** Whether the page belongs to the active tab of the visible panel. */
   isActive: boolean;
   isLoading: boolean;
-  /** The position over the panel, or null while the page is in the background. */
+  /** The position at which the page covers the side panel, or null while the page is in the background. */
   bounds: Bounds | null;
   /** The size of the page while it is in the background. */
   restingSize: Size;

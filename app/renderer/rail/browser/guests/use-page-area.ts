@@ -14,7 +14,7 @@ export interface Bounds extends Size {
 
 export interface PageArea {
   workspaceId: string;
-  /** The position of the page, or null while it is moving. */
+  /** The position of the page on the screen, or null while the page is moving. */
   bounds: Bounds | null;
 }
 

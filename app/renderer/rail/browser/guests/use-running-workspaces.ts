@@ -29,7 +29,8 @@ export function useRunningWorkspaces(
     const update = () =>
       setRunningWorkspaces((before) => updateRunningWorkspaces(before, current, Date.now()));
     update();
-    // React calls `update` again when the user leaves the browser, so that the time of its last use is stored.
+    // Also runs `update` as the effect's cleanup function, so that the time of the last use is stored when the user
+    // leaves the browser.
     return update;
   }, [current]);
 

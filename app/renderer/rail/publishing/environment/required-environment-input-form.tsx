@@ -19,8 +19,8 @@ export function RequiredEnvironmentInputForm({ names, submit }: RequiredEnvironm
   // The form, which is scrolled into view, because it may be below a long history.
   const section = useRef<HTMLElement>(null);
   useEffect(() => {
-    // With braces, the effect returns nothing. In newer browsers, `scrollIntoView` returns a promise, which React would
-    // treat as a cleanup function.
+    // The effect needs braces, so that it returns nothing. In newer browsers, `scrollIntoView` returns a promise, which
+    // React would treat as a cleanup function.
     section.current?.scrollIntoView({ block: 'nearest' });
   }, []);
   const canSubmit = !isSubmitting && names.length > 0 && names.every((name) => values[name]);

@@ -9,8 +9,8 @@ import { getFailureMessage } from '../../../services/cloud/errors/failure-text';
 export interface AppEnvironmentInputs {
   projectId: string;
   /**
-   * If this changes, the app may have other variables or values, so they are loaded again. Text that the user is typing
-   * stays.
+   * Changes when the app may have other variables or values. They are then loaded again, but text that the user is
+   * typing stays.
    */
   revision: string;
   /** Whether the tab is visible. If not, nothing is loaded. */

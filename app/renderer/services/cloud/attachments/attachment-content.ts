@@ -7,8 +7,8 @@ import { wait } from '../wait';
 const RETRY_DELAYS_MS = [200, 800];
 
 /**
- * Converts an error to a `FilePreviewError`. If the caller has aborted the request, returns the reason for that
- * unchanged.
+ * Converts an error to a `FilePreviewError`. If the caller has aborted the request, returns the signal's abort reason
+ * instead.
  */
 export function previewFailure(error: unknown, signal?: AbortSignal): unknown {
   if (signal?.aborted) return signal.reason;

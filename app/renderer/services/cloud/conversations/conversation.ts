@@ -5,7 +5,7 @@ export type ConversationStatus = 'active' | 'archived' | 'deleted';
 /** The computer or cloud sandbox on which a chat's agents work. */
 export interface HostRuntime {
   location?: 'local' | 'cloud';
-  /** Such as `connected`, `offline` or `unknown`. */
+  /** The state of the computer's connection, such as `connected`, `offline` or `unknown`. */
   status?: string;
   device_id?: string | null;
   device_name?: string | null;
@@ -17,9 +17,9 @@ export interface HostRuntime {
 export interface RuntimeAccess {
   placement?: 'device' | 'cloud' | 'transitioning';
   can_submit?: boolean;
-  /** Actions that may help if the user can't send anything, such as `refresh_host`. */
+  /** Names of actions that may help if the user can't send prompts, such as `refresh_host`. */
   available_actions?: string[];
-  /** Why the user can't send anything, such as `runtime_offline` or `workspace_binding_required`. */
+  /** Why the user can't send prompts, such as `runtime_offline` or `workspace_binding_required`. */
   block_reason?: string | null;
   [field: string]: unknown;
 }

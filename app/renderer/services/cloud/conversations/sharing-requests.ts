@@ -34,7 +34,7 @@ export interface InvitePreview {
   host_display_name: string | null;
   /** The host's email address. Only set if the signed-in user is invited. */
   host_email?: string | null;
-  /** `active`, or any other value if the link no longer works. */
+  /** The status of the invitation link: `active`, or any other value if the link no longer works. */
   status: string;
 }
 

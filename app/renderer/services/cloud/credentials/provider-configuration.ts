@@ -31,7 +31,7 @@ export interface CredentialReadiness extends ProviderConfiguration {
   has_saved_credentials?: boolean;
   conversation_ready?: boolean;
   coding_ready?: boolean;
-  /** Such as `chatgpt`, `openrouter` or `api_key`. */
+  /** The ways to connect the provider, such as `chatgpt`, `openrouter` or `api_key`. */
   available_connection_methods?: string[];
 }
 

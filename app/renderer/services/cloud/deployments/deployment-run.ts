@@ -49,8 +49,8 @@ export interface DeploymentRun {
   inputNames: string[];
   environmentVerifiedVersion?: number;
   /**
-   * An earlier version's saved files are in `folder`. `dataFolder` is the folder in which apps can store files
-   * permanently.
+   * Where to find the files that an earlier version of the app has saved (`folder`), and where apps can store files
+   * permanently (`dataFolder`).
    */
   savedFiles?: { folder: string; dataFolder: string };
   createdAt: string;

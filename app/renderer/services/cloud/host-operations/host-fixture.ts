@@ -14,7 +14,7 @@ export const failure = (code: string, facts: object = {}) => ({
 
 /**
  * Simulates the cloud service. It responds to host operations with `responses`, one after the other, and to all other
- * requests with a chat whose host has this status.
+ * requests with a chat whose host has the status `hostStatus`.
  */
 export function stubHostResponses(responses: unknown[], hostStatus = 'offline') {
   const conversation = { id: 'c', host_runtime: { status: hostStatus } };

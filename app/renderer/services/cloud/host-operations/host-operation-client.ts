@@ -4,7 +4,7 @@ import { gitViews } from './git-views';
 import { hostFiles } from './host-files';
 import { runHostOperation } from './run-host-operation';
 
-/** Has the host's computer create the worktree for a collaborator's chat. */
+/** Asks the host's computer to create the worktree for a collaborator's chat. */
 async function provisionOwnerHostedWorkspace(conversationId: string) {
   const outcome = await runHostOperation(conversationId, {
     name: 'project.provision_worktree',

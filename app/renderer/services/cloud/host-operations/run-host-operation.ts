@@ -19,8 +19,8 @@ export interface HostOperationRequest {
   /** The first part of the action's ID. By default, it is derived from the name. */
   actionPrefix?: string;
   /**
-   * The ID of an operation that must be carried out only once, even if it is requested several times. By default, the
-   * ID is random.
+   * The ID of an operation that the host must carry out only once, even if it receives several requests with this ID.
+   * By default, the ID is random.
    */
   actionId?: string;
 }
