@@ -267,7 +267,7 @@ export const BROWSER_WORKSPACE_IPC = {
     0,
   ),
   /**
-   * Returns the oldest answer to a request for environment values that the chat's agent hasn't received yet. Call
+   * Returns the user's oldest answer about environment values that the chat's agent hasn't received yet. Call
    * `ackPendingEnvResumption` to get the next one.
    */
   getPendingEnvResumption: request<

@@ -72,7 +72,10 @@ export class PageUse {
     if (isInput) use.hands.add(actor);
   }
 
-  /** Ends an agent's call that uses the page. Returns an error if the page or browser has refused something. */
+  /**
+   * Ends an agent's call that uses the page. If the page or the browser has refused an action during the call, returns
+   * the error.
+   */
   end(guest: GuestContents): BrowserError | null {
     const use = this.uses.get(guest);
     if (use?.actor === 'agent') use.isActing = false;

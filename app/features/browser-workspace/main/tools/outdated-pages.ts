@@ -134,8 +134,8 @@ export class OutdatedPages {
   }
 
   /**
-   * Reloads the outdated pages, or returns null if there are none. `startsAnew` in the result resolves to true if the
-   * server restarts afterwards, so that the pages have to be reloaded again.
+   * Reloads the outdated pages, or returns null if there are none. `startsAnew` in the result is a promise. Its value
+   * is true if the server restarts afterwards, so that the pages have to be reloaded again.
    */
   async refresh(workspace: BrowserWorkspaceRecord) {
     const outdated = await this.findOutdated(workspace).finally(() =>

@@ -57,8 +57,8 @@ export function getDesktopSession({
 }
 
 /**
- * Waits for an operation, and then calls `check`. This function throws if the operation's result is outdated, for
- * example because another account has signed in.
+ * Waits for an operation, and then calls `check`, which throws if the result is outdated, for example because another
+ * account has signed in.
  */
 export async function checked<Result>(step: Promise<Result>, check: () => void): Promise<Result> {
   try {

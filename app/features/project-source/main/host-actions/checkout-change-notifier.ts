@@ -22,7 +22,7 @@ export function createCheckoutChangeNotifier({
     const notification = createThrottle(STEP_MS, () => {
       watched.delete(key);
       void watching.then((unwatch) => unwatch());
-      // Ignores a failure. Without a connection, collaborators can't see the checkout anyway.
+      // Ignores a failure: without a connection, collaborators can't see the checkout anyway.
       updateConversationGitMetadata(conversationId, { metadata: {} }).catch(() => {});
     });
     const watching = watchGitFiles(root, notification.ask);

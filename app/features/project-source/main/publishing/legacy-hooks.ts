@@ -45,7 +45,7 @@ async function removeManagedGitHooks(folder: string, git: GitRunner): Promise<vo
 
 export async function removeLegacyHooks(checkout: string, git: GitRunner): Promise<void> {
   const gitFolder = findGitFolder(checkout);
-  // Does nothing without a repository. The next git command reports this problem.
+  // Does nothing if there is no repository, because the next git command reports this problem.
   const common = gitFolder && (await realPathOf(await resolveCommonGitFolder(gitFolder)));
   if (common) await removeManagedGitHooks(join(common, 'vostrel-hooks'), git);
 }

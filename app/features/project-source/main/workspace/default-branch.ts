@@ -28,7 +28,7 @@ function askGitHub(folder: string, remotes: string): Promise<string | null> {
   const options = ['--json', 'defaultBranchRef', '--jq', '.defaultBranchRef.name'];
   const request = run('gh', ['repo', 'view', ...options], folder, GITHUB_TIMEOUT_MS);
   const answer = getOutputOrNull(request).catch(() => null);
-  // Keeps the previous result while GitHub can't be reached.
+  // While GitHub can't be reached, keeps the previous result.
   const branch = answer.then(
     async (reportedBranch) => reportedBranch ?? (await cachedAnswer?.branch) ?? null,
   );
@@ -119,7 +119,7 @@ async function findLastCommitOfDeletedBranch(
   }
   const wasPushed = refs.split(/\s/).includes(trackingRef);
   if (!wasPushed) return '';
-  // Git lists the remote-tracking branch last. If it was deleted, the list contains only the local branch.
+  // The remote-tracking branch comes last in the list. If it was deleted, the list contains only the local branch.
   const [lastRef = ''] = refs.split('\n').at(-1)?.split(' ') ?? [];
   return lastRef;
 }

@@ -62,9 +62,9 @@ function spawnPreviewProcess(
 
 /** The way in which a server ended. */
 export interface PreviewExit {
-  /** Null if the server was killed or couldn't be started. */
+  /** The exit code. Null if the server was killed or couldn't be started. */
   code: number | null;
-  /** Set if the server couldn't be started. */
+  /** The error if the server couldn't be started. */
   startError?: Error;
 }
 

@@ -481,7 +481,7 @@ export class PreviewServer {
 
   private log(allLines: string[]): void {
     const isStarting = this.record.phase === 'starting' && this.process !== null;
-    // Only the latest lines of a running server are needed, and some servers print a lot.
+    // After the start, keeps only the latest lines, because some servers print a lot.
     const texts = isStarting
       ? allLines
       : allLines.filter((line) => line !== '').slice(-LOG_TAIL_LIMIT);

@@ -70,7 +70,7 @@ export async function ensureCheckpointRepository(
     await flushFolder(parent);
   } catch (error) {
     await rm(temporaryPath, { recursive: true, force: true });
-    // Another process may have created the repository in the meantime.
+    // Ignores the error if another process has created the repository in the meantime.
     if (!(await isCreated())) throw error;
   }
 }

@@ -144,7 +144,7 @@ export async function readCheckoutSnapshot(
   const repairNote = describeCheckoutRepairToUser(projectPath);
   if (repairNote) tellUser?.(repairNote);
   await restageFilesAfterKilledProcess(projectPath);
-  // Only the files have changed since the previous snapshot, unless another branch is checked out now.
+  // With a previous snapshot, only the files have to be read again, unless another branch is checked out now.
   if (previousSnapshot) {
     onProgress({ key, projectPath, git: previousSnapshot.git });
     const state = await readGitPublishState(projectPath);

@@ -113,7 +113,7 @@ const SEPARATOR = Buffer.from(sep);
  * because git treats these as a single entry.
  */
 function isFolderOfFiles(path: Buffer): boolean {
-  // This quick check is enough for nearly all paths, because they are files.
+  // Checks quickly whether the path is a folder, because nearly all paths are files.
   if (!existsSync(Buffer.concat([path, SEPARATOR])) || !readFileStatusSync(path)?.isDirectory()) {
     return false;
   }
