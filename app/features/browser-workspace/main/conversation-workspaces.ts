@@ -198,7 +198,10 @@ export class ConversationWorkspaces {
     });
   }
 
-  /** Moved tabs remain in their previous workspace for a while. Closes those for which `shouldClose` returns true. */
+  /**
+   * Closes those moved tabs in their previous workspace for which `shouldClose` returns true. They remain there for a
+   * while after the move.
+   */
   private closeMovedTabs(
     { workspaceId, tabs }: BrowserWorkspaceRecord,
     shouldClose: (left: BrowserWorkspaceRecord, tabId: string) => boolean,

@@ -17,7 +17,7 @@ import { getReadinessTimeoutMs } from './server/wait-for-ready';
 interface PreviewBootstrapCommand {
   command: string;
   args: string[];
-  /** The time that is added to the readiness timeout, because packages are installed first. */
+  /** The time by which the readiness timeout is extended, because packages are installed first. */
   allowanceMs: number;
 }
 

@@ -17,7 +17,7 @@ import { validateInteractionUrl } from './tool-targets';
 
 type ElementTest = (element: ProbedElement) => boolean;
 
-/** The time for which an element of an earlier snapshot may be missing, because the page may be redrawing it. */
+/** How long an element of an earlier snapshot may be missing, because the page may be redrawing it. */
 const MAX_REDRAW_MS = 1000;
 
 const throwError = (error: BrowserError | null): void => {

@@ -21,8 +21,8 @@ export type DesktopSessionServices = Pick<
 >;
 
 /**
- * Returns the signed-in account's session for a longer operation, which can check at any time whether it is still
- * current. Returns null while nobody is signed in or the agent runtime has no session, and "other-account" if the
+ * Returns the current session of the signed-in account, for a longer operation that has to notice if the session
+ * changes. Returns null while nobody is signed in or the agent runtime has no session, and "other-account" if the
  * runtime's session belongs to another account.
  */
 export function getDesktopSession({

@@ -65,8 +65,8 @@ function filesOfBranch(folder: string, branch: string): ProjectFiles {
 interface AppFiles {
   files: ProjectFiles;
   /**
-   * “files” if the files themselves show that they are an app, “build” if only a build can show it, or null without an
-   * app.
+   * “files” if the files themselves show that there is an app, “build” if only a build can show this, or null if there
+   * is no app.
    */
   kind: Awaited<ReturnType<typeof findEvidenceOfPublishability>>;
 }

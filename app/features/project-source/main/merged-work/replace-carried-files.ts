@@ -219,7 +219,7 @@ async function findReplacedVersions(
   return replaced;
 }
 
-/** Changes the folder's files from the tree `files` to the merged commit. Doesn't move the branch. */
+/** Updates the folder's files from the tree `files` to the merged commit, without moving the branch. */
 async function checkOutMergedFiles(
   folder: string,
   git: Git,

@@ -140,7 +140,7 @@ async function removeIgnoredFiles(git: Git, head: string, checkpoint: string): P
   }
 }
 
-/** Returns a commit for the main branch that contains both its own history and the checkpoint. */
+/** Returns a commit for the main branch that contains both the branch's own history and the checkpoint. */
 async function joinCheckpoint(git: Git, head: string, checkpoint: string): Promise<string> {
   const hasSameFiles = (await treeOf(git, head)) === (await treeOf(git, checkpoint));
   if (await isAncestor(git, head, checkpoint)) return hasSameFiles ? head : checkpoint;

@@ -10,7 +10,7 @@ import {
 import { readFileIfPresent } from '../../../../../base/node/private-file';
 import type { CheckoutSetting } from './managed-remote';
 
-/** Runs git in the checkout, and returns its output. Fails if git does. */
+/** Runs git in the checkout, and returns its output. Throws an error if git fails. */
 export type GitRunner = (args: readonly string[]) => Promise<string>;
 
 const OLD_HOOKS = ['pre-commit', 'pre-push'];

@@ -73,7 +73,9 @@ function chooseRemoteName(settings: readonly CheckoutSetting[], remoteUrl: strin
   return name;
 }
 
-/** Returns the git settings for the remote, each with all its values. They don't affect other remotes. */
+/**
+ * Returns the git settings for the remote, as keys with all their values. These settings don't affect other remotes.
+ */
 function managedSettings(
   remote: string,
   { remoteUrl, credentialHelper, certificate }: ManagedGitConnection,

@@ -65,9 +65,7 @@ export async function detectDefaultBranch(folder: string): Promise<string | null
   const git = (...args: string[]) => getOutputOrNull(run('git', args, folder));
   const list = ['for-each-ref', '--format=%(refname) %(symref)', ORIGIN_HEAD, ...DEFAULT_BRANCHES];
   const refList = (await git(...list)) ?? '';
-  /**
-   * The existing refs. A symbolic ref has the ref to which it points as its value, and any other ref an empty string.
-   */
+  /** Maps each existing ref to the ref that it points to, or to an empty string if it isn't a symbolic ref. */
   const refs = new Map(
     refList.split('\n').map((line): [string, string] => {
       const [name = '', target = ''] = line.split(' ');

@@ -44,7 +44,8 @@ interface EnvVarRequestStoreOptions {
    */
   onValuesSubmitted(path: string, secrets: string[]): void;
   /**
-   * Called before values are written to the folder. From then on, it contains values that collaborators must not see.
+   * Called before values are written to the folder. From then on, the folder contains values that collaborators must
+   * not see.
    */
   onBeforeWrite(path: string): Promise<void>;
 }

@@ -74,7 +74,10 @@ export class PreviewServer {
    */
   private lastUrl: string | null = null;
   private controller = new AbortController();
-  /** Increases with each request to stop the server. This cancels all starts that were requested before. */
+  /**
+   * A counter that increases with each request to stop the server. Such a request cancels all starts that were
+   * requested before.
+   */
   private generation = 0;
   private readonly turns = new KeyedQueue();
 

@@ -29,8 +29,8 @@ import {
 } from './github-pull-request';
 
 /**
- * Returns false if editing a pull request's text was denied, as it is for collaborators. This is no failure, because
- * the pull request contains the new commits anyway. Throws any other error.
+ * Returns false if the user isn't allowed to edit the pull request's text, as is the case for collaborators. This isn't
+ * a failure, because the pull request contains the new commits anyway. Throws any other error.
  */
 function returnFalseIfDenied(error: unknown): false {
   if (error instanceof RepositoryFailure && error.code === 'ACCESS_DENIED') return false;
