@@ -94,7 +94,8 @@ export function validateTarget(
   const { kind, id, selector, tag, role, name, textPreview, row } = target;
   if (!rect || !isValidId(id)) return null;
   if (kind === 'region') {
-    // Allows a negative position, because pages that are written from right to left extend to the left of the origin.
+    // The area's position in the document may be negative, because right-to-left pages extend to the left of the
+    // origin.
     const documentRect = validateRectCoordinates(
       target.documentRect,
       LIMITS.maxDocumentCoordinate,
@@ -114,7 +115,7 @@ export function validateTarget(
   return { kind, id, rect, selector, tag, role, name, textPreview, ...(row && { row }) };
 }
 
-/** Returns null for the whole list if one entry is invalid, or if two entries have the same ID. */
+/** Validates a list. Returns null if any entry is invalid, or if two entries have the same ID. */
 function validateList<Entry>(
   value: unknown,
   validateEntry: (entry: unknown) => Entry | null,

@@ -19,9 +19,7 @@ export function clipRectToViewport(
   return { x: left, y: top, width: right - left, height: bottom - top };
 }
 
-/**
- * Returns the area that the screenshot of an annotation shows: the annotated rectangle and some of its surroundings.
- */
+/** Returns the area that an annotation's screenshot shows: the annotated rectangle and a margin around it. */
 export function paddedRectToViewport(
   { x, y, width, height }: BrowserAnnotationRect,
   viewport: BrowserAnnotationViewport,

@@ -74,7 +74,7 @@ export interface BrowserWorkspaceStateSnapshot {
   previewRuntime: PreviewRuntimeRecord;
   /** The address at which the development server was last reachable with the current preview configuration. */
   previewAddress?: string;
-  /** Whether the preview of another chat is now reachable at the address of this workspace's stopped preview. */
+  /** Whether another chat's preview now runs at the address of this workspace's stopped preview. */
   isPreviewReplaced?: boolean;
   /**
    * Whether the preview configuration was copied from the chat's previous folder and hasn't been started here yet.
@@ -85,11 +85,14 @@ export interface BrowserWorkspaceStateSnapshot {
    * sign in to them again, because cookies aren't moved.
    */
   hasMovedPages?: boolean;
-  /** Increases each time the window should show the page of the running preview. */
+  /** A counter that increases each time the window should show the page of the running preview. */
   previewOpenRevision: number;
-  /** Increases each time an agent asks to bring the browser to the front. */
+  /** A counter that increases each time an agent asks to bring the browser to the front. */
   browserOpenRevision: number;
-  /** Increases with every snapshot of any workspace, so that the window can ignore snapshots that arrive late. */
+  /**
+   * A counter that increases with every snapshot of any workspace, so that the window can ignore snapshots that arrive
+   * late.
+   */
   revision: number;
 }
 
@@ -267,7 +270,7 @@ export const BROWSER_WORKSPACE_IPC = {
     0,
   ),
   /**
-   * Returns the oldest answer to a request for environment values that the chat's agent hasn't received yet. Call
+   * Returns the user's oldest answer about environment values that the chat's agent hasn't received yet. Call
    * `ackPendingEnvResumption` to get the next one.
    */
   getPendingEnvResumption: request<

@@ -8,13 +8,13 @@ export interface ElementQuery {
    */
   index?: number;
   /**
-   * Whether the tool waits for an element that may not exist yet. The selector can then match any element, not only the
-   * one that an earlier snapshot has listed with it.
+   * Whether the tool waits for an element that may not exist yet. If so, it accepts any element that matches the
+   * selector, not only the one for which an earlier snapshot listed the selector.
    */
   isToCome?: boolean;
   /**
-   * Whether this tool call has already found the element. It then uses the same element again, even if the text of the
-   * element's row has changed, for example because the pointer is over it.
+   * Whether this tool call has already found the element. The same element is then used again, even if the text of its
+   * row has changed since, for example because the pointer is over the row.
    */
   isFound?: boolean;
 }

@@ -94,7 +94,7 @@ describe('the browser workspace of a chat', () => {
     expect(joined.state).toMatchObject({ activeTabId: pages.activeTabId });
     expect(getUrls(joined.state)).toContain('https://late.example/');
 
-    // An agent whose chat isn't visible must not change the active tab.
+    // Opens a page for a chat that isn't visible. Its agent must not change the active tab.
     await resolve('unseen');
     await openPage('unseen', undefined, 'https://unseen.example/');
     await resolve('late');
@@ -154,7 +154,7 @@ describe('the browser workspace of a chat', () => {
     const getTabOwners = async (...place: Parameters<typeof resolve>) =>
       (await resolve(...place)).state.tabs.map(({ conversationId }) => conversationId);
     expect(await getTabOwners('old', 'shop')).toEqual(['draft:p', 'draft:p']);
-    // This chat was given a worktree when its first message was sent.
+    // Simulates a chat that was given a worktree when its first message was sent.
     expect(await getTabOwners('new', 'worktree', 'draft:p')).toEqual(['new', 'new']);
     const moved = await resolve('new', 'worktree');
     expect(getUrls(moved.state)).toEqual(getUrls({ tabs }));

@@ -40,8 +40,8 @@ export function isManagedCloudPreviewUrl(url: string): boolean {
 const referenceTo = (conversationId: string) => PREFIX + encodeURIComponent(conversationId);
 
 /**
- * Matches the text after an origin if the origin actually continues, for example with a port or the rest of a longer
- * host name.
+ * Matches the text after a preview's origin if it shows that the URL has another, longer origin, for example because a
+ * port or the rest of a longer host name follows.
  */
 const CONTINUES_ORIGIN = /^(?:[\w@-]|[.:][\w-])/;
 

@@ -6,8 +6,8 @@ const MAX_AGE_MS = 720 * 60 * 60 * 1000;
 interface Entry {
   workspaceId: string;
   /**
-   * The time of the chat's last use. If the saved data doesn't contain it, the chat doesn't expire, but is the first to
-   * be removed if there are too many.
+   * The time of the chat's last use. Chats without this time don't expire, but are the first to be removed if there are
+   * too many.
    */
   accessedAt?: string;
   /** Whether the chat is archived. It doesn't need a running preview until the user opens it again. */

@@ -127,7 +127,8 @@ export class ConversationWorkspaces {
       this.state.setVisibleChat(workspaceId, conversationId);
       const state = await this.tabs.setVisible(workspaceId, true);
       if (!state) throw new Error('Failed to show the new browser workspace.');
-      // The values of one project must not be written to the files of another one.
+      // Discards the chat's requests for environment values, because the values of one project must not be written to
+      // the files of another one.
       this.previews.environment.requests.clear(conversationId);
       return { workspaceId, state };
     } catch (error) {
@@ -197,7 +198,10 @@ export class ConversationWorkspaces {
     });
   }
 
-  /** Moved tabs remain in their previous workspace for a while. Closes those for which `shouldClose` returns true. */
+  /**
+   * Closes those moved tabs in their previous workspace for which `shouldClose` returns true. They remain there for a
+   * while after the move.
+   */
   private closeMovedTabs(
     { workspaceId, tabs }: BrowserWorkspaceRecord,
     shouldClose: (left: BrowserWorkspaceRecord, tabId: string) => boolean,
@@ -276,7 +280,7 @@ export class ConversationWorkspaces {
   ): BrowserWorkspaceRecord {
     const boundFolder = current.canonicalProjectPath;
     if (folderWorkspace === current) return current;
-    // The folder was renamed or deleted, so there is no conflict with another folder.
+    // If the chat's previous folder was renamed or deleted, there is no conflict with another folder.
     if (boundFolder && (isSameFolder(boundFolder, folder) || !isFolder(boundFolder)))
       return folderWorkspace ?? current;
     if (boundFolder) {

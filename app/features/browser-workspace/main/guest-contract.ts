@@ -80,8 +80,8 @@ export interface GuestPageRegistry {
   readonly use: PageUse;
 
   /**
-   * Loads an address into a tab and updates the tab's state. Never throws an error: the result and the state contain
-   * it. If `actor` is null, the load counts as an action of whoever used the page last, the user or an agent.
+   * Loads an address into a tab, and updates the tab's state. Never throws an error: a failure is in the result and in
+   * the tab's state. If `actor` is null, the load counts as an action of the user or agent who used the page last.
    */
   load(
     workspace: BrowserWorkspaceRecord,

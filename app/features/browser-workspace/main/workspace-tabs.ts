@@ -101,7 +101,7 @@ export class WorkspaceTabs {
     conversationId: string | null,
   ): BrowserTabRecord {
     const tab = createRegularTabRecord(url, conversationId);
-    // The tab counts as loading, because it may take some time to start its guest page.
+    // Marks the tab as loading, because it may take some time to start its guest page.
     tab.isLoading = tab.url !== '';
     workspace.tabs.push(tab);
     return tab;
@@ -160,7 +160,7 @@ export class WorkspaceTabs {
 
   /**
    * Loads an address. If the page can't be loaded, the tab's state contains the error. Throws an error if the address
-   * is invalid. If `actor` is null, the load counts as an action of whoever used the page last, the user or an agent.
+   * is invalid. If `actor` is null, the load counts as an action of the user or agent who used the page last.
    */
   async navigateTab(
     workspaceId: string,
@@ -181,7 +181,7 @@ export class WorkspaceTabs {
       const guest = await this.guests.ensure(workspaceId, tabId);
       await this.guests.emulate(workspaceId, tabId, null).catch(() => {});
       await this.guests.load(workspace, tab, guest, url, actor);
-      // The workspace may have been removed while the page was loading.
+      // Returns null if the workspace was removed while the page was loading.
       if (!this.owner.getWorkspace(workspaceId)) return null;
     }
     tab.lastActiveAt = now();

@@ -45,7 +45,7 @@ export interface GitActionView {
   needsPushForPr?: boolean;
   mergePrDisabled: boolean;
   mergePrDisabledReason?: string;
-  /** "NOT_A_REPO", "WORKTREE_MISSING", or another reason why the state couldn't be read. */
+  /** The reason why the state couldn't be read, such as "NOT_A_REPO" or "WORKTREE_MISSING". */
   errorCode: string | null;
   notARepo: boolean;
 }
@@ -64,7 +64,7 @@ export type GitOperation =
   | 'push-base'
   | 'create-pr'
   | 'merge-pr'
-  /** Rebases the chat's branch, and leaves out commits of the user's branch that the user has removed there since. */
+  /** Rebases the chat's branch to drop commits that the user has since removed from their own branch. */
   | 'leave-taken-back';
 
 /** The user's decision whether to commit their own changes, which were copied into the chat's worktree. */
@@ -77,7 +77,7 @@ export interface OwnFilesAnswer {
 /** Part of a failure response: the action can't start until the user has decided whether to commit these files. */
 export interface OwnFilesQuestion {
   ownFiles?: string[];
-  /** The files in `ownFiles` that the chat has changed or moved, although the user has never committed them. */
+  /** Those of the `ownFiles` that the user has never committed, and that the chat has changed or moved. */
   reworkedFiles?: string[];
 }
 

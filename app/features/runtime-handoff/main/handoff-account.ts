@@ -17,8 +17,8 @@ export interface HandoffAccount {
    */
   token: (signInMessage?: string) => Promise<string>;
   /**
-   * Returns a new token, or the last known one if there is none. A handoff can then be ended even after its account has
-   * signed out.
+   * Returns a new token, or the last known one if there is no new one, so that a handoff can still be ended after its
+   * account has signed out.
    */
   lastToken: () => Promise<string>;
 }

@@ -366,7 +366,7 @@ class LocalReturn {
     });
     const committed = getHandoffStatus(answer);
     if (committed) return committed;
-    // The response couldn't be read, so the status has to show whether the chat has returned.
+    // If the response can't be read, the status has to show whether the chat has returned.
     const status = answer.ok ? await this.readStatus() : null;
     if (status && hasChatReturnedToComputer(status)) return status;
     throw new Error(detailOf(answer, 'Could not complete the local resume.'));

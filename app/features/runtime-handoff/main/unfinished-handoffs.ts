@@ -150,7 +150,7 @@ export class UnfinishedHandoffs {
       },
     );
     const status = getHandoffStatus(answer);
-    // Status 404 means that the chat was deleted. There is nothing to cancel then.
+    // Status 404 means that the chat was deleted, so there is nothing to cancel.
     if (!status && answer.status !== 404) throw new Error(`Status ${answer.status}.`);
     const isOpen = status?.phase === 'securing' && (!handoffId || status.handoff_id === handoffId);
     if (isOpen && !this.underWay.has(conversationId)) {

@@ -31,7 +31,7 @@ export function elementAt(x: number, y: number): Element | null {
   const [top, below] = document.elementsFromPoint(x, y);
   let element = (FrameShields.isShieldHost(top) ? below : top) ?? null;
   if (!element || isPartOfOverlay(element)) return null;
-  // Continues inside shadow trees, because `elementsFromPoint` only returns their hosts.
+  // If the element has a shadow tree, continues inside it, because `elementsFromPoint` only returns the tree's host.
   for (let root = element.shadowRoot; root; root = element.shadowRoot) {
     const inner = root.elementFromPoint(x, y);
     if (!inner || !root.contains(inner)) break;

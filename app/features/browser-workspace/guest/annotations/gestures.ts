@@ -89,8 +89,8 @@ export const applyAnnotationCapacity = (
 ): AnnotationGestureState => (maxTargets === 0 ? NO_GESTURE : state);
 
 /**
- * Returns whether to hide a click from the page, and the state of the gesture after it. Ignores clicks that the page's
- * scripts have created.
+ * Returns whether to hide a click from the page, and the gesture's state after the click. Ignores clicks that the
+ * page's scripts have created.
  */
 export const consumeAnnotationClick = (
   state: AnnotationGestureState,

@@ -52,7 +52,7 @@ const stopEvent = (event: Event) => {
 /** Lets the user annotate the page whenever the main process requests it. */
 export function setUpAnnotations(endpoint: GuestEndpoint): void {
   let session: Session | null = null;
-  // Not reset when a session ends, because the click event of the session's last gesture is dispatched later.
+  // This variable isn't reset when a session ends, because the click event of the session's last gesture comes later.
   let gesture = NO_GESTURE;
   let capture: { element: Element; pointerId: number } | null = null;
 
@@ -67,7 +67,7 @@ export function setUpAnnotations(endpoint: GuestEndpoint): void {
     try {
       captured?.element.releasePointerCapture(captured.pointerId);
     } catch {
-      // Ignores the error, because the browser has already released the pointer.
+      // Ignores the error, which means that the browser has already released the pointer.
     }
   };
   const capturePointer = ({ target, pointerId }: PointerEvent, overlay: AnnotationOverlay) => {
@@ -139,7 +139,8 @@ export function setUpAnnotations(endpoint: GuestEndpoint): void {
   };
 
   const start = ({ sessionId, ...state }: BrowserAnnotationGuestState) => {
-    // A press may have begun between the previous session and this one. The click that follows must not reach the page.
+    // If the user pressed the mouse button between the previous session and this one, the click must not reach the
+    // page.
     endSession(isPaused());
     const overlay = new AnnotationOverlay(
       { sessionId, ...state },

@@ -46,7 +46,7 @@ export function blockNextClickOutside(receiver: Element): void {
     event.stopImmediatePropagation();
   };
   for (const type of EVENTS) window.addEventListener(type, listener, options);
-  // Many menus remove the clicked element on `mousedown`. The click has then succeeded and isn't reported as failed.
+  // Many menus remove the clicked element on `mousedown`. Such a click has succeeded, so it isn't reported as failed.
   const checkConnection = () =>
     queueMicrotask(() => (isConnectedAfterMouseDown = receiver.isConnected));
   window.addEventListener('mousedown', checkConnection, { signal: listening.signal });
@@ -55,7 +55,7 @@ export function blockNextClickOutside(receiver: Element): void {
     clearTimeout(timer);
     listening.abort();
     end = () => '';
-    // A replaced element is reported too, because neither the old nor the new element has received a click event.
+    // Also reports a replaced element, because neither the old nor the new element has received a click event.
     return wrongElement || (wasReplaced ? 'a new copy of the element' : '');
   };
 }

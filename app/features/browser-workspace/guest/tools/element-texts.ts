@@ -81,6 +81,6 @@ export function readElementName(element: Element): string {
   const { firstChild: first, shadowRoot } = element;
   const isPlain = first instanceof Text && !first.nextSibling && !shadowRoot;
   const written = () => tidy(isPlain ? first.data : readTexts(element).join(' '));
-  // Only `<input>` buttons display their value. Other buttons just send it to the server.
+  // Only `<input>` buttons display their `value` attribute. Other buttons just send it to the server.
   return (element.localName === 'input' && attribute('value')) || written() || attribute('title');
 }

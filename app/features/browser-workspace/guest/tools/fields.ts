@@ -24,7 +24,7 @@ const TYPES_WITH_COMPLETE_VALUE = new Set([
 
 declare global {
   interface HTMLElement {
-    /** Not in TypeScript's DOM types yet. */
+    /** TypeScript's DOM types don't contain this property yet. */
     editContext?: object | null;
   }
 }

@@ -15,7 +15,7 @@ function generateSelector(element: Element): { selector: string; elements: Eleme
       omitInternalEngines: true,
     });
   } catch {
-    // The engine finds no selector for some elements in shadow trees.
+    // For some elements in shadow trees, the engine finds no selector and throws an error.
     return { selector: '', elements: [] };
   }
 }
@@ -32,8 +32,7 @@ export class ElementLocator {
     if (!isQuick) {
       const { selector, elements } = generateSelector(element);
       const index = elements.indexOf(element);
-      // The engine sometimes returns a selector for another element, such as the button around an image. Such a
-      // selector isn't used.
+      // Ignores a selector that the engine has found for another element, such as the button around an image.
       if (index >= 0) return { selector, index, count: elements.length };
     }
     const selector = `css=${CSS.escape(element.localName)}`;

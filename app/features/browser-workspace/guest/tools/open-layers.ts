@@ -45,8 +45,8 @@ function isProbablyPopup(box: Element, rect: DOMRect): boolean {
 }
 
 /**
- * Returns whether an element is a layer, such as a dialog or menu. "perhaps" means that it is a layer only if it covers
- * other elements.
+ * Returns whether an element is a layer, such as a dialog or menu. "perhaps" means that the element only counts as a
+ * layer if it covers other elements.
  */
 function kindOf(box: Element): 'layer' | 'perhaps' | 'none' {
   if (box.matches(DIALOGS)) return 'layer';

@@ -130,14 +130,14 @@ const countAll = (texts: readonly string[]) =>
   new Map(Array.from(Map.groupBy(texts, String), ([text, same]) => [text, same.length]));
 
 interface Row {
-  /** The row's text without small numbers, and in full. Each begins with the element's position, such as "1/2". */
+  /** Two versions of the row's text: without small numbers, and in full. Both begin with a position like "1/2". */
   texts: string[];
   /** The first of the `texts` that no other row has. */
   uniqueText?: string;
   name: string;
 }
 
-/** Returns the largest parent of each element that doesn't contain all the others. It tells the elements apart. */
+/** Returns each element's largest parent element that doesn't contain all of the elements. */
 function partsOf(elements: readonly Element[], height: number): Set<Element> {
   const parts = new Set(elements.map((each) => boxesAround(each)[height] ?? each));
   return parts.size > 1 ? parts : partsOf(elements, height - 1);
@@ -157,7 +157,7 @@ function readRows(elements: readonly Element[], height: number): Map<Element, Ro
   const counts = countAll(boxes.flatMap(({ names }) => names.filter(Boolean)));
   const rows = new Map<Element, Row>();
   for (const { group, text, names, isRow } of boxes) {
-    // One of the rarest texts is the row's name. Identical cards may share a name, but not all rows.
+    // The row's name is one of its rarest texts. Identical cards may share a name, but not all rows.
     const lowest = Math.min(boxes.length - 1, ...names.flatMap((each) => counts.get(each) ?? []));
     const rarest = names.filter((each) => counts.get(each) === lowest);
     // If the elements aren't in separate rows, as in "Ann [Edit] Bob [Edit]", no name may fit all of them.
@@ -275,7 +275,7 @@ export interface FoundElements {
   lost: string;
 }
 
-/** Finds the element that an earlier snapshot has listed with this locator, or else what matches the selector. */
+/** Finds the element for which an earlier snapshot has listed this locator, or else the selector's matches. */
 export function findElements(query: ElementQuery): FoundElements {
   const known = query.isToCome ? undefined : remembered.get(keyOf(query));
   if (!known) {

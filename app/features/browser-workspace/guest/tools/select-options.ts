@@ -108,7 +108,7 @@ export function selectOptions(request: SelectionRequest): PageOutcome {
     return fail('ambiguous_option', 'An option value or label matched more than one option.');
   }
   const missing = [...request.values, ...request.labels].find((_, at) => matches[at]?.length === 0);
-  // An empty list isn't an error, because the page may still have to fill it.
+  // If the list has no options yet, this isn't an error, because the page may still have to add them.
   if (missing !== undefined && select.options.length > 0) {
     const nearest = describeSimilarOptions(select, missing);
     return fail(
@@ -126,7 +126,7 @@ export function selectOptions(request: SelectionRequest): PageOutcome {
   if (!select.isConnected) {
     return fail('selection_not_applied', 'The select was replaced while focusing.');
   }
-  // The page may have changed the options when the list received the focus.
+  // Checks the options again, because the page may have changed them when the list received the focus.
   const isUnchanged =
     !hasTooManyOptions() &&
     isSame(matchOptions(select, request).flat(), options) &&

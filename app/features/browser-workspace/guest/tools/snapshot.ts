@@ -36,7 +36,7 @@ const LISTED = [
   DAY,
   'a[href],button,input,textarea,select,summary,[tabindex]',
   '[contenteditable]:not([contenteditable=false])',
-  // Leaves out layout elements, which would use up the limit.
+  // Excludes elements that are only used for layout, because they would use up the limit.
   '[role]:not([role=presentation],[role=none])',
   // Includes the options of lists, to which some libraries give no role.
   '[aria-selected]',
@@ -99,7 +99,7 @@ class PageReader {
     const before = [...findOpenOverlays(), ...first].filter((part) =>
       shown.some((root) => isWithin(part, root)),
     );
-    // The time limit begins only now. On a large page, the search for open dialogs and menus may take long.
+    // Starts the time limit only now, because the search for open dialogs and menus may take long on a large page.
     this.startedAt = performance.now();
     this.walk([...before, ...shown]);
     this.describeListedElements();
@@ -175,8 +175,8 @@ class PageReader {
     if (element.matches(LIVE_REGIONS) && !readShortText(element, this.visibility)) return null;
     const field = element instanceof HTMLLabelElement ? element.control : null;
     if (!field || !isField(field)) return element;
-    // A visible field is listed itself, so its labels are skipped. A hidden field is listed in place of its first
-    // label.
+    // Skips the label of a visible field, because the field itself is listed. A hidden field is listed in place of its
+    // first label.
     return this.visibility.visibleElement(field) ? null : field;
   }
 

@@ -28,8 +28,7 @@ interface PendingPick {
   /** Whether an annotation from the page is being checked. */
   isSubmitted: boolean;
   /**
-   * The annotation that the user is still writing. `pick` returns it if the page is left before the user has submitted
-   * it.
+   * The annotation that the user is still writing. `pick` returns it if the user leaves the page before submitting it.
    */
   unsent?: BrowserAnnotationResult;
   resolve(answer: Answer): void;

@@ -32,7 +32,7 @@ export class PageDocuments {
       guest.on('navigated', ({ isSameDocument }) => {
         if (!isSameDocument) page.isNavigating = false;
       }),
-      // The navigation is over even if it didn't lead to a new document, for example because it was a download.
+      // The navigation has ended, even if it didn't lead to a new document, for example because it was a download.
       guest.on('loading-stopped', () => {
         page.isNavigating = false;
       }),

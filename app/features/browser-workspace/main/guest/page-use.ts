@@ -14,12 +14,13 @@ interface Use {
   /** The users and agents that have clicked or pressed a key in the current document. */
   hands: Set<PageActor>;
   /**
-   * Identifies the last action, for example by the address to load, so that it is recognized when the agent repeats it.
+   * Identifies the last action, for example by the address that it loads, to recognize the same action if the agent
+   * repeats it.
    */
   call: string;
   /** The agent's action that has failed because the page asks for confirmation before it is left. */
   refused: string | null;
-  /** Whether the agent has repeated the failed action, so that the page may be left. */
+  /** Whether the page may be left, because the agent has repeated the failed action. */
   mayLeave: boolean;
   /** An error or warning that the agent hasn't received yet. */
   news: BrowserError | null;
@@ -72,7 +73,10 @@ export class PageUse {
     if (isInput) use.hands.add(actor);
   }
 
-  /** Ends an agent's call that uses the page. Returns an error if the page or browser has refused something. */
+  /**
+   * Ends an agent's call that uses the page. If the page or the browser has refused an action during the call, returns
+   * the error.
+   */
   end(guest: GuestContents): BrowserError | null {
     const use = this.uses.get(guest);
     if (use?.actor === 'agent') use.isActing = false;

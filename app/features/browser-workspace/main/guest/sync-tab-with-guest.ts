@@ -39,13 +39,14 @@ export function syncTabWithGuestPage(
     const found = findTab();
     if (!found || navigatingGuests.has(guestPage)) return;
     const { workspace, tab } = found;
-    // Every guest page starts with an empty document, whose address must not replace that of the tab.
+    // Ignores the empty document with which every guest page starts, because its address must not replace the tab's
+    // own.
     if (['', 'about:blank'].includes(guestPage.url()) && tab.url && !tab.viewReady) return;
     tab.isLoading = guestPage.isLoading();
     if (canShowPage(tab)) {
       tab.canGoBack = guestPage.canGoBack();
       tab.canGoForward = guestPage.canGoForward();
-      // After a failed load, the guest page still has the previous address.
+      // After a failed load, the tab keeps its address, because the guest page still has the previous one.
       if (!tab.loadErrorMessage) updateTabFromGuestPage(tab, guestPage);
     }
     touch(workspace);
@@ -137,7 +138,7 @@ export function syncTabWithGuestPage(
       setHasDocument(false);
     }),
     guestPage.on('leave-asked', () => {
-      // The user has to see the page to decide whether to leave it.
+      // Shows the page, because the user has to see it to decide whether to leave it.
       setHasDocument(true);
       refresh();
     }),

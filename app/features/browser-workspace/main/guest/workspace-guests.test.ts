@@ -59,7 +59,7 @@ describe('registering a guest page', () => {
     const { attach, register, tab, owner, guests } = openBrowser();
     const guest = attach();
     register(guest);
-    // The empty document with which every guest page starts.
+    // Simulates the empty document with which every guest page starts.
     const address = vi.spyOn(guest, 'url').mockReturnValue('about:blank');
     guest.emit('loading-stopped');
     address.mockRestore();
@@ -75,7 +75,7 @@ describe('registering a guest page', () => {
     await guest.navigate('https://example.com/next');
     expect(tab).toMatchObject({ url: 'https://example.com/next', canGoBack: true });
 
-    // This page never finishes loading.
+    // Simulates a page that never finishes loading.
     const url = 'https://example.com/slow';
     vi.spyOn(guest, 'isLoading').mockReturnValue(true);
     vi.spyOn(guest, 'title').mockReturnValue('Slow');
@@ -86,7 +86,7 @@ describe('registering a guest page', () => {
     expect(tab.hasDocument).not.toBe(true);
     const expectedState = { isLoading: true, hasDocument: true, title: 'Slow', canGoForward: true };
     await eventually(() => expect(tab).toMatchObject(expectedState));
-    // A download doesn't replace the page.
+    // Starts a download, which doesn't replace the page.
     const download = { url: `${url}.zip`, isMainFrame: true, isSameDocument: false };
     guest.emit('navigation-started', download);
     expect(tab.hasDocument).toBe(true);
@@ -213,7 +213,7 @@ describe('loading an address into a tab', () => {
       loadErrorCode: '-105',
       loadErrorMessage: 'ERR_NAME_NOT_RESOLVED',
     });
-    // The server is available again, and the page reloads itself.
+    // Simulates a server that is available again, so that the page can be reloaded.
     guest.failures.clear();
     await guest.navigate(url);
     expect(tab).toMatchObject({ loadErrorMessage: '', viewReady: true });

@@ -72,8 +72,8 @@ class Guests implements GuestPageRegistry {
   private readonly registrations = new Map<string, Registration>();
   private readonly waits = new GuestWaits();
   /**
-   * Timers that report guest pages that couldn't be started. Each workspace has one timer, which restarts with each new
-   * guest page.
+   * Timers that report an error if a guest page couldn't be started. Each workspace has one timer, which restarts with
+   * each new guest page.
    */
   private readonly starts = new Map<string, NodeJS.Timeout>();
   private readonly loader: TabLoader;
@@ -181,7 +181,7 @@ class Guests implements GuestPageRegistry {
     if (guest) return guest;
     this.clear(key);
     const waiting = this.waits.wait(key, workspaceId, tabId);
-    // Makes the window create a guest page for this tab, even if an earlier attempt has failed.
+    // Marks the tab as loading, so that the window creates a guest page for it even if an earlier attempt has failed.
     tab.isLoading = true;
     this.owner.emitStateChanged(workspaceId);
     try {

@@ -17,7 +17,7 @@ import { getReadinessTimeoutMs } from './server/wait-for-ready';
 interface PreviewBootstrapCommand {
   command: string;
   args: string[];
-  /** The time that is added to the readiness timeout, because packages are installed first. */
+  /** The time by which the readiness timeout is extended, because packages are installed first. */
   allowanceMs: number;
 }
 
@@ -65,7 +65,7 @@ async function bootstrapPreview(
       'Automatic handoff dependency setup currently requires macOS or Linux. Install the saved dependencies and start the preview manually.',
     );
   }
-  // If the server is started a second time after a failure, its packages are already installed.
+  // Installs the packages, unless the server is started a second time after a failure.
   const script = [
     'set -e',
     `if [ -z "$${SECOND_ATTEMPT_VARIABLE}" ]; then`,
@@ -116,7 +116,7 @@ export async function addPackageInstallationIfNeeded(
 ): Promise<PreviewConfig> {
   if (!hasMovedPreview || !root) return config;
   if ((await hasPackages(root)) || (await hasPackages(config.cwd))) return config;
-  // Without a lockfile, the right versions are unknown. The server is then started without an installation, and reports
-  // the missing packages.
+  // If there is no lockfile, the right versions are unknown. The server is then started without an installation, and
+  // reports the missing packages.
   return addPackageInstallation(config, root).catch(() => config);
 }

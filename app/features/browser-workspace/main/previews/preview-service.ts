@@ -41,7 +41,7 @@ const now = () => new Date().toISOString();
 
 /** Returns whether anything changed besides the server's output. */
 const hasStatusChanged = (before: PreviewRuntimeRecord, after: PreviewRuntimeRecord) =>
-  // If `updatedAt` is still the same, a secret was removed from earlier output, which the window has to know.
+  // If `updatedAt` is still the same, a secret was removed from earlier output, and the window has to be told.
   before.updatedAt === after.updatedAt ||
   before.phase !== after.phase ||
   before.expectedUrl !== after.expectedUrl ||

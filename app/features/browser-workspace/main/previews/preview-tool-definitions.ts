@@ -120,7 +120,7 @@ const TOOLS: (DescribedTool & { capability?: string })[] = [
   },
 ];
 
-/** Creates the descriptions that agents get of the tools for previews and environment values. */
+/** Creates the definitions of the tools for previews and environment values, which agents receive. */
 export const createPreviewToolDefinitions = () =>
   TOOLS.map(({ capability = 'preview', ...tool }) =>
     defineTool(tool, { type: capability, version: 'v1' }),

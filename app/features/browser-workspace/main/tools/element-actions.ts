@@ -76,7 +76,7 @@ export class ElementActions {
         do {
           const first = await getTargetPoint({ scrollIntoView: true });
           await action.sendInput({ type: 'mouseMove', ...first });
-          // Checks the position again, because some elements move or get covered when the pointer reaches them.
+          // Gets the position again, because some elements move or get covered when the pointer reaches them.
           const point = await getTargetPoint({ guardsPress: true, isFound: true });
           await action.sendInput({ type: 'mouseDown', ...point, button, clickCount });
           await action.sendInput({ type: 'mouseUp', ...point, button, clickCount });

@@ -13,7 +13,7 @@ import { createPreviewUrlMatcher } from '../preview-addresses';
 import { pageInspectionWithTimeout } from './action-time';
 import type { BrowserPageRuntime } from './page-runtime';
 
-/** The maximum time that a server needs after a change until it restarts or notifies its pages. */
+/** The maximum time after a change until a server restarts or notifies its pages. */
 const MAX_DELAY_MS = 1500;
 const MAX_START_MS = 10_000;
 /** The time that some servers need to build a change before they restart. Until then, they return the old page. */
@@ -118,8 +118,8 @@ export class OutdatedPages {
   isKept = (guest: GuestContents): boolean => this.kept.get(guest) === this.runtime.revision(guest);
 
   /**
-   * Records a change. Returns true if the caller has to call `refresh`, and false if an earlier change has already
-   * caused that or there is no page to reload.
+   * Records a change. Returns true if the caller has to call `refresh`. Returns false if an earlier change has already
+   * caused this, or if there is no page to reload.
    */
   recordChange(workspace: BrowserWorkspaceRecord, commandBegan?: number): boolean {
     if (this.pagesOf(workspace).length === 0) return false;
@@ -134,8 +134,8 @@ export class OutdatedPages {
   }
 
   /**
-   * Reloads the outdated pages, or returns null if there are none. `startsAnew` in the result resolves to true if the
-   * server restarts afterwards, so that the pages have to be reloaded again.
+   * Reloads the outdated pages, or returns null if there are none. `startsAnew` in the result is a promise. Its value
+   * is true if the server restarts afterwards, so that the pages have to be reloaded again.
    */
   async refresh(workspace: BrowserWorkspaceRecord) {
     const outdated = await this.findOutdated(workspace).finally(() =>
@@ -155,8 +155,8 @@ export class OutdatedPages {
   }
 
   /**
-   * Returns whether the server ends within a certain time after the last change. Such a server restarts after each
-   * change, and its pages show the change only then.
+   * Returns whether the server ends soon after the last change, because it restarts after each change. Its pages show
+   * the change only after the restart.
    */
   private async startsAnew(workspace: BrowserWorkspaceRecord): Promise<boolean> {
     const load = {};
@@ -171,7 +171,7 @@ export class OutdatedPages {
   }
 
   /**
-   * Returns the outdated pages. First waits, so that a server that restarts after each change has had the time to end.
+   * Returns the outdated pages. Waits first, because a server that restarts after each change needs some time to end.
    */
   private async findOutdated(workspace: BrowserWorkspaceRecord): Promise<Page[]> {
     const { workspaceId, canonicalProjectPath: folder } = workspace;

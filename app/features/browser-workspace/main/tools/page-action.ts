@@ -17,7 +17,7 @@ import { validateInteractionUrl } from './tool-targets';
 
 type ElementTest = (element: ProbedElement) => boolean;
 
-/** The time for which an element of an earlier snapshot may be missing, because the page may be redrawing it. */
+/** How long an element of an earlier snapshot may be missing, because the page may be redrawing it. */
 const MAX_REDRAW_MS = 1000;
 
 const throwError = (error: BrowserError | null): void => {
@@ -109,8 +109,8 @@ export class PageAction {
           this.bindToDocument();
           return selected;
         }
-        // Remembered for the error message, because agents also try to fill elements around a field, such as the
-        // container of a code editor.
+        // Remembers for the error message that the element can't be edited. Agents also try to fill elements around a
+        // field, such as the container of a code editor.
         isNotEditable = selected?.offered === true && !selected.editable;
       } catch (error) {
         if (!isTransientPageExecutionError(error)) {
@@ -148,7 +148,7 @@ export class PageAction {
       });
       if (selected && !selected.obstacle && isActionable(selected)) return selected;
       reason = selected?.obstacle ?? '';
-      // Identifies the element again in the next attempt, because the page may have changed its content in the
+      // Makes the next attempt identify the element again, because the page may have changed its content in the
       // meantime.
       isFound = false;
       await this.time.pause(this.signal);
@@ -164,7 +164,7 @@ export class PageAction {
   async endPress(): Promise<string> {
     if (this.hasDocumentChanged) return '';
     const { runtime, guest, time, signal } = this;
-    // If the click has opened another page, this call fails. The click has then reached the right element.
+    // An error means that the click has opened another page. The click has then reached the right element.
     return runtime.inspect(guest, 'endPress', [], time.leftMs, signal).catch(() => '');
   }
 

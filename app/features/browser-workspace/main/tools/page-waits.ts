@@ -162,7 +162,7 @@ async function waitForLoad(watch: Watch): Promise<void> {
       'Network-idle verification requires an available browser debugging session.',
     );
   }
-  // The number of resources that the page has loaded, and the time since which the network has been idle.
+  // The last known number of loaded resources, and the time since which the network has been idle.
   let stable = { resources: -1, since: Date.now() };
   const isNetworkIdle = (resources: number) => {
     if (!tracker) return true;

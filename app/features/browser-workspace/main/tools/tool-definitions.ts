@@ -59,7 +59,7 @@ export interface DescribedTool {
   examples?: Schema[];
 }
 
-/** Creates the description of a tool that agents receive. */
+/** Creates a tool's definition, which agents receive. */
 export const defineTool = (
   { name, description, properties = {}, required, examples }: DescribedTool,
   capability: { type: string; version: string },

@@ -34,9 +34,7 @@ interface Handler<Name extends BrowserToolCase> {
    * call for the whole workspace creates one.
    */
   scope: 'page' | 'panel' | 'workspace';
-  /**
-   * Returns the result for a chat that has no browser. Leaves out the properties that the results of all tools have.
-   */
+  /** Returns the tool's result for a chat that has no browser, without the properties that all results have. */
   without(
     params: ParamsOf<Name>,
   ): Omit<ResultOf<Name>, 'success' | 'error' | 'state'> &

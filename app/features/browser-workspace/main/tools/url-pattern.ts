@@ -4,7 +4,7 @@
  */
 function matchesGlob(text: string, pattern: string): boolean {
   const size = text.length + 1;
-  // Contains a 1 for each position in the text up to which the pattern can match so far.
+  // For each position in the text: 1 if the parts of the pattern so far can match exactly the text before it.
   let reachable = new Uint8Array(size);
   reachable[0] = 1;
   for (const part of pattern.match(/\*+|[^*]/gs) ?? []) {

@@ -105,8 +105,7 @@ async function readGit(folder: string) {
 
   const settings = parseGitSettings(settingList);
   const isMarkedAsManaged = findSettingValue(settings, 'vostrel.managed') === 'true';
-  // If `vostrel.repository` is missing, the project was removed from Vostrel Git. Its code may have been moved to
-  // GitHub since then.
+  // If `vostrel.repository` is missing, the project was removed from Vostrel Git, and its code may be on GitHub now.
   const hasMovedToGitHub =
     fullName !== null && findSettingValue(settings, 'vostrel.repository') === undefined;
   return {

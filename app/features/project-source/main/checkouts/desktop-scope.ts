@@ -21,8 +21,8 @@ export type DesktopSessionServices = Pick<
 >;
 
 /**
- * Returns the signed-in account's session for a longer operation, which can check at any time whether it is still
- * current. Returns null while nobody is signed in or the agent runtime has no session, and "other-account" if the
+ * Returns the current session of the signed-in account, for a longer operation that has to notice if the session
+ * changes. Returns null while nobody is signed in or the agent runtime has no session, and "other-account" if the
  * runtime's session belongs to another account.
  */
 export function getDesktopSession({
@@ -57,8 +57,8 @@ export function getDesktopSession({
 }
 
 /**
- * Waits for an operation, and then calls `check`. This function throws if the operation's result is outdated, for
- * example because another account has signed in.
+ * Waits for an operation, and then calls `check`, which throws if the result is outdated, for example because another
+ * account has signed in.
  */
 export async function checked<Result>(step: Promise<Result>, check: () => void): Promise<Result> {
   try {

@@ -165,8 +165,8 @@ describe('linking a project to a folder', () => {
     const update = vi.spyOn(conversations, 'updateConversationGitMetadata');
     update.mockRejectedValueOnce(new Error('The connection was lost.'));
     expect(await link(project, moved)).toEqual(refusal('The connection was lost.'));
-    // The application recognizes the moved folder when the user opens it, so linking the project doesn't show the
-    // folder dialog again.
+    // Opens the moved folder. The application then recognizes it, so linking the project doesn't show the folder dialog
+    // again.
     desktop.choose = async () => moved;
     expect(await pickProjectFolder(desktop.services, desktop.origins)).toMatchObject({
       formerPlace: folder,

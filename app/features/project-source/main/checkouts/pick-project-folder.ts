@@ -34,8 +34,8 @@ export const isEmptyFolder = (folder: string): Promise<boolean> =>
   );
 
 /**
- * Returns the path of the folder to open if the application already knows it, so that the user doesn't have to choose
- * it.
+ * Returns the folder to open if it is already known: the repository that contains the folder `around`, which the user
+ * has just picked, or the path for a new project.
  */
 function resolveKnownFolder(
   known: KnownFolder,

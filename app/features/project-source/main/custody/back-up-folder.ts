@@ -160,8 +160,7 @@ export async function backUpFolder(
     ref,
   }).catch(rethrowAs('checkpoint'));
   const isProjectFolder = ref === CHECKPOINT_REF;
-  // Conflicts matter only in the project folder: the checkpoints of a chat's worktree never become part of the
-  // project's history.
+  // Ignores conflicts in a chat's worktree, because its checkpoints never become part of the project's history.
   if (pruneError || (conflicted && isProjectFolder)) {
     // The cause is logged, so that the user can find the files that prevent the backup.
     throw new BackupAborted('incomplete-checkpoint', pruneError ?? { conflicted });
@@ -196,7 +195,7 @@ export async function backUpFolder(
     try {
       const initialized = await withProjectGitLock(folder, initialize);
       check();
-      // The lock is released by now, so that chats and the user aren't blocked while the branch is sent.
+      // Sends the branch after the lock was released, so that chats and the user aren't blocked meanwhile.
       await initialized?.sendMain();
     } catch (error) {
       if (error instanceof BackupAborted) throw error;

@@ -32,7 +32,7 @@ interface Queue {
   lastBegunAt: number;
 }
 
-/** Combines two requests for the same project: the later one, with the chats of both. */
+/** Combines two requests for the same project. Returns the later one, with the chats of both. */
 const combineRequests = (earlier: BackupInput | null, later: BackupInput): BackupInput => ({
   ...later,
   async findChats() {

@@ -43,7 +43,7 @@ export async function readManagedCheckout(
   const settings = await readSettings(root);
   const repository = findSettingValue(settings, 'vostrel.repository');
   const isManaged = findSettingValue(settings, 'vostrel.managed') === 'true';
-  // Without the name of its repository, the checkout has to be connected to Vostrel Git again.
+  // If the name of the repository is missing, the checkout has to be connected to Vostrel Git again.
   if (!isManaged || !repository) return null;
   if (!isVostrelGitRepositoryName(repository)) {
     throw new Error('The managed repository identity is invalid.');

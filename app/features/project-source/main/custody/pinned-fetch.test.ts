@@ -150,7 +150,7 @@ describe('fetching from a fixed address', () => {
   });
 
   it('deletes no stashes, even if git cleans up afterward', async () => {
-    // Only the newest stash has a ref. Older ones are only in its reflog, so garbage collection could delete them.
+    // Creates two stashes. Only the newer one has a ref, so garbage collection could delete the older one.
     for (const text of ['one', 'two']) {
       await writeFile(join(project.work, 'a.txt'), text);
       await git('stash', '--quiet');

@@ -29,7 +29,7 @@ function leadsTo(address: string, repository: string, isAuthorized: boolean): bo
   const { protocol, pathname } = new URL(address);
   if (protocol !== 'https:') return false;
   const path = pathname.replace(/^\/+/, '').replace(/\.git\/?$/, '');
-  // The path may begin with other components only if the cloud service has confirmed the address.
+  // Unless the cloud service has confirmed the address, its path must consist of the repository's name only.
   return path === repository || (isAuthorized && path.endsWith(`/${repository}`));
 }
 

@@ -74,7 +74,7 @@ export async function withRepositoryApplicationRequest<Result>(
 ): Promise<Result> {
   const { deadline } = request;
   const scope = { ...request, enabled };
-  // Only reads of pull requests are ended at their deadline, because other operations may be changing something.
+  // Sets a time limit only for reads of pull requests, because other operations may be changing something.
   if (!deadline || !isPullRequestRead(request)) return scopes.run(scope, operation);
 
   const ending = new AbortController();
@@ -126,7 +126,7 @@ export async function repositoryApplication(root: string): Promise<RepositoryCli
   read.signal.throwIfAborted();
   const pending = read.sessions.get(root) ?? resolver?.(root);
   if (!pending) return null;
-  // This session is shared within the host action, and closed at its end.
+  // Shares this session within the host action, at whose end it is closed.
   read.sessions.set(root, pending);
   return withoutClose(await pending);
 }

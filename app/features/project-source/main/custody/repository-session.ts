@@ -28,7 +28,7 @@ export interface RepositorySessionOptions extends GitHubBackend {
 
 const SESSION_LIFETIME_MS = 300_000;
 
-/** Creates a function that runs git within the time that is left for the host action. */
+/** Creates a function that runs git, with the host action's remaining time as the time limit. */
 const createTimedGit =
   (scope: RepositoryApplicationScope | undefined): RunGit =>
   async (folder, args) => {

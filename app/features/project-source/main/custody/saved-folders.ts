@@ -43,7 +43,7 @@ export class SavedFolders {
   private areChatsKnown = true;
 
   /**
-   * Backs up one folder after another. If one fails, the others are still saved, unless the host accepts none at all.
+   * Backs up one folder after another. If one fails, continues with the others, unless the host accepts none at all.
    * Returns null if there is no result to show.
    */
   async save(round: BackupRound): Promise<SentCommits | null> {

@@ -14,8 +14,8 @@ import {
  */
 const GIT_VARIABLE = 'GIT_SSL_CAINFO';
 /**
- * The variable that keeps the user's own value of `GIT_SSL_CAINFO`, which this application replaces. If this
- * application starts another Vostrel, that one reads the value from here.
+ * The variable that keeps the user's own value of `GIT_SSL_CAINFO`, which this application replaces. Another Vostrel
+ * that is started by this one reads the user's value from here.
  */
 const USERS_VARIABLE = 'VOSTREL_USERS_GIT_SSL_CAINFO';
 const COMBINED_FILENAME = 'git-certificates.pem';

@@ -172,7 +172,7 @@ async function push(promotion: DeploymentMerge, mergeCommit: string): Promise<vo
   try {
     await runGit(args, root, { env, signal, timeoutMs: GIT_HOOK_TIMEOUT_MS });
   } catch (error) {
-    // Checks whether the push has succeeded, because only the response may have been lost.
+    // Reads the branch to find out whether the push has succeeded, because only the response may have been lost.
     const readCommit = readRemoteBranch({ ...promotion, signal: undefined });
     const remoteCommit = await readCommit.catch((readError) => {
       throw new GitBranchSyncError('verify', readError);

@@ -37,7 +37,7 @@ afterAll(async () => {
   vi.unstubAllEnvs();
 });
 
-/** Creates a project that isn't on GitHub. Its function `openChat` creates the worktree of a chat. */
+/** Creates a project that isn't on GitHub. Call `openChat` of the result to create a chat with its worktree. */
 async function openProject(trunk = 'main') {
   const home = await createTemporaryFolder((end) => ends.push(end));
   const [folder, chat] = [join(home, 'shop'), join(home, 'chat')];
@@ -197,7 +197,7 @@ it.each(['publish', 'pull request'])(
       await shop.options.getManagedGitConnection(shop.id, shop.folder, () => true),
     );
     await shop.git('push', '-q', remote, 'main:begun');
-    // The hook creates the main branch on the server while git is already pushing to it.
+    // Installs a hook that creates the main branch on the server while git is already pushing to it.
     const hook = join(service.dataFolder, 'repositories/hooks/pre-receive');
     const script = `rm "$0"; unset GIT_QUARANTINE_PATH; git update-ref refs/heads/main refs/heads/begun`;
     await writeFile(hook, `#!/bin/sh\n${script}\n`, { mode: 0o700 });
@@ -240,7 +240,7 @@ it('publishing fails before it commits, merges or pushes anything if the project
   await shop.git('add', '.');
   await shop.git('commit', '-qm', 'Make a library of it');
   await writeFile(join(shop.folder, 'draft.md'), 'Not yet');
-  // Ignored files aren't published, so they don't count.
+  // Ignores the folder `dist`. Ignored files aren't published, so an app in them doesn't count.
   await writeFile(join(shop.folder, '.git/info/exclude'), 'dist\n');
   await mkdir(join(shop.folder, 'dist'));
   await writeFile(join(shop.folder, 'dist/index.html'), 'Old');

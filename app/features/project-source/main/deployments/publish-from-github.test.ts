@@ -120,8 +120,8 @@ it("publishing to GitHub merges the chat's branch into the repository's main bra
   expect(await publish()).toMatchObject({ success: true });
   expect((await requestLikeBrowser(await untilLive())).text).toBe('Two');
 
-  // Without a sign-in to GitHub's API, pull requests can't be listed. Publishing then only succeeds if git shows that
-  // the branch never had one.
+  // Simulates a user who isn't signed in to GitHub's API, so that pull requests can't be listed. Publishing then only
+  // succeeds if git shows that the branch never had one.
   findMerged = async () => {
     throw new Error('Run gh auth login, then try again.');
   };

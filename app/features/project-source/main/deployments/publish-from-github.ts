@@ -104,8 +104,8 @@ async function findMergedHead(
   try {
     return await findLastMergedCommit(workspace, remote, branches, options.pullRequests);
   } catch (error) {
-    // Without a sign-in to GitHub's API, pull requests can't be listed. The commits are then compared by git, which may
-    // still have access.
+    // Pull requests can't be listed without a sign-in to GitHub's API. Git may still have access, so it compares the
+    // commits instead.
     const commits = { commit: expectedSha, trunk: deployedBranch };
     const hadPullRequest = await hasPullRequestForCommit(workspace, remote, commits, env).catch(
       (gitError) => {

@@ -65,8 +65,8 @@ function filesOfBranch(folder: string, branch: string): ProjectFiles {
 interface AppFiles {
   files: ProjectFiles;
   /**
-   * “files” if the files themselves show that they are an app, “build” if only a build can show it, or null without an
-   * app.
+   * “files” if the files themselves show that there is an app, “build” if only a build can show this, or null if there
+   * is no app.
    */
   kind: Awaited<ReturnType<typeof findEvidenceOfPublishability>>;
 }
@@ -221,8 +221,8 @@ function combineCommits(
   const subjectsOf = (some: SentCommits['commits']) => some.map(({ subject }) => subject);
   const chatCommits = subjectsOf(commits.filter(({ files }) => files));
   const userCommits = subjectsOf(commits.filter(({ files }) => !files));
-  // `takenAlong` normally contains the user's commits already, because the host's main branch lacks every commit that
-  // was never pushed.
+  // `takenAlong` normally contains the user's commits already, because commits that were never pushed are missing from
+  // the host's main branch.
   const includesUserCommits = takenAlong !== null && takenAlong.count >= userCommits.length;
   const others = includesUserCommits
     ? takenAlong

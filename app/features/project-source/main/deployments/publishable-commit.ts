@@ -36,7 +36,8 @@ export async function commitForPublishing(
       : 'Initial commit';
     const result = await createGitCommit(root, message, { ...options, gitPath });
     if (!result.success) {
-      // It isn't an error if the commit failed because someone else has already committed the changes.
+      // Checks the state again: it isn't an error if the commit failed because someone else has already committed the
+      // changes.
       const currentState = await readStateForCommit(root, { gitPath });
       if (!currentState.hasHead || currentState.hasChanges) {
         throw new Error(result.error || 'Could not commit workspace changes.');

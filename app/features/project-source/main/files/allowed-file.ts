@@ -87,7 +87,7 @@ export async function withAllowedProjectFile<Result>(
     return await operation(file);
   } finally {
     const closed = file.handle.close();
-    // An error on closing the file only matters if the file may have been written.
+    // Ignores an error on closing the file, unless the file may have been written.
     if (options.writable) await closed;
     else closed.catch(() => {});
   }

@@ -36,8 +36,8 @@ export async function isDirectoryAllowedByLiveRoot(
   allowedRoots: Iterable<AllowedRoot>,
 ): Promise<boolean> {
   const roots = [...allowedRoots];
-  // Roots above the directory's real path needn't be resolved, because all parents of a real path are real paths as
-  // well.
+  // Only roots above the directory's real path are checked first. They needn't be resolved, because all parents of a
+  // real path are real paths as well.
   const rootsAbove = roots.filter((root) => isPathInsideRoot(pathOf(root), realDirectory));
   for (const root of rootsAbove) {
     const status = await readLiveRoot(root);

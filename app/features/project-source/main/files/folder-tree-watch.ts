@@ -135,7 +135,7 @@ export async function watchFolderTree(
       const folders: string[] = [];
       for (const path of paths) {
         const status = await lstat(join(root, path)).catch(() => null);
-        // The path may belong to a new folder by now, which needs a new watch.
+        // Removes the old watch, because the path may belong to a new folder by now.
         forget(path);
         if (status?.isDirectory()) folders.push(path);
       }

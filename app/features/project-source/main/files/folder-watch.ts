@@ -21,7 +21,7 @@ const watches = new Map<string, SharedFolderWatch>();
 const identityOf = ({ dev, ino, birthtimeMs }: Stats) => `${dev} ${ino} ${birthtimeMs}`;
 
 /**
- * The pending checks whether watched folders still exist. They run in short steps, because deleting a large folder
+ * Pending checks of whether a watched folder still exists. They run in short steps, because deleting a large folder
  * causes thousands of them at once.
  */
 const pendingChecks = new Set<() => void>();

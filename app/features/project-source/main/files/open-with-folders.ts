@@ -31,9 +31,9 @@ export class OpenWithFolders {
   }
 
   /**
-   * Deletes folders that earlier runs have left behind. Newer ones may belong to another running application. Folders
-   * of other users are skipped: their owner could put a link to one of our folders into them while they are being
-   * deleted.
+   * Deletes folders that earlier runs have left behind. Skips newer ones, which may belong to another running
+   * application, and folders of other users. While such a folder is being deleted, its owner could add a link that
+   * leads to one of our folders.
    */
   private async sweepStale(): Promise<void> {
     const names = await readdir(this.tempRoot).catch((error) => {

@@ -35,7 +35,7 @@ export class Subscriptions<Event extends { subscriptionId: string }> {
     const close = () => this.close(subscriptionId);
     const ends = new CleanUps();
     this.ends.set(subscriptionId, ends);
-    // `contents` may also belong to a guest page, which emits this event as well, so the cast is safe.
+    // The cast is safe: `contents` may also be a guest page, but guest pages emit this event as well.
     ends.add((contents as PageContents).on('destroyed', close));
     try {
       const stop = await start({

@@ -309,7 +309,7 @@ class RepositorySetup {
     const { host } = getGitHubAddresses(process.env);
     let protocol = 'https';
     if (!hasGitHubAppCredential(this.env)) {
-      // The user may have chosen SSH when signing in with `gh`.
+      // Reads the protocol that the user has chosen when signing in with `gh`, because it may be SSH.
       const readProtocol = this.gh('config', 'get', 'git_protocol', '--host', host);
       protocol = await readProtocol.catch(() => 'https');
     }

@@ -66,7 +66,7 @@ async function pushInitialBranch(
   { commands }: Pick<GitHubAccess, 'commands'>,
 ): Promise<string | null> {
   const readUrls = runGit(['remote', 'get-url', '--push', '--all', 'origin'], folder);
-  // Null means that git couldn't run, and an empty string that there is no origin.
+  // The result is null if git couldn't run, and an empty string if there is no origin.
   const pushUrls = await readUrls.catch(returnOnGitError('')).catch(() => null);
   if (pushUrls === null) return NOT_PUSHED;
   const leadsToRepository = (url: string) =>

@@ -54,7 +54,7 @@ export async function updateRegisteredRepository(
     const appToken = await services.github.repositoryToken(registeredName);
     const token = appToken ?? (await readGhToken(path));
     if (!token) return;
-    // Keeps the project's repository if the checkout's remote leads to a different one.
+    // Doesn't change the project's repository if the checkout's remote leads to a different one.
     const { repository_full_name } = await lookupGithubRepositoryIdentity(registeredName, token);
     if (!isSameRepositoryName(repository_full_name, originName)) return;
   }

@@ -146,7 +146,7 @@ async function assertFolderWasConfirmed(root: string, options: GitHubSyncOptions
   const confirmedFiles = new Set(confirmation?.names);
   const areFilesConfirmed = changedFiles.every((name) => confirmedFiles.has(name));
   const { branch, commits, wasAsked } = await findUserCommitsNeedingConsent(root, isSent);
-  // The user's consent only counts for commits that a question has named.
+  // The user can only agree to push commits that were named in a question.
   const areCommitsConfirmed = commits.length === 0 || (sendsOwnCommits && wasAsked);
   if (areFilesConfirmed && areCommitsConfirmed) return;
 
@@ -171,7 +171,7 @@ async function assertUsersWorkMayBeSent(
     await assertUserCommitsMayBeSent(root, options);
     return '';
   }
-  // In a chat's worktree, only some of the changes belong to the user.
+  // In a chat's worktree, only some of the changes belong to the user, so only these need the user's consent.
   if (isChatWorktree(root)) {
     await assertUserCommitsMayBeSent(root, options);
     const { question, note } = await prepareUserFilesForCommit(root, options.ownFiles, { isSent });
@@ -209,7 +209,7 @@ async function commitChanges(
       ? await commitWithDraft(root, state, draft, commit)
       : await commit('Initial backup');
   } catch (error) {
-    // An error with a code already has a message for the user.
+    // Keeps an error with a code, because it already has a message for the user.
     if (error instanceof Error && 'code' in error) throw error;
     result = { success: false, error: getErrorMessage(error) };
   }

@@ -8,8 +8,8 @@ import type { ConversationGitCalls } from '../workspace/git-context';
 const STEP_MS = 1000;
 
 /**
- * Returns a function that watches a checkout until git changes it, and then notifies collaborators once. It does this
- * by saving the chat's record unchanged: their windows then read the checkout again, which starts the next watch.
+ * Returns a function that watches a checkout until git changes it, and then notifies collaborators once. To notify
+ * them, it saves the chat's record unchanged: their windows then read the checkout again, which starts the next watch.
  */
 export function createCheckoutChangeNotifier({
   updateConversationGitMetadata,
@@ -22,7 +22,7 @@ export function createCheckoutChangeNotifier({
     const notification = createThrottle(STEP_MS, () => {
       watched.delete(key);
       void watching.then((unwatch) => unwatch());
-      // Ignores a failure. Without a connection, collaborators can't see the checkout anyway.
+      // Ignores a failure: without a connection, collaborators can't see the checkout anyway.
       updateConversationGitMetadata(conversationId, { metadata: {} }).catch(() => {});
     });
     const watching = watchGitFiles(root, notification.ask);

@@ -123,8 +123,7 @@ async function selectCheckout(
   } catch (error) {
     const current = await fetchConversationForWorktreeReconciliation(conversations, id).catch(
       () => {
-        // The next operation must read the folder from the cloud service again, because it is unknown which folder was
-        // stored.
+        // It is unknown which folder was stored, so the next operation must read it from the cloud service again.
         folders.forget(id);
         throw new Error(
           'Checkout selection could not be confirmed after a metadata error. Select the checkout again before continuing.',
@@ -268,7 +267,7 @@ async function ensureCodingWorktree(
   if (!isFolder(folder)) throw new Error(`Directory does not exist: ${folder}`);
   if (saved?.mode === 'worktree' && findCheckoutProblem(saved.resolved_project_path, true)) {
     const restored = await restoreWorktree(folder, conversation, saved, services);
-    // The branch of the restored worktree may have been merged in the meantime, so the worktree is checked as well.
+    // Also checks the restored worktree, because its branch may have been merged in the meantime.
     return ensureCodingWorktree(
       restored.context.resolvedProjectPath,
       restored.conversation,

@@ -175,7 +175,7 @@ describe("in the worktree of the host's chat", () => {
     expect(await byHost('git.diff', { mode: 'staged' })).toMatchObject({
       diff: expect.stringContaining('KEY'),
     });
-    // Reverting a folder affects all files in it.
+    // Reverts a whole folder, which affects all files in it.
     await mkdir(join(worktree, 'config'));
     await write(worktree, 'config/prod.env', 'KEY=4');
     expect(await byGuest('git.stage_file', { filePath: 'config' })).toEqual({ success: true });

@@ -55,7 +55,7 @@ async function describeCurrentBranch(root: string): Promise<string> {
   return `${branch ?? 'HEAD'} at ${commit}`;
 }
 
-/** Returns the diff in the opposite direction, as a revert would change the lines. Empty if no lines change. */
+/** Returns the diff in the opposite direction, because a revert undoes the changes. Empty if no lines change. */
 function reverseDiff(path: string, diff: string): string {
   const start = diff.search(/^@@ /m);
   if (start < 0) return '';
@@ -80,8 +80,8 @@ const IGNORE_FILES = ':(icase,glob)**/.gitignore';
 const IS_IGNORE_FILE = /(?:^|\/)\.gitignore$/i;
 
 /**
- * Returns whether a revert would change `.gitignore` files, and so show hidden files to a collaborator. The path may be
- * a folder.
+ * Returns whether a revert would change `.gitignore` files, which could show hidden files to a collaborator. The path
+ * may be a folder.
  */
 async function canRevealIgnoredFiles(
   root: string,

@@ -141,8 +141,8 @@ export function createGitOperations(
       const { changedFiles: scope, expectedCommitSnapshot: snapshot } = payload;
       const changedFiles = scope === undefined ? undefined : validateCommitFileScope(scope);
       const isSent = isSentFor(request);
-      // The host has already decided about a collaborator's commit. Files that the host has excluded before stay
-      // excluded.
+      // A collaborator's commit needs no question, because the host has already allowed it. Only removes the files that
+      // the host has decided to leave out of all chats.
       if (guest) await removeLeftOutFilesFromWorktree(root, isSent);
       else await assertNoConsentNeeded(root, { staged: changedFiles, isSent, isSending: false });
 

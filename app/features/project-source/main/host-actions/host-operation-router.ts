@@ -65,7 +65,7 @@ const NO_CHANGES = new Map<string, object>([
   ['git.diff_list', { files: [], version: 'empty', commitCount: 0 }],
 ]);
 
-/** Removes a collaborator's texts from the data for drafted commit messages, because the host hasn't seen them. */
+/** Replaces the collaborator's own texts when a commit message is drafted, because the host hasn't seen them. */
 const UNSEEN_WORDS = { conversationTitle: null, latestUserText: null };
 
 /**
@@ -195,7 +195,7 @@ export class HostOperationRouter {
     if (!conversation) return null;
     const git = conversation.metadata?.git;
     const projectFolder = git ? git.repo_root : conversation.host_runtime?.workspace_path;
-    // Checked before git runs in the folder, because another folder may have taken the place of the trusted one.
+    // Checks the folder before git runs in it, because another folder may have taken the place of the trusted one.
     const isTrusted =
       projectFolder && isFolder(projectFolder) && (await authorizeProjectRoot(projectFolder));
     if (!git) {

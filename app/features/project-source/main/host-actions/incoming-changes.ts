@@ -74,7 +74,8 @@ export const previewMerge = (
 
     const { repoRoot: folder } = await findCheckout(root, root);
     const base = await freshlyFetchedTrunkCommit(folder, remote, baseBranch);
-    // The project folder may lack the latest commits of the base branch. The merge brings them as well.
+    // Compares with the last common commit, because the merge also brings in commits of the base branch that the
+    // project folder may lack.
     const findCommonCommit = runGit(['merge-base', `refs/heads/${baseBranch}`, base], folder);
     const before = (await findCommonCommit.catch(returnOnGitError(''))) || base;
     const repository = await getRepositoryForMerge(folder);

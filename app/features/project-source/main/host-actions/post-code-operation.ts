@@ -68,7 +68,7 @@ export function createCodeReviewOperations({
         gitContextService.invalidate(root);
         const { branch: headBranch, baseBranch } = checkpoint;
         const pr = { number, url, urlAliases, state: 'OPEN', headBranch, baseBranch, headSha };
-        // The review has succeeded, even if its result can't be stored.
+        // Ignores a failure to store the pull request, because the review itself has succeeded.
         await storePullRequest(root, request.conversationId, 'create-pr', pr, conversations).catch(
           () => {},
         );

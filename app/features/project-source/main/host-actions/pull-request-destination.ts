@@ -34,7 +34,7 @@ export async function verifyPullRequestDestination(
   const authorizedUrl = provider === 'vostrel' && url ? url : undefined;
   let managed = await readManagedCheckout(root, authorizedUrl);
   if (!managed) {
-    // The checkout isn't connected to Vostrel Git, as expected for a project on GitHub.
+    // A project on GitHub needn't be connected to Vostrel Git.
     if (provider === 'github') return;
     if (provider === 'vostrel' && isCreation) {
       // The checkout needn't be connected to Vostrel Git yet, because creating a pull request connects it.

@@ -84,7 +84,7 @@ export async function runCommandAndUpdateProjectFolder(
 ): Promise<ToolResult> {
   const mergeCommand = parseMergeCommand(toolArguments);
   if (!mergeCommand) return runCommand();
-  // Read before the command runs, because it may delete the branch and switch to another one.
+  // Reads the branch before the command runs, because the command may delete the branch and switch to another one.
   const currentBranch = await readCheckedOutBranch(root);
   const mainBranch = await detectDefaultBranch(root);
   if (mainBranch) await recordPendingUpdate(root, mainBranch);

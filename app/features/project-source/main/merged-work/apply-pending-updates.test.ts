@@ -63,7 +63,7 @@ async function killGitDuringMerge(afterMs: number, ...settings: string[]): Promi
   await sleep(afterMs);
   if (child.exitCode === null) process.kill(-Number(child.pid), 'SIGKILL');
   await ended;
-  // If git had already finished, there is no lock whose time could be changed.
+  // Ignores an error: if git had already finished, there is no lock whose time could be changed.
   await backdateIndexLock(folder).catch(() => {});
 }
 

@@ -81,7 +81,7 @@ async function readLinkedPullRequest(
   if (pr?.number !== number || pr.headBranch !== branch) throw new Error(unverified);
   const hasSameAddress = !url || [pr.url, ...(pr.urlAliases ?? [])].includes(url);
   if (hasSameAddress) return pr;
-  // If the repository was renamed, the pull request has another address. It is then recognized by its commit.
+  // If the repository was renamed, the pull request has another address, but can be recognized by its commit.
   if (head && pr.headSha === head) return pr;
   throw new Error(unverified);
 }

@@ -38,7 +38,7 @@ async function mergeMainBranch(
   const contains = (commit: string, ancestor: string) =>
     hasGitCommandSucceeded(git('merge-base', '--is-ancestor', ancestor, commit));
 
-  // Nothing has to be merged as long as the branch has no commits after the pull request.
+  // Does nothing if the branch has no commits after the pull request.
   const branchCommit = await git('rev-parse', 'HEAD');
   const pullRequestCommit = await fetchMergedPullRequestHead(root, remote, pullRequest);
   if (!pullRequestCommit || (await contains(pullRequestCommit, branchCommit))) return;

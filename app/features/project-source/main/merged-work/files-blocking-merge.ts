@@ -11,8 +11,8 @@ import { readUncommittedVersions } from '../workspace/worktrees/file-versions';
 const PATHS_AT_ONCE = 1000;
 
 /**
- * Lists untracked and ignored files that a merge of the commit would replace. Git would overwrite the ignored ones
- * without a warning, and refuse the merge because of the others.
+ * Lists untracked and ignored files that a merge of the commit would replace. Git would overwrite ignored files without
+ * a warning, and would refuse the merge because of untracked ones.
  */
 async function listFilesInTheWay(root: string, commit: string): Promise<string[]> {
   const list = (...args: string[]) => runGitListCommand(args, root, { encoding: 'latin1' });

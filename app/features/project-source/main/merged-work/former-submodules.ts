@@ -44,7 +44,7 @@ export async function fastForwardAndRemoveSubmodules(
   commit: string,
   moveForward: () => Promise<unknown>,
 ): Promise<void> {
-  // If the checkout already contains the commit, no submodules are removed.
+  // Removes submodules only if the checkout doesn't contain the commit yet.
   const isBehind = await hasGitCommandSucceeded(
     runGit(['merge-base', '--is-ancestor', 'HEAD', commit], root),
   );

@@ -43,8 +43,8 @@ export interface ReplacedFiles {
 }
 
 /**
- * Finds the files that were changed by chats whose work is in the merged commit. Returns each file in the form “name
- * version”. The version is the one of the user that was copied to the chat.
+ * Finds the files that were changed by chats whose work is in the merged commit. Returns each file as “name version”,
+ * with the user's version that was copied to the chat.
  */
 async function findChangesWithMergedVersion(folder: string, git: Git, mergedCommit: string) {
   const changes = new Set<string>();
@@ -200,7 +200,8 @@ async function findReplacedVersions(
   const unmergedNames = different.filter((file) => !isMerged(file)).map(([name]) => name);
   const [firstName] = unmergedNames;
   if (firstName !== undefined) {
-    // If only one file is affected, an earlier attempt may have been interrupted while git was writing this file.
+    // If only one file is affected, it may be incomplete because git was interrupted while writing it in an earlier
+    // attempt.
     const isLeftover =
       unmergedNames.length === 1 &&
       (await isHalfWritten(folder, firstName, currentVersions, mergedVersions));
@@ -218,7 +219,7 @@ async function findReplacedVersions(
   return replaced;
 }
 
-/** Changes the folder's files from the tree `files` to the merged commit. Doesn't move the branch. */
+/** Updates the folder's files from the tree `files` to the merged commit, without moving the branch. */
 async function checkOutMergedFiles(
   folder: string,
   git: Git,

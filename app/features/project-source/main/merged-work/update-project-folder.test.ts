@@ -44,7 +44,7 @@ const head = () => git('rev-parse', 'HEAD');
 
 it('updateProjectFolder fast-forwards the project folder to the merged commit', async () => {
   await writeFile(join(folder, 'own.txt'), 'not ready');
-  // The file is called HEAD, which git could take for a revision.
+  // Uses the file name HEAD, which git could take for a revision.
   await writeFile(join(folder, 'HEAD'), 'not ready');
   const told = await update();
   await rm(join(folder, 'HEAD'));
@@ -193,7 +193,7 @@ it('updateProjectFolder tells the user how to restore an uncommitted file that i
   await git(...wayBackIn(message).split(' ').slice(1));
   expect(await readFile(join(folder, 'a.txt'), 'utf8')).toBe('begun');
 
-  // If the application was closed before the update, the user can update the folder with `git pull`.
+  // Simulates that the application was closed before the update. The user can then update the folder with `git pull`.
   await git('reset', '--quiet', '--hard', 'HEAD^');
   await git('pull', '--quiet');
   expect(await readFile(join(folder, 'a.txt'), 'utf8')).toBe('done');
@@ -261,7 +261,7 @@ it.each([
     const told = describeProjectFolderUpdate('Merged PR #7.', await update());
     expect(told).toContain(`Merged PR #7. Your project folder was updated, but ${reason}`);
     expect(await head()).toBe(newest);
-    // Cleans up for the next test.
+    // Removes the submodule again for the next test.
     await git('rm', '--quiet', '--cached', 'inner', '.gitmodules');
     await git('commit', '--quiet', '-m', 'Without');
     await git('push', '--quiet', 'origin', 'main');

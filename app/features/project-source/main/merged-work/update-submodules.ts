@@ -29,8 +29,8 @@ async function checkOutNewCommit(folder: string, before: string, commit: string)
   const head = async () => (await readHead(folder)).commit;
   if ((await head()) === commit) return;
   await fastForward(folder, commit);
-  // If the new commit is older than the current one, the fast-forward has done nothing. The older commit is then
-  // checked out, unless the user has made commits in the submodule.
+  // An older commit can't be reached by a fast-forward, so it is checked out below, unless the user has made commits in
+  // the submodule.
   if ((await head()) !== before) return;
   await assertNoUncommittedWorkWouldBeLost(folder, commit, { isSwitch: true });
   await runGit(['checkout', '--quiet', '--no-overwrite-ignore', '--detach', commit], folder);

@@ -228,7 +228,8 @@ const REPOSITORIES: Record<string, Repository> = {
   'with a hook that formats files and does not stage them': {
     except: BY_AGENT,
     prepare: refusedBy("sed -i 's/draft/done/' a.txt"),
-    // The message doesn't say that the hook did it, because someone else may have edited the file at the same time.
+    // The message doesn't say that the hook has changed the file, because someone else may have edited it at the same
+    // time.
     told: () => /These files changed while Git hooks ran, and are in a separate commit: a\.txt\./,
     committed: { 'a.txt': 'done' },
   },

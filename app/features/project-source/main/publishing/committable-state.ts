@@ -33,7 +33,7 @@ export async function readCommittableState(
   try {
     await assertNoGitOperationInProgress(root, message, gitPath);
   } catch (error) {
-    // If the message differs, the check itself has failed, so its own error is thrown.
+    // This message means that a git operation is in progress. With any other message, the check itself has failed.
     throw getErrorMessage(error) === message ? errors.operationInProgress() : error;
   }
   const state = await readStateForCommit(root, { gitPath });

@@ -41,7 +41,7 @@ async function writeFrozenRepository(
   const branchRef = localBranch && `refs/heads/${localBranch}`;
   await Promise.all([
     mkdir(join(folder, 'objects')),
-    // Git only accepts a repository with a `refs` folder.
+    // Creates the folder `refs` in any case, because git doesn't accept a repository without it.
     mkdir(dirname(join(folder, branchRef || 'refs/x')), { recursive: true }),
   ]);
   // In `packed-refs`, the commit comes before the name.

@@ -32,7 +32,7 @@ export class PublishPreparationError extends Error {
 
 interface StateOptions extends Pick<GitRunOptions, 'gitPath'> {
   allowUnpushed?: boolean;
-  /** The remote to which the branch is pushed under its own name, even if it has another upstream. */
+  /** The remote to which the branch is pushed under its own name, even if the branch has another upstream. */
   preferredRemote?: string;
   /** Whether to ignore uncommitted changes inside submodules. */
   withoutSubmoduleFiles?: boolean;

@@ -75,7 +75,7 @@ describe('the first backup of a new project', () => {
       'refs/remotes/origin/main',
     );
 
-    // All further commits are made by the user.
+    // From now on, the user makes all commits.
     await write('a.txt', 'changed');
     expect(await backUp()).toBe(main);
     expect(await git('status', '--porcelain')).toContain('M a.txt');

@@ -140,13 +140,13 @@ async function removeIgnoredFiles(git: Git, head: string, checkpoint: string): P
   }
 }
 
-/** Returns a commit for the main branch that contains both its own history and the checkpoint. */
+/** Returns a commit for the main branch that contains both the branch's own history and the checkpoint. */
 async function joinCheckpoint(git: Git, head: string, checkpoint: string): Promise<string> {
   const hasSameFiles = (await treeOf(git, head)) === (await treeOf(git, checkpoint));
   if (await isAncestor(git, head, checkpoint)) return hasSameFiles ? head : checkpoint;
   if (await isAncestor(git, checkpoint, head)) return head;
 
-  // An interrupted setup may have created the current commit.
+  // Checks whether an interrupted setup has created the current commit.
   const setupCommit = await gitOrEmpty(git, 'config', '--get', 'vostrel.setupCheckpoint');
   if (setupCommit === head) {
     const isReplaceable = await hasOnlySetupCommits(git, head, checkpoint);
@@ -383,7 +383,7 @@ async function setUp(checkout: ManagedCheckout, root: string, git: Git): Promise
     : [[], ''];
   const setting = (name: string) => findSettingValue(settings, name);
   const isManaged = setting('vostrel.managed') === 'true';
-  // Refuses to add commits to a history that the user has started.
+  // Vostrel must not add commits to a history that the user has started.
   if (head && !isManaged && head !== setting('vostrel.starterbaseline')) {
     throw new UserHistoryError();
   }

@@ -10,7 +10,7 @@ import {
 import { readFileIfPresent } from '../../../../../base/node/private-file';
 import type { CheckoutSetting } from './managed-remote';
 
-/** Runs git in the checkout, and returns its output. Fails if git does. */
+/** Runs git in the checkout, and returns its output. Throws an error if git fails. */
 export type GitRunner = (args: readonly string[]) => Promise<string>;
 
 const OLD_HOOKS = ['pre-commit', 'pre-push'];
@@ -45,7 +45,7 @@ async function removeManagedGitHooks(folder: string, git: GitRunner): Promise<vo
 
 export async function removeLegacyHooks(checkout: string, git: GitRunner): Promise<void> {
   const gitFolder = findGitFolder(checkout);
-  // Does nothing without a repository. The next git command reports this problem.
+  // Does nothing if there is no repository, because the next git command reports this problem.
   const common = gitFolder && (await realPathOf(await resolveCommonGitFolder(gitFolder)));
   if (common) await removeManagedGitHooks(join(common, 'vostrel-hooks'), git);
 }

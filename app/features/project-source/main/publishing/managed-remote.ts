@@ -73,7 +73,9 @@ function chooseRemoteName(settings: readonly CheckoutSetting[], remoteUrl: strin
   return name;
 }
 
-/** Returns the git settings for the remote, each with all its values. They don't affect other remotes. */
+/**
+ * Returns the git settings for the remote, as keys with all their values. These settings don't affect other remotes.
+ */
 function managedSettings(
   remote: string,
   { remoteUrl, credentialHelper, certificate }: ManagedGitConnection,
@@ -140,7 +142,7 @@ export async function updateCredentialHelperPath(
   const configFile = join(await resolveCommonGitFolder(gitFolder), 'config');
   const text = (await readFileIfPresent(configFile)) ?? '';
   if (!text.includes('[vostrel]')) return;
-  // Compares only the parts between the quotation marks, because git escapes the marks when it writes the setting.
+  // Compares only the parts between the quotation marks, because git escapes the marks in its settings file.
   const isUpToDate = credentialHelper.split('"').every((part) => text.includes(part));
   if (isUpToDate) return;
   const settings = await readCheckoutSettings(root);
@@ -201,7 +203,7 @@ export async function removeManagedRemote(root: string, projectId: string): Prom
   const remote = setting('vostrel.remote');
   const url = setting('vostrel.remoteurl');
   const repositoryPath = `${setting('vostrel.repository')}.git`;
-  // Does nothing if the folder belongs to another project by now.
+  // Does nothing if the folder now belongs to another project.
   const isSameProject = repositoryPath === getVostrelGitRepositoryPath(projectId);
   if (!isSameProject || !remote || !url) return;
 

@@ -42,7 +42,10 @@ export async function listSubmodules(
 export const isInSubmodule = async (root: string, path: string): Promise<boolean> =>
   (await listSubmodules(root)).some((known) => `${path}/`.startsWith(`${known}/`));
 
-/** Lists the paths of nested repositories that were newly staged as a link to their commit, without their files. */
+/**
+ * Lists the paths of nested repositories that were newly staged. Git stages only a link to their commit, not their
+ * files.
+ */
 async function listNewGitlinks(root: string, gitOptions: GitRunOptions): Promise<string[]> {
   const list = ['diff', '--cached', '--raw', '--no-renames', '--diff-filter=AT', '-z'];
   // Git lists the modes of each path before the path itself. The mode 160000 stands for a link to another repository's

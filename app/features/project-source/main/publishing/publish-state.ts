@@ -138,7 +138,7 @@ export async function hasCommitsToPush(
   return Boolean(await git('rev-list', '--max-count=1', 'HEAD', '--not', '--remotes=origin', '--'));
 }
 
-/** Returns whether the checked-out branch has commits that another branch contains neither here nor on `origin`. */
+/** Returns whether the checked-out branch has commits that another branch lacks, both here and on `origin`. */
 export async function hasCommitsMissingFrom(checkout: string, branch: string): Promise<boolean> {
   const base = [`refs/heads/${branch}`, `refs/remotes/origin/${branch}`];
   const list = ['rev-list', '--max-count=1', '--ignore-missing', 'HEAD', '--not', ...base, '--'];
@@ -156,7 +156,7 @@ export async function readStateForCommit(
   const read = () => readGitPublishState(checkout, { ...options, timeoutMs, isForCommit: true });
   const state = await read();
   if (!state.hasUnstagedChanges) return state;
-  // A failure is ignored here, because the following commit reports the reason.
+  // Ignores a failure, because the following commit reports the reason.
   const hasMoved = await updateOutdatedSubmodules(getCheckoutRoot(checkout), options).catch(
     () => false,
   );

@@ -42,7 +42,7 @@ export function generatedPrTextUpdate(
     if (nextBody !== body.trim()) update.body = nextBody;
   }
 
-  // The comment in the description contains a hash of the title, so it changes together with the title.
+  // The comment in the description contains a hash of the title, so a new title also needs a new comment.
   if (update.title !== undefined && update.body === undefined) {
     update.body = addMarker(current.text, digestOf(update.title), current.digest);
   }

@@ -161,7 +161,8 @@ async function verifyArrival(
   if (fetchedCommit !== sha) {
     throw new Error('The managed remote did not confirm the pushed commit.');
   }
-  // With a strict address, `env` belongs to a copy of the repository, so the original's branch is updated separately.
+  // With `strictRemoteUrl`, `env` makes git use a copy of the repository, so the original's remote-tracking branch is
+  // updated separately.
   if (strictRemoteUrl) await git(['update-ref', trackingRef, sha]);
 }
 
@@ -261,7 +262,7 @@ async function tracksMainBranch(git: Git, branch: string): Promise<boolean> {
  * on the remote.
  */
 async function trackPushedBranch(git: Git, { branch, localHeadSha }: GitPublishState) {
-  // This is empty if the remote has no fetch refspec for the branch.
+  // The result is empty if the remote has no fetch refspec for the branch.
   const upstreamRef = await git(['for-each-ref', '--format=%(upstream)', `refs/heads/${branch}`]);
   if (upstreamRef) return;
   const trackingRef = `refs/remotes/origin/${branch}`;

@@ -64,7 +64,7 @@ export async function findReplaceableCommit(
     const areAllOwn = lostCommits.every((commit) => createdCommits.has(commit));
     return areAllOwn ? remoteCommit : undefined;
   } catch {
-    // Without the complete history, it is unknown whose commits the push would remove.
+    // Returns nothing if the history is incomplete, because it is then unknown whose commits the push would remove.
     return;
   }
 }

@@ -76,7 +76,7 @@ export function* statusRecordsInPieces(output: string): PausableWork<StatusRecor
     if (hasLines) {
       [path = '', oldPath] = path.split('\t').map(unquote);
     } else if (record.startsWith('2')) {
-      // The former path of a moved file comes after the next NUL byte.
+      // The former path of a moved file is in the next record.
       oldPath = records.next().value;
     }
     if (path) files.push({ kind: format.kind, codes: record.slice(2, 4), path, oldPath });

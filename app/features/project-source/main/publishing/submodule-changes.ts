@@ -44,7 +44,7 @@ export async function recordCarriedChanges(
     await writeFileAtomically(getNotePath(copiedSubmodule), JSON.stringify(versions), 0o600);
 }
 
-/** Returns whether a submodule has no uncommitted changes except the user's, which were copied into it. */
+/** Returns whether all uncommitted changes of a submodule are the user's, which were copied into it. */
 async function hasOnlyCarried(submodule: string, gitOptions: GitRunOptions): Promise<boolean> {
   const note = await readFile(getNotePath(submodule), 'utf8').catch(() => null);
   if (!note) return false;
@@ -56,7 +56,10 @@ async function hasOnlyCarried(submodule: string, gitOptions: GitRunOptions): Pro
   return nestedSubmodule === null;
 }
 
-/** Returns whether a chat has uncommitted changes in a submodule, apart from the user's, which were copied into it. */
+/**
+ * Returns whether a chat has uncommitted changes of its own in a submodule. Ignores the user's changes that were copied
+ * into it.
+ */
 export async function hasUncommittedChatChanges(
   submodule: string,
   gitOptions: GitRunOptions = {},

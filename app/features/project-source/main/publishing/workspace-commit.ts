@@ -163,7 +163,8 @@ export class WorkspaceCommit {
     committed: readonly string[],
     unstaged: readonly string[],
   ): Promise<void> {
-    // Without a hook, the changes come from someone else, such as an agent that is still working.
+    // Does nothing without a hook, because the changes then come from someone else, such as an agent that is still
+    // working.
     if (!(await this.hasHook())) return;
     // Leaves out files with changes that the user hasn't staged.
     const partlyCommitted = new Set(unstaged);

@@ -41,7 +41,7 @@ async function lookUp(
   const { repository, root } = host.checkout;
   const branch = await readAndVerifyBranch(root, expected);
   const target = { repository, branch, base: baseBranch || 'main' };
-  // There is no pull request from the base branch into itself, so the host needn't be asked.
+  // Skips the request if the branch is the base branch, because it can't have a pull request into itself.
   const find = async (state: 'open' | 'closed') =>
     branch === target.base ? null : host.find(target, state);
   const pr = (await find('open')) ?? (await find('closed'));

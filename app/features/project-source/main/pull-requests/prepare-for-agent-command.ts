@@ -53,10 +53,10 @@ export async function prepareForAgentCommand(
     if (host !== 'vostrel') return;
     const argv = wordsOf(commandLine);
     const managed = await readManagedCheckout(checkout);
-    // Of all `gh` commands, only `gh pr create` needs the preparation.
+    // Of all `gh` commands, only `gh pr create` needs a checkout that is prepared in this way.
     const isCreation = argv[0] === 'pr' && argv[1] === 'create';
     if (commandLine && !isCreation) return;
-    // Git commands need the preparation only if the project isn't stored on Vostrel Git yet.
+    // If the project is already stored on Vostrel Git, git commands need no further preparation.
     if (!commandLine && managed) return;
 
     const project = managed

@@ -9,7 +9,10 @@ import {
 import { createFolderTrustCheck } from './trust-check';
 
 export interface AccountFoldersOptions extends DesktopProjectAuthorizationOptions {
-  /** Waits until there is an access token. Right after a start, the user can already use the window without one. */
+  /**
+   * Waits until there is an access token. The window can already be used right after a start, while the token is still
+   * missing.
+   */
   restoreSignIn(): Promise<unknown>;
 }
 

@@ -89,7 +89,7 @@ export async function loadProjectRootRegistrations(
   const isCurrent = createFolderTrustCheck({ ...options, generation });
   if (!isCurrentAccount()) return null;
   if (isCurrent()) {
-    // All workers take their next project from the same iterator.
+    // All workers take projects from this one iterator, so that each project is handled once.
     const remainingProjects = (await listProjects()).values();
     const trustNextFolders = async () => {
       for (const { path } of remainingProjects) {

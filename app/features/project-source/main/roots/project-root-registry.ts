@@ -172,7 +172,7 @@ export function createProjectRootRegistry({
 
     knownProjectPaths(projectPath) {
       const key = retainedKey(projectPath);
-      // If the project's location is unknown, returns all folders, so that none of them becomes untrusted.
+      // If the project's location is unknown, returns all trusted folders, so that none of them loses its trust.
       if (key === null) return [...registry.values()];
       // Leaves out worktrees that were deleted before they became trusted. They have no key, and would keep `retain`
       // from removing anything.

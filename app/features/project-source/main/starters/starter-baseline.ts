@@ -103,7 +103,7 @@ async function finishStarterBaseline(folder: string): Promise<string | null> {
 
   const isMissing = !head;
   const isRecorded = head === recordedCommit;
-  // Is false if the user has made the first commit before Vostrel could.
+  // False if the user has made the first commit before Vostrel could.
   const isMadeByVostrel = !isMissing && (isRecorded || (await isBaselineCommit(folder, head)));
   let baseline: string | null = null;
   if (isMissing) baseline = await commitBaseline(folder);

@@ -28,7 +28,7 @@ function askGitHub(folder: string, remotes: string): Promise<string | null> {
   const options = ['--json', 'defaultBranchRef', '--jq', '.defaultBranchRef.name'];
   const request = run('gh', ['repo', 'view', ...options], folder, GITHUB_TIMEOUT_MS);
   const answer = getOutputOrNull(request).catch(() => null);
-  // Keeps the previous result while GitHub can't be reached.
+  // While GitHub can't be reached, keeps the previous result.
   const branch = answer.then(
     async (reportedBranch) => reportedBranch ?? (await cachedAnswer?.branch) ?? null,
   );
@@ -65,9 +65,7 @@ export async function detectDefaultBranch(folder: string): Promise<string | null
   const git = (...args: string[]) => getOutputOrNull(run('git', args, folder));
   const list = ['for-each-ref', '--format=%(refname) %(symref)', ORIGIN_HEAD, ...DEFAULT_BRANCHES];
   const refList = (await git(...list)) ?? '';
-  /**
-   * The existing refs. A symbolic ref has the ref to which it points as its value, and any other ref an empty string.
-   */
+  /** Maps each existing ref to the ref that it points to, or to an empty string if it isn't a symbolic ref. */
   const refs = new Map(
     refList.split('\n').map((line): [string, string] => {
       const [name = '', target = ''] = line.split(' ');
@@ -119,7 +117,7 @@ async function findLastCommitOfDeletedBranch(
   }
   const wasPushed = refs.split(/\s/).includes(trackingRef);
   if (!wasPushed) return '';
-  // Git lists the remote-tracking branch last. If it was deleted, the list contains only the local branch.
+  // The remote-tracking branch comes last in the list. If it was deleted, the list contains only the local branch.
   const [lastRef = ''] = refs.split('\n').at(-1)?.split(' ') ?? [];
   return lastRef;
 }

@@ -42,7 +42,7 @@ function createRelevanceFilter(gitPath: string, rootPath: string, onChange: Chan
     }
     const key = normaliseWatchPath(path);
     if (pendingPathChecks.has(key)) return;
-    // If too many checks are in progress, reports the change without a check, so that it isn't lost.
+    // Too many checks are in progress, so the change is reported without a check. Otherwise, it could get lost.
     if (pendingPathChecks.size >= MAX_PENDING_GIT_PATH_CHECKS) {
       onChange(path);
       return;
@@ -97,7 +97,7 @@ export async function watchProject(
     createExclusionFilter: (folders) => createCheckoutWatchFilter(gitPath, rootPath, folders),
     onChange(changedPath) {
       const path = changedPath && toGitPath(changedPath);
-      // Waits for the tree, because changes may be reported before `watchFolderTree` has returned it.
+      // Waits for `watching`, because changes may be reported before `watchFolderTree` has returned the tree.
       if (path && IGNORE_LISTS.test(normaliseWatchPath(path))) {
         void watching.then((tree) => tree.refresh());
       }

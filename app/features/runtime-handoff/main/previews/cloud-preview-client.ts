@@ -201,7 +201,7 @@ class ConversationPreview {
     const currentGrant = this.grant;
     if (currentGrant) {
       const previewUrl = applicationUrl(currentGrant.previewUrl, snapshot);
-      // An address that was granted before the user signed in again isn't used any more.
+      // Doesn't use an address any more if it was granted before the user signed in again.
       const status = currentGrant.accessToken === accessToken ? await publicStatus(previewUrl) : 0;
       const isLasting = Date.parse(currentGrant.expiresAt) - Date.now() > LEAST_LIFE_MS;
       if (isReachable(status) && isLasting) {

@@ -95,7 +95,7 @@ export async function discoverProjectPreview(
     const manifest = await readPackageManifest(getProjectFiles(folder));
     if (!manifest) continue;
     const specifiedManager = await packageManager(getProjectFiles(folder), manifest);
-    // The result is null if it is unclear which package manager the folder uses. The folder is skipped then.
+    // Skips the folder if the result is null, because it is then unclear which package manager the folder uses.
     const manager = specifiedManager === undefined ? defaultManager : specifiedManager;
     const config = manager && createPreviewConfig(relative(root, folder) || '.', manifest, manager);
     if (config && folder === root) return config;

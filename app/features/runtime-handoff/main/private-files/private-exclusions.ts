@@ -36,7 +36,7 @@ export async function findFirstUnignoredPath(
   paths: readonly string[],
 ): Promise<string | undefined> {
   const input = paths.map((path) => `${path}\0`).join('');
-  // `git check-ignore` also fails if none of the paths is ignored. This counts as an empty result.
+  // Ignores an error, because `git check-ignore` also fails if none of the paths is ignored.
   const answer = await git(['check-ignore', '--no-index', '-z', '--stdin'], { input }).catch(
     () => '',
   );

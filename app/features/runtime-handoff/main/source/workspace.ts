@@ -49,7 +49,7 @@ export function createEnvironmentWithoutGitVariables(): NodeJS.ProcessEnv {
 }
 
 /**
- * Returns settings that make git ignore those settings of the user that could start programs, ask questions or follow
+ * Returns settings that override the user's own git settings if those could start programs, ask questions or follow
  * redirects.
  */
 function settingsFor({ url, token, tokenVariable, settings }: SourceHost): GitSetting[] {

@@ -65,7 +65,8 @@ it('assertIgnoredAndUntracked checks the innermost git repository that contains 
   writeFileSync(join(root, '.gitignore'), 'web\n.env\n');
   expect(await codeOf(assertIgnoredAndUntracked(env))).toBe('fine');
 
-  // The outer repository ignores this whole folder, but the inner one tracks the file.
+  // Creates a repository inside the project. The project's repository ignores this folder, but the inner one tracks the
+  // file.
   await runGit(['init', '-q'], join(root, 'web'));
   writeFileSync(env, 'A=1');
   await runGit(['add', '.env'], join(root, 'web'));

@@ -178,8 +178,8 @@ export async function writeEnvFileSecure(
     new EnvFileError('env_file_changed', `Env target ${how} before replacement.`);
   await removeLeftoverTemporaryFiles(target);
   const folder = dirname(target);
-  // The values are first written to a temporary file, which stays behind if this process is killed. Git must ignore
-  // that file too.
+  // Makes git also ignore the temporary file to which the values are first written, because that file stays behind if
+  // this process is killed.
   if (hasGitEntry(getCheckoutRoot(folder)))
     await addLocalIgnoreRules(folder, [TEMPORARY_FILE_PATTERN]);
   const mayReplace = async () => {

@@ -44,7 +44,8 @@ interface EnvVarRequestStoreOptions {
    */
   onValuesSubmitted(path: string, secrets: string[]): void;
   /**
-   * Called before values are written to the folder. From then on, it contains values that collaborators must not see.
+   * Called before values are written to the folder. From then on, the folder contains values that collaborators must
+   * not see.
    */
   onBeforeWrite(path: string): Promise<void>;
 }
@@ -169,7 +170,7 @@ export class EnvVarRequestStore {
     const request = this.requests.get(conversationId);
     if (!request) return null;
     const known = await this.readKnown(request).catch(() => new Map<string, string>());
-    // Another request may have replaced this one in the meantime.
+    // If a newer request has replaced this one in the meantime, returns the newer one.
     if (this.requests.get(conversationId) !== request) return this.get(conversationId);
     const vars = request.vars.map((spec) => ({ ...spec, isKnown: known.has(spec.name) }));
     const root = this.options.workspaceOf(conversationId)?.projectRoot;
@@ -274,7 +275,7 @@ export class EnvVarRequestStore {
   ): EnvRequestAnswer {
     const { conversationId, requestId } = request;
     const current = this.requests.get(conversationId);
-    // The chat may have been deleted in the meantime.
+    // Keeps the answer for the agent, unless the chat was deleted in the meantime.
     if (current) {
       const answer = { version: 1, conversationId, requestId, written, skipped };
       this.resumptions.set(requestId, answer);

@@ -174,8 +174,8 @@ export class EnvironmentValues {
   private saveAnswer = (): Promise<void> => this.state.flushPersist().catch(() => {});
 
   /**
-   * Returns the entered values that a server in `cwd` gets as environment variables. If the server read them from an
-   * environment file, it would replace any "$" in them.
+   * Returns the entered values that a server in `cwd` gets as environment variables. If the server read these values
+   * from an environment file, it would replace any "$" in them.
    */
   loadLiteralValues = ({ canonicalProjectPath }: BrowserWorkspaceRecord, cwd: string) =>
     canonicalProjectPath ? this.sources.loadLiteralValues(canonicalProjectPath, cwd) : {};

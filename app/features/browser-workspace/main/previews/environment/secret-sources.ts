@@ -26,7 +26,7 @@ export interface PreviewSecretSource {
 /** The environment files that development servers read. Later files override earlier ones. */
 const SERVER_ENV_FILES = ['.env', '.env.local', '.env.development', '.env.development.local'];
 
-/** The reason why a workspace's server can't be started: its output could show a secret. */
+/** The error for a workspace whose server can't be started, because its output could show a secret. */
 export class SecretRestorationError extends Error {
   override name = 'SecretRestorationError';
 
@@ -126,10 +126,10 @@ export class SecretSources {
   }
 
   /**
-   * Returns the entered values that contain "$", so that a server in `cwd` can get them as environment variables. If
-   * they were in an environment file, programs would replace "$" and the name after it. If an environment file in `cwd`
-   * contains `NODE_OPTIONS`, the result has an empty string for it. This variable must then not be set, because the
-   * server would ignore the file's value.
+   * Returns the entered values that contain "$", so that a server in `cwd` can get them as environment variables. In an
+   * environment file, "$" and the name after it would be replaced. If an environment file in `cwd` contains
+   * `NODE_OPTIONS`, the result contains this name with an empty string. The variable must then not be set, because the
+   * server would ignore the value in the file.
    */
   async loadLiteralValues(projectRoot: string, cwd: string): Promise<Record<string, string>> {
     const folders = this.listInFolder(projectRoot)

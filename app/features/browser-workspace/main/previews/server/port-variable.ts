@@ -20,7 +20,7 @@ export async function addPortVariableIfUsed(config: PreviewConfig): Promise<Prev
   return { ...config, env: { PORT: String(getPort(new URL(expectedUrl))), ...env } };
 }
 
-/** Replaces "$PORT" in the arguments, because the command runs without a shell, which would do this. */
+/** Replaces "$PORT" in the arguments, as a shell would do. The command runs without a shell. */
 export const insertPortIntoArguments = (
   args: readonly string[],
   port: string | undefined,

@@ -9,8 +9,8 @@ import { insertPortIntoArguments } from './port-variable';
 import { LogStream } from './preview-logs';
 
 /**
- * The time after a server's exit in which its output is still read. The output may never end if the server has left
- * another process running.
+ * How long to read the remaining output after a server's exit. The output may never end if the server has left another
+ * process running.
  */
 const SILENCE_AFTER_EXIT_MS = 250;
 
@@ -62,9 +62,9 @@ function spawnPreviewProcess(
 
 /** The way in which a server ended. */
 export interface PreviewExit {
-  /** Null if the server was killed or couldn't be started. */
+  /** The exit code. Null if the server was killed or couldn't be started. */
   code: number | null;
-  /** Set if the server couldn't be started. */
+  /** The error if the server couldn't be started. */
   startError?: Error;
 }
 

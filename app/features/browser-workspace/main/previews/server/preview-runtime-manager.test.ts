@@ -20,7 +20,7 @@ import type { PreviewConfig, PreviewRuntimeRecord } from '../../../contract/prev
 import { PreviewProcess } from './preview-process';
 import { PreviewRuntimeManager } from './preview-runtime-manager';
 
-/** A server that responds with its process ID. Its arguments make it behave in special ways. */
+/** The code of a server that responds with its process ID. Its arguments select special behavior for some tests. */
 const SERVER = `
 import { createServer } from 'node:http';
 import { spawn } from 'node:child_process';
@@ -137,7 +137,7 @@ it('a server gets another port if another program uses the configured one', asyn
   const stranger = await startOtherServer();
   const state = await manager.run('w', createConfig(stranger.port));
   expect(state.phase).toBe('running');
-  // The data that the page has stored belongs to its address, so the address must stay the same.
+  // The restarted server must have the same address, because the data that the page has stored belongs to this address.
   const again = await manager.restart('w', createConfig(stranger.port));
   expect(again.expectedUrl).toBe(state.expectedUrl);
   expect(await pageOf(again)).toBe(getStartedPids()[1]);
@@ -281,7 +281,7 @@ it('a new server is started if the running one ends while its readiness is check
   await eventually(() => expect(existsSync(join(folder, 'asked'))).toBe(true));
   process.kill(Number(getStartedPids()[0]), 'SIGKILL');
   expect(await pageOf(await again)).toBe(getStartedPids()[1]);
-  // Waits until all earlier operations have finished.
+  // This call returns only after all earlier operations have finished.
   await manager.run('w', wanted);
   expect(getStartedPids()).toHaveLength(2);
 });
@@ -322,7 +322,7 @@ it('a matching server that was started outside Vostrel is used and left running'
   expect((await manager.status('w', createConfig(port))).phase).toBe('running');
   expect(getStartedPids()).toEqual([own.pid]);
 
-  // A server with other arguments in the same folder must not be used.
+  // A running server with other arguments must not be used, even if it is in the same folder.
   expect((await manager.run('x', createConfig(port, '--more'))).logsTail[0]).toContain('occupied');
   await manager.dispose();
   expect(isAlive(own.pid ?? 0)).toBe(true);

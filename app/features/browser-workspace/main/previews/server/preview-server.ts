@@ -74,7 +74,10 @@ export class PreviewServer {
    */
   private lastUrl: string | null = null;
   private controller = new AbortController();
-  /** Increases with each request to stop the server. This cancels all starts that were requested before. */
+  /**
+   * A counter that increases with each request to stop the server. Such a request cancels all starts that were
+   * requested before.
+   */
   private generation = 0;
   private readonly turns = new KeyedQueue();
 
@@ -481,7 +484,7 @@ export class PreviewServer {
 
   private log(allLines: string[]): void {
     const isStarting = this.record.phase === 'starting' && this.process !== null;
-    // Only the latest lines of a running server are needed, and some servers print a lot.
+    // After the start, keeps only the latest lines, because some servers print a lot.
     const texts = isStarting
       ? allLines
       : allLines.filter((line) => line !== '').slice(-LOG_TAIL_LIMIT);

@@ -85,8 +85,8 @@ export class CommandCredentials {
     if (!saved.accountKey()) return null;
     const account = saved.begin();
     const status = await app.read();
-    // Reading the status may have updated the saved connection, for example after a change on another computer. Only
-    // later changes cancel this operation.
+    // Only cancels this operation if the connection changes from now on. Reading the status may have updated it
+    // already.
     const isUnchanged = createFence(saved.generation);
     const check = () => {
       account.check();
@@ -110,8 +110,8 @@ export class CommandCredentials {
     const status = usesGitHubApp(record) ? await app.read({ forCommand: true }) : null;
     account.check();
     if (status) {
-      // Reading the status may have updated the saved connection, for example after a change on another computer. Only
-      // later changes cancel this operation. If the App was disconnected, the record is outdated, so it is read again.
+      // Only cancels this operation if the connection changes from now on. Reading the status may have updated it
+      // already. If the App was disconnected, the record is outdated, so it is read again.
       isUnchanged = createFence(saved.generation);
       if (status.state === 'disconnected') record = await saved.read(account);
     }

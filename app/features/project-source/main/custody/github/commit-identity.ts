@@ -31,7 +31,7 @@ async function readProfile(
   env: NodeJS.ProcessEnv,
   signal: AbortSignal,
 ): Promise<unknown> {
-  // A session for a repository on Vostrel Git has no GitHub profile.
+  // The profile is null if the repository is on Vostrel Git.
   const sessionProfile = await withAbortSignal(() => readSessionProfile(folder), signal).catch(
     () => null,
   );

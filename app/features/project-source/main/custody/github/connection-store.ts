@@ -158,7 +158,7 @@ export class GitHubConnectionStore {
     const legacyText = await readFileIfPresent(this.legacyFilename(account));
     if (legacyText === null) return { selected: 'cli' };
     const record = parseRecord(legacyText);
-    // If the record can't be written, the earlier version's file is read again next time.
+    // Ignores a failure, because the earlier version's file is then read again next time.
     await this.write(account, record).catch(() => {});
     return record;
   }

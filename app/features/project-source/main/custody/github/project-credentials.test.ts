@@ -73,7 +73,7 @@ it('a credential is requested for the project’s repository, even from a worktr
   await expect(ask({ repository: 'eve/shop' })).rejects.toThrow('differs from this project’s');
   expect(bodies).toEqual([]);
 
-  // The repository was renamed on GitHub.
+  // Simulates a repository that was renamed on GitHub.
   projects = [{ ...project, repository_full_name: 'ada/store' }];
   answer.repository_full_name = 'ada/store';
   await ask({ repository: 'ada/store' });

@@ -29,8 +29,8 @@ import {
 } from './github-pull-request';
 
 /**
- * Returns false if editing a pull request's text was denied, as it is for collaborators. This is no failure, because
- * the pull request contains the new commits anyway. Throws any other error.
+ * Returns false if the user isn't allowed to edit the pull request's text, as is the case for collaborators. This isn't
+ * a failure, because the pull request contains the new commits anyway. Throws any other error.
  */
 function returnFalseIfDenied(error: unknown): false {
   if (error instanceof RepositoryFailure && error.code === 'ACCESS_DENIED') return false;
@@ -92,7 +92,7 @@ export async function createGitHubPr(
     readRemoteHeads(git, 'origin', [branch, base]),
     listing,
   ]).catch(async (error) => {
-    // If the pull requests couldn't be listed either, throws the error of the listing, which is clearer.
+    // If the pull requests can't be listed either, this throws the listing's error, which is clearer.
     await listing;
     throw toReadableGitHubError(error);
   });
@@ -172,7 +172,7 @@ export async function createGitHubPr(
   const findCreated = async (error: unknown): Promise<GitHubPullRequest> => {
     const createdPr = findOpen(await host.list(branch).catch(() => []));
     if (createdPr) return assertReusable(createdPr);
-    // If the remote can't be read either, the original error is thrown, because it is clearer.
+    // If the remote can't be read either, throws the original error, because it is clearer.
     const isBaseMissing = await readRemoteHead(git, 'origin', base).then(
       (commit) => !commit,
       () => false,

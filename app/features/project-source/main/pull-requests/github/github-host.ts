@@ -182,8 +182,8 @@ export class GitHubHost {
 
   readSummary = async (number: number) => ({
     ...(await this.read(number, SUMMARY_FIELDS)),
-    // The address with the repository name that this checkout uses. If the repository was renamed on GitHub, chats may
-    // still have stored this address.
+    // Also returns the address with the repository name that this checkout uses. Chats may still have stored this
+    // address if the repository was renamed on GitHub.
     url_aliases: [getPullRequestAddress(this.repository, number)],
   });
   readDetails = (number: number) => this.read(number, DETAIL_FIELDS);

@@ -194,7 +194,7 @@ it('merging a pull request explains why GitHub refuses it', async () => {
     });
   }
   Object.assign(github.policy, usual);
-  // The pull request was closed on GitHub, and its branch deleted.
+  // Simulates a pull request that was closed on GitHub, and whose branch was deleted.
   const pr = github.pullRequests.find((one) => one.number === number);
   Object.assign(pr ?? {}, { state: 'closed', lastHead: await git('rev-parse', 'HEAD') });
   await github.read('ada/shop', 'branch', '-D', branch);

@@ -38,7 +38,7 @@ async function describeEarlierCommits(
   roots: readonly AllowedRoot[],
 ): Promise<string> {
   const log = ['log', '--no-merges', '--format=- %s', `--max-count=${EARLIER_COMMITS}`];
-  // The repository may have no commits yet.
+  // Ignores an error, because the repository may have no commits yet.
   const subjects = await runGitForAllowedProject(log, checkout, roots).catch(() => '');
   if (!subjects) return '';
   const examples = subjects.trim().slice(0, MAX_SUBJECTS_LENGTH);

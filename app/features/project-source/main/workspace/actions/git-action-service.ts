@@ -131,7 +131,7 @@ export class GitActionService {
       },
       this.options,
     );
-    // The action hasn't started: the user first has to answer a question.
+    // The action hasn't started yet, because the user first has to answer a question.
     if (!result.success && QUESTION_CODES.includes(result.code ?? '')) return result;
     return this.finishRun(request, result, projectPath, conversation);
   }
@@ -144,7 +144,7 @@ export class GitActionService {
     previousConversation: ConversationRecord | null,
   ): Promise<GitActionAnswer> {
     const pr = result.success ? result.pr : undefined;
-    // A failure is ignored, because the action itself is over.
+    // Ignores a failure to read the new state, because the action itself is over.
     const updated = await this.buildView(request, {
       persist: request.operation !== 'merge-pr',
       forceRefresh: result.success,

@@ -38,7 +38,7 @@ export async function readAndStoreGitActionView(
   });
   const view = read.snapshot;
   if (!mayStore()) return { view, conversation };
-  // If the metadata can't be stored, the view is still shown.
+  // Ignores a failure to store the metadata, because the view can still be shown.
   const latest = await persistBuiltGitActionMetadata(
     conversation,
     read,

@@ -53,7 +53,7 @@ interface ViewFacts {
 /** Returns why there is nothing to push, or undefined if there is something. */
 function findPushBlock({ hasChanges, hasHead, ahead }: GitPublishState): string | undefined {
   if (!hasHead) return NEEDS_COMMIT;
-  // Uncommitted changes are enough to push, because the “Push” action commits them first.
+  // Uncommitted changes also count as something to push, because the “Push” action commits them first.
   const hasSomethingToPush = hasChanges || ahead > 0;
   return hasSomethingToPush ? undefined : 'No changes to push.';
 }

@@ -9,7 +9,7 @@ import type { AlreadyMergedWork } from '../../publishing/publication-drafts';
 import { wasEverMergedIntoBase } from '../merge-checks';
 import { readChatStartCommit } from '../own-work/chat-records';
 
-/** Finds the commits with which a chat began, if the base branch now contains their changes in other commits. */
+/** Finds the commits with which a chat began and whose changes the base branch now contains in other commits. */
 export async function findAlreadyMergedWork(
   checkout: string,
   base: string,

@@ -206,7 +206,7 @@ class GitActionRun {
       if (note !== null) this.leftOut = { note };
       return null;
     }
-    // Users needn't be asked in the project folder, where they push their own branch.
+    // Asks only about pushes of a chat's branch. In the project folder, users push their own branch.
     const pushesChatBranch = !operation.startsWith('commit') && isChatWorktree(this.checkout);
     if (pushesChatBranch) {
       const isPush = operation === 'push';
@@ -378,7 +378,8 @@ class GitActionRun {
     assertBranchStillMatches({ branch }, state);
     if (!state.hasHead)
       return createIpcFailure('Create an initial commit before using this action.');
-    // If the user's own files were the only changes, and were left out, a pull request would be empty.
+    // If the user's own files were the only changes, and were left out, the pull request would be empty, so none is
+    // created.
     if (
       this.leftOut &&
       !state.hasChanges &&

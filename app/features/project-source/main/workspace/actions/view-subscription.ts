@@ -12,7 +12,7 @@ const MAX_DELAY_MS = 2000;
 
 export interface BuildOptions {
   forceRefresh?: boolean;
-  /** Whether only files have changed since the last view. */
+  /** Whether only files have changed since the last view, and not the branch or its commits. */
   filesOnly?: boolean;
   onProgress?: (built: BuiltView) => void;
 }
@@ -30,7 +30,7 @@ export class ViewSubscription {
   private isClosed = false;
   private isBuilding = false;
   private timer: NodeJS.Timeout | undefined;
-  /** The changes since the last read started, or null if there are none. */
+  /** The changes that the next read has to cover, or null if there are none. */
   private due: { filesOnly: boolean; since: number } | null = null;
   private lastSentKey = '';
 

@@ -25,7 +25,7 @@ const CHAT_REF_PREFIX = 'refs/vostrel/chats/';
 export const getChatCheckpointRef = (conversationId: string): string =>
   CHAT_REF_PREFIX + conversationId;
 
-/** Whether damage by a power cut can be detected later. This isn't possible on Windows. */
+/** Whether damage by a power cut can be detected later, which isn't possible on Windows. */
 export const canDetectDamagedCheckpoints = process.platform !== 'win32';
 
 const checkedRepositories = new Set<string>();
@@ -70,7 +70,7 @@ export async function ensureCheckpointRepository(
     await flushFolder(parent);
   } catch (error) {
     await rm(temporaryPath, { recursive: true, force: true });
-    // Another process may have created the repository in the meantime.
+    // Ignores the error if another process has created the repository in the meantime.
     if (!(await isCreated())) throw error;
   }
 }

@@ -120,7 +120,7 @@ async function stageFromLast(
 ) {
   const hasPreviousIndex = await succeeds(rename(previousIndex, index));
   if (hasPreviousIndex) {
-    // The previous index may be damaged. If staging with this index fails, a new one is created.
+    // If the previous index is damaged, staging with it fails, and a new one is created.
     const staged = await stageProjectFiles(staging, tip).catch(() => null);
     if (staged) return staged;
     await rm(index, { force: true });
@@ -214,7 +214,7 @@ export function createCheckpoint(
       });
       return { ...checkpoint, pruneError: mustPrune ? await prune() : null };
     } catch (error) {
-      // The failed checkpoint may already have stored files that must not be saved.
+      // Deletes files that must not be saved, because the failed checkpoint may already have stored some.
       const pruneError = hasStartedStaging ? await prune() : null;
       throw pruneError ? Object.assign(error as Error, { pruneError }) : error;
     } finally {

@@ -53,7 +53,7 @@ function parseNameStatus(entries: readonly string[]): GitDiffFileEntry[] {
     } else {
       files.push({ path, status: statusFromCode(code[0]) });
     }
-    // A renamed file has two paths.
+    // The entry of a renamed file has three fields instead of two, because it contains both paths.
     index += isRenamed ? 3 : 2;
   }
   return files;

@@ -75,7 +75,8 @@ export async function resolveCommittedGitRange(git: GitReader): Promise<Committe
     const line = lines.find((candidate) => candidate.startsWith(`${ref} `));
     if (!line) continue;
     const [, base = '', target] = line.split(' ');
-    // There is no merge base if a chat started before the repository's own first commit.
+    // Uses the base itself if there is no merge base, which happens if a chat started before the repository's own first
+    // commit.
     const mergeBase =
       base === head ? base : (await readOrNothing('merge-base', base, head)) || base;
     return { head, mergeBase, baseRef: target || ref };

@@ -134,7 +134,7 @@ export async function readGitDiffFile(
     const emptyDiff = { diff: '', untracked: false };
     const hasHiddenFile = async (...compared: string[]): Promise<boolean> => {
       if (!isHidden) return false;
-      // A path may be a folder. All changed files in it are checked then.
+      // If the path is a folder, checks all changed files in it.
       const files = await changedFiles(project.git, compared, paths);
       return files.some((file) => isHidden(file));
     };

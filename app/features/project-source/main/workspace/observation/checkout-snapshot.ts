@@ -78,7 +78,7 @@ export interface SnapshotRequest {
   onProgress: (snapshot: GitContextProgressSnapshot) => void;
 }
 
-/** Returns the result of `ask`, or a failure if it throws. If it takes too long, returns `late`. */
+/** Calls `ask`, and returns its result, or a failure if it throws. If it takes too long, returns `late`. */
 function withTimeLimit<Answer, Late>(ask: () => Promise<Answer>, late: Late) {
   const read = () => ask().catch((error: unknown) => createIpcFailure(getErrorMessage(error)));
   return withDeadline(read, PULL_REQUEST_TIMEOUT_MS, '').catch(() => late);
@@ -144,7 +144,7 @@ export async function readCheckoutSnapshot(
   const repairNote = describeCheckoutRepairToUser(projectPath);
   if (repairNote) tellUser?.(repairNote);
   await restageFilesAfterKilledProcess(projectPath);
-  // Only the files have changed since the previous snapshot, unless another branch is checked out now.
+  // With a previous snapshot, only the files have to be read again, unless another branch is checked out now.
   if (previousSnapshot) {
     onProgress({ key, projectPath, git: previousSnapshot.git });
     const state = await readGitPublishState(projectPath);

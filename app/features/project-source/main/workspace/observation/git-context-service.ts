@@ -91,7 +91,7 @@ export class GitContextService {
     if (this.isDisposed) return DISPOSED;
     const { forceRefresh, allowCachedFallback, onProgress, timeoutMs } = options;
     const entry = this.entries.get(this.cacheKey(projectPath, options.git));
-    // A cached snapshot is useless if the checkout was deleted.
+    // Ignores a cached snapshot if the checkout was deleted.
     const cached = findCheckoutProblem(projectPath) ? null : entry?.snapshot;
     if (cached && !forceRefresh) {
       if (!entry?.flight && this.observer.now() < Date.parse(cached.staleAfter)) {

@@ -15,7 +15,7 @@ async function compareBase(checkout: string, base: string): Promise<UnpushedBase
   const trackingRef = `refs/remotes/origin/${base}`;
   const refList = await git(['for-each-ref', '--format=%(refname)', localRef, trackingRef]);
   const existingRefs = refList.split('\n');
-  // Without a local base branch, the user can't have made commits on it.
+  // If there is no local base branch, the user can't have made commits on it.
   if (!existingRefs.includes(localRef)) return null;
 
   const countUnpushed = async (...pushed: string[]): Promise<number> => {
@@ -27,8 +27,8 @@ async function compareBase(checkout: string, base: string): Promise<UnpushedBase
     return commitCount > 0 ? { branch: base, commitCount } : null;
   }
 
-  // A clone of a single branch has no remote-tracking branch for the base. The git host is asked for its commit
-  // instead.
+  // Asks the git host for the base branch's commit, because a clone of a single branch has no remote-tracking branch
+  // for it.
   const remoteCommit = await readRemoteHead(git, 'origin', base);
   // Ignores the branches of chats on the remote, because commits that only they contain don't count as pushed.
   const otherBranches = [`--exclude=origin/${WORKTREE_BRANCH_PREFIX}*`, '--remotes=origin'];

@@ -43,7 +43,7 @@ const find = async () => {
   return commits.map(({ subject, isRemoved }) => `${subject}${isRemoved ? ' x' : ''}`);
 };
 
-/** Returns the names of the user's own files in the chat's commits that the user has to be asked about. */
+/** Returns which of the user's own files in the chat's commits the user has to be asked about. */
 async function filesOf(): Promise<string[]> {
   const { commits } = await findUserCommitsNeedingConsent(chat, async () => true);
   return commits.flatMap(({ files = [] }) => files.map(({ name }) => name)).sort();

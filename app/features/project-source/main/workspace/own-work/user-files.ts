@@ -155,9 +155,9 @@ async function listUndoneChanges(worktree: string): Promise<ChatFile[]> {
 }
 
 /**
- * Returns those of the chat's changed files that contain the user's own changes: they were uncommitted when the chat
- * began, or the chat has undone the commit that contained them. A file that the user had never committed still counts
- * after the chat has moved or changed it. A committed file counts only as long as all its changes are the user's.
+ * Selects the chat's files that contain the user's own changes, which were uncommitted when the chat began, or whose
+ * commit the chat has undone. A file that the user had never committed still counts after the chat has moved or changed
+ * it. A committed file counts only as long as all its changes are the user's.
  */
 async function findOwn(
   worktree: string,

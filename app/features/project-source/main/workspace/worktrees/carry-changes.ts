@@ -58,7 +58,7 @@ async function removeEntry(path: Buffer): Promise<boolean> {
 /** Copies a file or symbolic link, and replaces what is in its place. */
 async function copyEntry(source: Buffer, target: Buffer): Promise<void> {
   const wasFile = await removeEntry(target);
-  // The source is missing if it was deleted or if its folder has become a file.
+  // The source file is missing if it was deleted, or if its folder was replaced with a file.
   const status = readFileStatusSync(source);
   if (!status) return;
   if (!wasFile) await mkdir(folderOf(target), { recursive: true });

@@ -42,7 +42,7 @@ export function rememberLeftCheckout({
     return { selected_id: null, items: [...items, newItem] };
   }
 
-  // An item without a pull request may describe another checkout of the same branch, unless its path is the same.
+  // An item without a pull request may describe another checkout of the same branch, unless it has the same path.
   const isAmbiguous = existingItems.some((item) => !item.pull_request && item.path !== path);
   if (isAmbiguous) throw new Error('The current checkout has ambiguous worktree history.');
   const hasOtherPullRequest = existingItems.some(

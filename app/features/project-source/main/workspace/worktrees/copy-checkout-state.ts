@@ -45,7 +45,7 @@ export async function readHead(folder: string): Promise<CheckoutHead> {
   const output = await run('git', command, folder).catch(returnOnGitError(''));
   const [commit, ref] = output.split('\n');
   if (commit && ref) return { commit, branch: ref === 'HEAD' ? null : getBranchName(ref) };
-  // Git prints no commit before the first one, and no branch if another ref is also called HEAD.
+  // Git prints no commit if there is none yet, and no branch if another ref is also called HEAD.
   return { commit: commit || null, branch: await readCheckedOutBranch(folder) };
 }
 
@@ -87,7 +87,7 @@ async function clear(worktree: string): Promise<void> {
   await run('git', ['read-tree', '--empty'], worktree);
 }
 
-/** The state of a checkout when copying it to a new worktree starts. */
+/** The state that a checkout has before it is copied to a new worktree. */
 export interface CheckoutState {
   /** A string that changes whenever git writes the index file. */
   version: string;

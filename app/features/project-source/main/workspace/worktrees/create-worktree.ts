@@ -152,7 +152,7 @@ async function undo(
   const isGone =
     !hasCreatedWorktree ||
     (await runStep('worktree', () => git('worktree', 'remove', '--force', path)));
-  // Git can't delete a branch as long as a worktree has it checked out.
+  // Deletes the branch only after its worktree, because git can't delete a branch that is checked out.
   if (hasCreatedBranch && isGone) {
     await runStep('notes', () => deleteChatRecords(path));
     await runStep('branch', () => deleteBranchIfPresent(git, branch));
@@ -206,7 +206,7 @@ async function addWithNewBranch(
           `Your branch ${blockingBranch} prevents Vostrel from creating the chat’s branch ${branch}. Rename your branch with git branch -m ${blockingBranch} NEW-NAME, then try again.`,
         );
       }
-      // Git may have created the branch or the folder before it failed.
+      // Checks what exists now, because git may have created the branch or the folder before it failed.
       made.hasCreatedBranch = await isEmptyBranch(git, branch, startPoint);
       made.hasCreatedWorktree = existsSync(path);
       throw error;
@@ -315,7 +315,8 @@ async function findNewStart(folder: string, baseBranch: string | null | undefine
  */
 async function createWorktreesFolder(folder: string): Promise<void> {
   const container = getWorktreesFolder(folder);
-  // Users who can't read the project must not be able to read its worktrees either.
+  // Copies the permissions of the project folder, so that users who can't read the project can't read its worktrees
+  // either.
   const { mode } = await stat(folder);
   await makeFolder(container, mode & 0o777).catch((error) => {
     if (reportsFullLocalDisk(getErrorMessage(error))) throw error;
@@ -333,8 +334,8 @@ async function createWorktreesFolder(folder: string): Promise<void> {
 }
 
 async function ensureFirstCommit(folder: string): Promise<void> {
-  // The project's first backup may be about to create the main branch with a commit. Waits only for this, and not until
-  // the backup releases the lock.
+  // If the project's first backup is about to create the main branch, waits for that, but not until the backup releases
+  // the lock.
   await waitForMainBranchSetup(folder);
   const { commit } = await readHead(folder);
   if (!commit) await withProjectGitLock(folder, () => makeFirstCommit(folder));
@@ -468,7 +469,8 @@ async function rollBackAndThrow(error: unknown, rollback: () => Promise<void>): 
     if (!isDiskFull) {
       throw new Error(`${getErrorMessage(error)}; ${getErrorMessage(failure)}`, { cause: error });
     }
-    // On a full disk, git can't delete the branch, so it is kept. The user is only told about the full disk.
+    // A full disk also keeps git from deleting the branch. This second error is only logged, because the user just has
+    // to know about the full disk.
     console.warn('[worktrees]', getErrorMessage(failure));
   }
   throw isDiskFull ? new Error(DISK_FULL, { cause: error }) : error;

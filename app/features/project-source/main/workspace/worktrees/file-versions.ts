@@ -113,7 +113,7 @@ const SEPARATOR = Buffer.from(sep);
  * because git treats these as a single entry.
  */
 function isFolderOfFiles(path: Buffer): boolean {
-  // This quick check is enough for nearly all paths, because they are files.
+  // Checks quickly whether the path is a folder, because nearly all paths are files.
   if (!existsSync(Buffer.concat([path, SEPARATOR])) || !readFileStatusSync(path)?.isDirectory()) {
     return false;
   }
@@ -127,8 +127,8 @@ function isFolderOfFiles(path: Buffer): boolean {
  */
 function* findGone(folder: string, names: readonly string[]): PausableWork<ReadonlySet<string>> {
   /**
-   * The parent folders that were already checked. The value is true if the folder, or one above it, is now a file or
-   * link.
+   * The parent folders that were already checked. The value is true if the folder, or one above it, was replaced with a
+   * file or link.
    */
   const results = new Map<string, boolean>();
   const isParentReplaced = (name: string): boolean => {

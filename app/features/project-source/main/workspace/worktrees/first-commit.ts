@@ -26,7 +26,8 @@ export async function makeFirstCommit(project: string): Promise<void> {
     rm(workFolder, { recursive: true, force: true }),
   );
   const tree = await read('write-tree');
-  // The user's staged files may include some that the commit leaves out, such as a file with secrets.
+  // Restores the user's staged files, because they may include some that the commit leaves out, such as a file with
+  // secrets.
   await restoreStagedFiles();
 
   const identityOptions = await getMissingAuthorOptions(project, {

@@ -39,7 +39,7 @@ export async function saveStashCommit(
   const lines = (await git(list)).split('\n');
   const existingLine = lines.find((line) => line.startsWith(`${state.files} ${state.head} `));
   if (existingLine) {
-    // An earlier attempt was interrupted after it had created this commit.
+    // Uses the commit that an earlier attempt has created before it was interrupted.
     const commit = existingLine.split(' ').at(-1) ?? '';
     return { commit, discard: async () => {} };
   }
