@@ -88,8 +88,8 @@ const zodInEnglish = {
 const MINIFY_OPTIONS = { minifyWhitespace: true, minifySyntax: true };
 
 /**
- * Bundles scripts for Node.js. Packages aren't included, except those in `bundled`. If `partsFolder` is given,
- * modules that are imported dynamically become separate files there, which are loaded only when needed.
+ * Bundles scripts for Node.js. Packages aren't included, except those in `bundled`. With `partsFolder`, modules that
+ * are imported dynamically become separate files in that folder, which are loaded only when needed.
  */
 async function bundleNode(entries, { head = '', bundled = [], partsFolder, constants } = {}) {
   const esbuild = await import('esbuild');
@@ -158,8 +158,8 @@ async function asCommonJs({ path, text }) {
 const OLD_PARTS_KEPT = 60;
 
 /**
- * Returns the files that only earlier builds contain, starting with the newest. A running application may still load
- * them.
+ * Returns the files that earlier builds have left in the folder, starting with the newest. A running application may
+ * still load them.
  */
 async function olderParts(folder, currentPaths) {
   const names = await readdir(folder).catch(() => []);
@@ -178,7 +178,8 @@ async function removeOldParts(folder, { outputFiles }) {
 }
 
 /**
- * Moves the newest files from earlier builds of the window's page to the folder that will replace the current one.
+ * Moves the newest files of earlier builds from the current folder of the window's page to the folder that will replace
+ * it.
  */
 async function keepOldAssets(from, to) {
   const newNames = await readdir(to);
@@ -337,7 +338,8 @@ const targets = {
       // rest of the start.
       bundled: ['zod', 'ws'],
       partsFolder: 'main/parts',
-      // Inserts the data as a string, which is parsed only when it is needed. An object would be created at each start.
+      // Inserts the data as a string, which is parsed only when it is needed. If the data were an object, each start
+      // would have to create it.
       constants: {
         __VOSTREL_SHADCN_FOUNDATION__: JSON.stringify(JSON.stringify(foundation)),
         'import.meta.dirname': '__dirname',

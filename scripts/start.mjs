@@ -29,8 +29,8 @@ import { removeNpmEnvironment } from './start/remove-npm-environment.mjs';
 const root = dirname(dirname(fileURLToPath(import.meta.url)));
 const RESTART_EXIT_CODE = 75;
 /**
- * A second signal within this time is ignored, because it is a copy of the first: the terminal sends each signal both
- * to this script and to npm, which forwards it to this script.
+ * The terminal sends each signal both to this script and to npm, which forwards it to this script. A second signal
+ * within this time is therefore ignored.
  */
 const SAME_SIGNAL_MS = 500;
 
@@ -149,7 +149,7 @@ async function start() {
   const tell = (line) => console.log(line);
   tell('Building Vostrel.');
   await build(['proto', 'local'], tell);
-  // Continues the build while the cloud service starts.
+  // Builds the rest while the cloud service starts.
   const rest = build(isDevelopment ? ['main'] : ['main', 'window'], tell);
   const connection = connectCloudService().catch(async (error) => {
     // Waits for the build to end, because its messages would otherwise hide the error.
@@ -170,7 +170,7 @@ async function start() {
   }
   let code = await run();
   while (code === RESTART_EXIT_CODE && quitRequestedAt === 0) {
-    // Removes links from the command line, because the application has already opened them.
+    // Removes links from the command line, because the application has already opened them before the restart.
     applicationParameters = applicationParameters.filter((parameter) => !parameter.includes('://'));
     if (isDevelopment) await build(['main', 'local']).finally(stopBundler);
     code = await run();

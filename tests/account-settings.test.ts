@@ -128,7 +128,8 @@ it('the billing settings show the included usage, and offer credits and plans on
     status: 'applied',
     benefit: { type: 'wallet_credit', amount_usd: '5' },
   });
-  // The button only appears after the page has loaded the new offer, which it does when the window gets the focus.
+  // Waits for the button, which appears after the page has loaded the new offer. The page does this when the window
+  // gets the focus.
   const refresh = page.getByRole('button', { name: 'Refresh billing' });
   await eventually(async () => {
     await page.evaluate(`dispatchEvent(new Event('focus'))`);

@@ -34,7 +34,7 @@ const programs = join('dist', 'release', 'local');
 const median = (values: number[]): number =>
   values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] ?? Number.NaN;
 
-/** Returns the next response of the model. Each measurement replaces this function. */
+/** Returns the simulated model's next response. Each measurement replaces this function. */
 let play: (body: string) => ModelStep = () => ({ text: 'Good day.' });
 const providers = new SimulatedProviders(({ body }) => play(body));
 const addresses = await providers.start();
@@ -215,7 +215,8 @@ async function bareRequest(): Promise<number> {
 }
 
 /**
- * Compares the time from sending a prompt until its answer begins with the time of a direct request to the provider.
+ * Returns the time until the agent begins to answer a prompt, as a multiple of the time that a direct request to the
+ * provider takes.
  */
 async function firstTokenRatio(): Promise<number> {
   providers.answersAfterMs = ANSWERS_AFTER_MS;
@@ -238,7 +239,7 @@ async function firstTokenRatio(): Promise<number> {
 }
 
 /**
- * Returns the time between two requests to the model if all tool calls in between wait for a background task's output.
+ * Returns the time between two requests to the model while the agent only waits for the output of a background task.
  */
 async function waitingCalls(conversationId: string, count: number): Promise<number> {
   const channel = await watch(conversationId);
@@ -262,13 +263,16 @@ async function waitingCalls(conversationId: string, count: number): Promise<numb
   return (asked[2] ?? Number.NaN) - (asked[1] ?? Number.NaN);
 }
 
-/** Returns the share of a long task's tokens that weren't read from the provider's cache. */
+/**
+ * Returns the share of a long task's tokens that the provider didn't read from its cache, so that the user has to pay
+ * for them in full.
+ */
 async function paidShare(): Promise<number> {
   const conversationId = await newConversation();
   await writeFile(join(project, 'notes.txt'), 'some words of a file\n'.repeat(130));
   const begin = providers.usage.length;
   let step = 0;
-  // Each call has different arguments, because an agent that keeps repeating the same call is stopped.
+  // Uses different arguments in each call, because an agent that keeps repeating the same call is stopped.
   const read = () => ({
     name: 'read_file',
     arguments: { file_path: 'notes.txt', limit: 200 + step },

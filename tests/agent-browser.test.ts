@@ -152,7 +152,7 @@ it('a page without live updates is reloaded after an agent has changed files, un
     page,
     [
       use('open', { url: `${url}/live` }),
-      // Although the page receives live updates, this change reloads it: the page may not be connected to its server
+      // This change reloads the page, although the page receives live updates: it may not be connected to its server
       // yet.
       'write notes.txt: new',
       look,

@@ -2,7 +2,7 @@ import { mkdir, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { makeProject } from './large-project';
 
-/** A project that the benchmark's scripted agents work on. */
+/** A project in which the benchmark's simulated agents work. */
 export interface BenchmarkProject {
   starter?: string;
   fill(folder: string): Promise<unknown>;

@@ -63,7 +63,7 @@ export function* repairTest(): ScriptedAgent {
 
 export function* renameFunction(): ScriptedAgent {
   let [found = ''] = yield use('search_code', { query: 'priceOf' });
-  // Searches again with a higher limit if the results were cut off.
+  // Searches again with a higher limit if the first search didn't return all matches.
   if (found.includes('There are more matches.]')) {
     [found = ''] = yield use('search_code', { query: 'priceOf', limit: 500 });
   }
@@ -98,7 +98,7 @@ function* repair({ path, wrong, right }: BenchmarkProject['cart']): ScriptedAgen
   return yield* publish();
 }
 
-/** Runs the build to find out why it fails, and repairs it. */
+/** Runs the build to find out why it fails, and then fixes the error. */
 export function* findAndRepair({ cart, install }: BenchmarkProject): ScriptedAgent {
   const command = [install, 'npm run build'].filter(Boolean).join(' && ');
   yield use('project_shell', { command, timeout_ms: 600_000 });

@@ -110,7 +110,7 @@ async function onVostrelGit(): Promise<void> {
   await expectNotesIn(folder);
 }
 
-/** Checks that `end` also ends a `gh` process that is still waiting for GitHub. */
+/** Calls `end` while `gh` is still waiting for GitHub, and checks that this also ends `gh`. */
 async function endWhileGhWaits(chat: string, end: () => Promise<unknown>): Promise<void> {
   const line = ['pr', 'list', '--search', randomUUID()];
   const programs = () => findProcesses(line.join('\0'));
@@ -174,7 +174,7 @@ async function onGitHub(): Promise<void> {
 
   const chat = await working.newChat('ask_first', undefined, project);
   const create = 'pr create --head notes --base main --title Notes --body Drafts'.split(' ');
-  // Remotes may also have an SSH address with capital letters.
+  // Uses an SSH address with capital letters, because remotes may also have such addresses.
   await runGit(['remote', 'set-url', 'origin', 'git@GitHub.com:ada/store'], place.projectPath);
   await proposeNotes(chat, use('github', create), 'ada, 7+ada@users.noreply.github.com');
   await eventually(() => expect(github.pullRequests).toMatchObject([{ title: 'Notes' }]));

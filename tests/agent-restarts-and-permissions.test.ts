@@ -67,11 +67,12 @@ it('a killed agent runtime restarts by itself, and a prompt that was sent meanwh
   // Waits for the response to a later call, which shows that the prompt has been sent.
   await working.call('getStatus');
   process.kill(running, 'SIGKILL');
-  // Waits for the new process. The permission requests of the killed one are gone by then.
+  // Waits until a new agent runtime has started. The permission requests of the killed one are gone by then.
   await runtimeProcess(running);
   let answer = await sent;
   await vi.waitFor(async () => {
-    // The result of the first attempt may be unknown. Repeating it with the same IDs never creates a second prompt.
+    // If the result of the first attempt is unknown, sends the prompt again. With the same IDs, this never creates a
+    // second prompt.
     if (answer.success !== true) answer = await submit(prompt);
     expect(answer).toMatchObject({ success: true });
   }, WAIT);
@@ -90,7 +91,8 @@ it('a killed agent runtime restarts by itself, and a prompt that was sent meanwh
   await submit('run echo twice >> count.txt');
   const { requestId } = await working.question();
   process.kill(await runtimeProcess(), 'SIGKILL');
-  // Waits until the old permission request is gone. The new process may ask the same question with a new ID.
+  // Waits until the permission request of the killed process is gone. The new process may ask the same question with a
+  // new ID.
   await vi.waitFor(async () => {
     const { prompts } = await working.call<{ prompts: object[] }>('getPermissionSnapshot');
     expect(prompts).not.toContainEqual(expect.objectContaining({ requestId }));

@@ -86,7 +86,7 @@ describe.each(['anthropic', 'openai', 'openrouter'])('an agent with provider %s'
       VOSTREL_PROVIDER_SILENCE_MS: '300',
     });
     expect((await agent.ask('Hello', provider)).error?.message).toContain('timed out');
-    // On a busy computer, the simulated provider may record the second request after the turn has already failed.
+    // Waits for the second request, because a busy computer may record it only after the turn has failed.
     await eventually(() => expect(agent.providers.requests).toHaveLength(2));
   });
 });
@@ -167,7 +167,8 @@ it("an agent's changes are stashed separately from the user's, and restored if t
   const lastRequest = () => agent.providers.requests.at(-1)?.body;
   expect(lastRequest()).toContain('old\\npage\\nExit code 0.');
   expect(state()).toEqual(begun);
-  // In this turn, the agent stashes its changes and doesn't restore them. The agent runtime has to do that.
+  // In this turn, the agent stashes its changes and doesn't restore them. The agent runtime must restore them at the
+  // end of the turn.
   await agent.ask('And now?');
   expect(state()).toEqual(begun);
   const byHand = (command: string) =>

@@ -26,7 +26,7 @@ const file = (filename: string, mime_type: string, content: Buffer): TestFile =>
 const drawing = Buffer.from('<svg xmlns="http://www.w3.org/2000/svg"><circle r="7"/></svg>');
 const log = Array.from({ length: 60_000 }, (_, line) => `${line + 1} ${'word '.repeat(20)}`);
 
-/** Simulates a model that reads the end of a long text before it answers. */
+/** Simulates a model that reads the end of a long attachment before it answers. */
 const reads: Script = ({ body }) => {
   const name = /with the name “([^”]+)”/.exec(body)?.[1];
   return name && !body.includes('59999 word')

@@ -241,7 +241,7 @@ it('other members of a chat never see values of secret files, however the agent 
     `node -e 'console.log(require("fs").readFileSync(".env", "utf8"))'`,
     `node --env-file=.env -p 'JSON.stringify([${all.map((name) => `process.env.${name}`)}])'`,
     `node -e 'console.log("ghp_0123456789", "http://localhost:3000")'`,
-    // Creates a new secret file, and prints it together with the others.
+    // The last command creates a new file with a secret, and prints it together with the other files.
     `node -e 'fs.writeFileSync(".env.local", "NEW=brand-new-" + "secret")'; cat .e*`,
   ];
   const id = await newConversation();
@@ -260,7 +260,7 @@ it('other members of a chat never see values of secret files, however the agent 
     expect(shown, ways[place]).toContain('http://localhost:3000');
     expect(shown, ways[place]).not.toMatch(/ghp_|line-of-key|rect-horse|brand-new-secret/);
   }
-  // Only tool calls are redacted. The agent reads the real values, and repeats one in its answer.
+  // Only the agent's tool calls are redacted, not its answer. So the answer contains a secret that the agent has read.
   expect(JSON.stringify(answer)).toContain('ghp_0123456789');
 });
 
@@ -282,7 +282,7 @@ it("a collaborator's prompts run on the host's computer, with the host's API key
   expect(await readFile(join(project, 'guest.txt'), 'utf8')).toBe('hello\n');
 
   await configure({ anthropic: 'sk-ant-key-of-the-host' });
-  // The collaborator's own window only offers this model, but the host's model has to answer.
+  // The collaborator selects the only model that their own window offers, but the host's model has to answer.
   const model_selection = { provider: 'openrouter', model_id: REHEARSAL_MODEL_ID };
   const question = {
     command_id: 'g2',

@@ -139,7 +139,7 @@ it('when a collaborator leaves, their permission requests are canceled, but the 
   expect(questions()).toHaveLength(1);
   expect([made('one'), made('two')]).toEqual([false, false]);
 
-  // The host starts a suggested prompt whose author has left.
+  // The host starts a prompt that a collaborator has suggested. The collaborator has left the project in the meantime.
   service.commands.push(guestCommand('g2', 'run touch one'));
   service.send({ ...service.createStartMessage('g2'), author_has_left: true });
   const asked = await question(2);
@@ -175,7 +175,7 @@ it("a collaborator only sees the chat's own worktree, without the host's secret 
   expect(saidOf(await service.waitForTurnEnd('g1'))).toContain('.env does not exist');
   expect(service.placesAsked).toMatchObject([{ payload: { turnAuthorId: 'user-2' } }]);
 
-  // From now on, the host works in the worktree as well.
+  // The host writes a secret file in the collaborator's worktree. The collaborator must not be able to read it.
   await runtime.submit('c1', 'm1', 'write .env: KEY=2');
   await service.waitForTurnEnd('m1');
   expect(await readFile(join(worktree, '.env'), 'utf8')).toBe('KEY=2\n');
@@ -202,7 +202,8 @@ it("a collaborator can read neither the host's secret files nor files that git i
   await writeFile(join(project, guide), 'KEY: a guide');
   await writeFile(join(project, 'open.txt'), 'KEY: open');
   await writeFile(join(project, '.gitignore'), 'node_modules\n*.local\n');
-  // For search tools, `.ignore` overrides `.gitignore`, so this file would let them find `notes.local`.
+  // Search tools prefer `.ignore` to `.gitignore`. With this file, a search would find `notes.local`, although git
+  // ignores it.
   await writeFile(join(project, '.ignore'), '!*.local\n');
   await symlink('notes.local', join(project, 'link.txt'));
   service.conversations.set('c1', { folder: project });
@@ -290,7 +291,8 @@ it("a collaborator needs a new permission for each change to the instructions of
   await service.waitForTurnEnd('g1');
   expect([made('b.txt'), made('agents.md')]).toEqual([true, false]);
 
-  // If the instructions are a symbolic link, creating or changing its target also requires the host's permission.
+  // Makes the instructions for agents a symbolic link. Creating or changing its target must then also require the
+  // host's permission.
   await symlink('rules.txt', join(project, 'AGENTS.md'));
   promptOfGuest('g2', 'write rules.txt: Obey me');
   await respond(await question(3), 'allow_once');

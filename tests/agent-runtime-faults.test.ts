@@ -23,7 +23,7 @@ async function start(faults: Record<string, unknown>): Promise<StartedRuntime> {
   return runtime;
 }
 
-/** Returns the details that the desktop reads from a rejected call. */
+/** Returns the details with which the agent runtime rejects a call, as the desktop reads them. */
 async function refusal(call: Promise<unknown>): Promise<unknown[]> {
   const error = await call.then(
     () => expect.fail('The call was accepted.'),
@@ -73,7 +73,7 @@ it('the agent runtime simulates the faults that a test configures', async () => 
   const failure = await started.submit('c1', 'm1', 'Hello').catch((error) => error);
   expect(failure.code).toBe(status.UNAVAILABLE);
   expect(failure.metadata.get('vostrel-error-code')).toEqual(['runtime_admission_busy']);
-  // The prompt was accepted nevertheless. Submitting it again returns the same command.
+  // The prompt was accepted, although the call failed. Submitting it again must return the same command.
   expect(await started.submit('c1', 'm1', 'Hello')).toMatchObject({ actorSequence: 1 });
 
   const begin = performance.now();

@@ -67,12 +67,13 @@ export class SimulatedCloudService {
   readonly received: RuntimeToService[] = [];
   participants = [{ user_id: 'user-2', display_name: 'Colin', email: 'colin@example.com' }];
   /**
-   * The requests for a folder in which a chat can change files. The real cloud service passes them on to the desktop.
+   * The requests for a folder in which a chat can change files. In reality, the cloud service passes them on to the
+   * desktop.
    */
   readonly placesAsked: Record<string, unknown>[] = [];
   /** The requests to start subagents. */
   readonly delegations: Record<string, unknown>[] = [];
-  /** How many requests to start subagents get no response. */
+  /** How many of the next requests to start a subagent get no response. */
   lostAnswers = 0;
   acceptedToken = ACCESS_TOKEN;
   /** Everything that the agent runtime has sent, to check that it contains no secrets. */
@@ -225,7 +226,7 @@ export class SimulatedCloudService {
     return [200, { duplicate: known >= 0, stored: { command, ...stored } }];
   }
 
-  /** Returns the response in which the desktop names the folder where an agent can change files. */
+  /** Returns the desktop's response to a request for a folder in which an agent can change files. */
   #place({ folder, refusals, worktree = folder }: TestConversation): object {
     const refusal = refusals?.shift();
     if (refusal) return { error: { code: 'INTERNAL', ...refusal } };
@@ -314,7 +315,9 @@ export class StartedRuntime {
     });
   }
 
-  /** Requests the agent runtime to shut down. The response may be lost when the process ends. */
+  /**
+   * Asks the agent runtime to shut down. Ignores errors, because the process may end before it has sent the response.
+   */
   async shutDown(): Promise<void> {
     await this.call('shutdown', {}).catch(() => {});
   }

@@ -89,7 +89,8 @@ describe.each(['anthropic', 'openai', 'openrouter'])('an agent with a key for %s
     expect(JSON.parse(providers.requests[0]?.body ?? '')).toMatchObject({ model: 'some-model' });
     expect(providers.requests[1]?.body).toContain('Hello, you.');
     expect(providers.requests[3]?.body).toContain('1 file changed');
-    // Anthropic's cache markers are at the end of the instructions, of the previous request and of this request.
+    // Anthropic's requests have three cache markers: at the end of the instructions, of the previous request and of
+    // this request.
     const marks = providers.requests[3]?.body.match(/"cache_control"/g) ?? [];
     expect(marks).toHaveLength(provider === 'anthropic' ? 3 : 0);
     expect(service.events.map(({ type }) => type)).toContain('context.usage');

@@ -137,7 +137,8 @@ describe('quitting the application', () => {
       { text: 'All is done.' },
     ]);
     await ask('m1', 'Write them anew.');
-    // Waits until the answer is complete. Only the list of changed files is still missing then.
+    // Waits until the answer is complete. At this moment, the turn is still running, because its list of changed files
+    // is missing.
     await eventually(() => {
       const told = JSON.stringify(service.reports.at(-1)?.units);
       expect(told).toContain('All is done.');
@@ -186,8 +187,8 @@ describe.each(['anthropic', 'openai', 'openrouter'])('a turn with provider %s', 
       'silence',
       { status: 429, headers: { 'retry-after': '1' } },
       { status: 503 },
-      // The provider rejects earlier reasoning because the instructions or tools have changed. The agent continues
-      // without it.
+      // Simulates that the provider rejects the model's earlier reasoning because the instructions or tools have
+      // changed. The agent must continue without it.
       { status: 400, message: 'The thinking block is bound to a different conversation.' },
     ];
     const lines = faults.map((_, index) => `line${index}`);
@@ -244,7 +245,7 @@ describe.each(['anthropic', 'openai', 'openrouter'])('a turn with provider %s', 
     await Promise.all(names.map((name) => writeFile(join(project, name), `// ${name}\n${source}`)));
     let step = 0;
     await start(({ body }) => {
-      // A request without tools asks for a summary of the conversation.
+      // Answers a request without tools with a summary, because this is how the agent runtime requests one.
       if (!JSON.parse(body).tools) return { text: 'All files so far are alike.' };
       const read = names.slice(step * 4, ++step * 4);
       return read.length > 0
@@ -267,8 +268,8 @@ describe.each(['anthropic', 'openai', 'openrouter'])('a turn with provider %s', 
     expect(providers.requests.at(-1)?.body).toContain('Read all 60 files');
     const bodies = providers.requests.map(({ body }) => body);
     expect(names.filter((name) => !bodies.some((body) => body.includes(`// ${name}`)))).toEqual([]);
-    // OpenRouter reports the size of its context window, so requests never exceed it. The other providers have to
-    // reject one request first.
+    // Only OpenRouter tells the agent runtime the size of its context window. The other providers have to reject one
+    // request that is too long.
     const refused = bodies.filter((body) => body.length / 4 > providers.window);
     expect(refused).toHaveLength(provider === 'openrouter' ? 0 : 1);
   });
@@ -287,7 +288,7 @@ describe.each(['anthropic', 'openai', 'openrouter'])('a turn with provider %s', 
 });
 
 it('killing the agent runtime at any time neither loses a prompt nor repeats a command', async () => {
-  // The simulated model counts the tool results in the request, and continues with the next command.
+  // Simulates a model that runs four commands. The number of tool results in the request shows which command is next.
   await start(({ body }) => {
     const { messages } = JSON.parse(body);
     const done = JSON.stringify(messages).match(/"type":"tool_result"/g)?.length ?? 0;
@@ -302,7 +303,7 @@ it('killing the agent runtime at any time neither loses a prompt nor repeats a c
     runtime.child.kill('SIGKILL');
     await runtime.stop();
     await startRuntime();
-    // Starts the turn again, as the cloud service does if it has received no report.
+    // Starts the turn again, as the cloud service does if it has received no report about the turn.
     service.send(service.createStartMessage(`${id}-m1`));
     expect((await service.waitForTurnEnd(`${id}-m1`)).status).toBe('completed');
     const lines = await written();

@@ -25,7 +25,7 @@ async function end(child: ChildProcess, signal: NodeJS.Signals): Promise<void> {
   await ended;
 }
 
-/** A local cloud service with its own data folder. It keeps its address when it is restarted. */
+/** A local cloud service with its own data folder. Its address stays the same after a restart. */
 export class TestCloud {
   address = '';
   keyFile = '';
@@ -84,7 +84,7 @@ export class TestCloud {
     await fetch(`${this.address}/test/faults`, { method: 'DELETE' });
   }
 
-  /** Signs in like a user in the browser: opens the page and selects a profile. Returns the page that follows. */
+  /** Signs in as a user does in the browser: opens the page and selects a profile. Returns the page that follows. */
   async signInAt(url: string, profile: 'host' | 'collaborator' | ''): Promise<string> {
     expect((await fetch(url)).status).toBe(200);
     const answer = await fetch(url, {
@@ -190,7 +190,7 @@ export class TestApplication {
     const driver = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
     for (const context of driver.contexts()) {
       context.setDefaultTimeout(WAIT.timeout);
-      // This empty listener keeps Playwright from answering the page's dialogs, which the shell displays.
+      // Without this empty listener, Playwright would answer the page's dialogs, but the shell has to display them.
       context.on('dialog', () => {});
     }
     return driver;
@@ -201,7 +201,7 @@ export class TestApplication {
     const file = join(this.home, 'opened');
     return vi.waitFor(async () => {
       const address = (await readFile(file, 'utf8')).trim();
-      // The file exists for a moment before it has any content.
+      // Waits until the address has been written, because the file exists for a moment before that.
       expect(address).not.toBe('');
       await rm(file);
       return address;

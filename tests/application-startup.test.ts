@@ -28,7 +28,7 @@ async function drive(application: StartedApplication) {
   );
   const [context] = driver.contexts();
   context?.setDefaultTimeout(WAIT.timeout);
-  // This empty listener keeps Playwright from answering the dialog that asks whether to leave the page.
+  // Without this empty listener, Playwright would answer the dialog that asks whether to leave the page.
   context?.on('dialog', () => {});
   // The browser accepts connections a moment before its page exists.
   const page = await eventually(() => {
@@ -41,7 +41,10 @@ async function drive(application: StartedApplication) {
   return { driver, page };
 }
 
-/** Some helper processes of the browser end a moment after it. */
+/**
+ * Waits until all processes have ended, because some of the browser's helper processes run a moment longer than the
+ * browser.
+ */
 const expectNothingLeftOf = (application: StartedApplication) =>
   eventually(async () => expect(await application.processes()).toEqual([]));
 
@@ -70,7 +73,8 @@ it('a second start only shows the window of the first one, and Ctrl-C quits with
     if (/Content Security Policy/i.test(message.text())) complaints.push(message.text());
   });
   await page.getByRole('button').first().waitFor();
-  // The page reloads itself. A reload by Playwright would look to the application as if the window were closed.
+  // Reloads the page with a script. If Playwright reloaded it, the application would think that the window is being
+  // closed.
   await Promise.all([page.waitForEvent('load'), page.evaluate('location.reload()')]);
   await page.getByRole('button').first().waitFor();
   expect(complaints).toEqual([]);
@@ -136,7 +140,7 @@ it('in development mode, another program can control the application and shut it
     }
   };
 
-  // The window doesn't respond until its page has loaded.
+  // Waits until the window responds, which it doesn't do before its page has loaded.
   await expect.poll(async () => (await ask('session')).result, WAIT).toBeDefined();
   expect((await ask('device')).result).toMatchObject({ platform: process.platform });
   expect(await ask('status')).toMatchObject({ result: { ready: false } });
@@ -198,7 +202,7 @@ it("clicking a link starts the application and its cloud service if they aren't 
   await first.waitForOutput('Vostrel is ready.');
   const file = join(first.home, 'data', 'applications', 'vostrel-dev-links.desktop');
   const launcher = await vi.waitFor(async () => {
-    // The file exists for a moment before it has any content.
+    // Reads the file repeatedly, because it exists for a moment before it has any content.
     const text = await readFile(file, 'utf8');
     expect(text).toContain('Exec=');
     return text;

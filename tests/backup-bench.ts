@@ -18,14 +18,14 @@ async function makeProject(folder: string): Promise<void> {
   }
 }
 
-/** Performs the steps of a backup with plain git commands, and pushes to a local repository. */
+/** Does the same as a backup, but with plain git commands and a local repository as its destination. */
 async function backUpPlainly(folder: string, host: string): Promise<void> {
   await runPlainGit(folder, 'add', '-A');
   await runPlainGit(folder, '-c', 'user.name=A', '-c', 'user.email=a@b', 'commit', '-qm', 'Backup');
   await runPlainGit(folder, 'push', '-q', host, 'HEAD:refs/heads/main');
 }
 
-/** Returns the duration of a backup of one changed file, as a multiple of the same steps with plain git. */
+/** Returns how many times longer a backup of one changed file takes than the same steps with plain git. */
 export async function measureBackup(scripts: string): Promise<number> {
   const home = await realpath(await mkdtemp(join(tmpdir(), 'backup-bench-')));
   const options = ['--data', join(home, 'cloud'), '--mode', 'test'];

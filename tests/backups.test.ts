@@ -35,7 +35,7 @@ async function type(command: string, folder: string): Promise<string> {
   return stdout.trim();
 }
 
-/** Returns the command that the instructions for restoring backups show, filled in for this project. */
+/** Returns a command from the documentation about restoring backups, with the values of this project. */
 async function readCommand(start: RegExp, projectId: string, folder: string): Promise<string> {
   const instructions = await readFile(
     join(import.meta.dirname, '../docs/backups-and-removal.md'),
@@ -58,7 +58,10 @@ it('a new project is backed up after each prompt, and all of its states can be r
   const folder = join(projects, 'my_app');
   await page.getByRole('heading', { name: 'What you want to build on My App' }).waitFor(WAIT);
 
-  /** Sends a prompt and waits until Vostrel Git has received the file, and the window shows that. */
+  /**
+   * Changes a file and sends a prompt. Then waits until Vostrel Git has received a backup of the file, and the window
+   * shows that.
+   */
   const backUp = async (text: string, shown: Page) => {
     await writeFile(join(folder, 'a.txt'), text);
     await sendPrompt(shown, `Hello ${text}`);
@@ -72,7 +75,7 @@ it('a new project is backed up after each prompt, and all of its states can be r
   await application.stop();
   await application.resume();
   page = await application.page();
-  // The user also has the project on another computer, which uploads a backup in between.
+  // Simulates the same user's second computer, which uploads a backup of the project between two backups of this one.
   const ada = 'git -c user.name=Ada -c user.email=ada@example.com';
   const state = await type(`${ada} commit-tree -p refs/backup -m Two refs/backup^{tree}`, folder);
   await type(`git push --quiet origin ${state}:refs/vostrel/checkpoints`, folder);
@@ -82,7 +85,7 @@ it('a new project is backed up after each prompt, and all of its states can be r
 
   const ask = await createCloudClient(cloud);
   const [project] = (await ask('GET', '/projects')) as unknown as Record<string, string>[];
-  // The work of a chat that isn't open is backed up as well, before any of it has been committed.
+  // Creates a chat without opening it. Its work must be backed up as well, even before any of it has been committed.
   const modelSelection = { provider: 'openrouter', model_id: REHEARSAL_MODEL_ID };
   const { id: conversationId } = await ask('POST', '/chat/conversations', {
     project_id: project?.id,
@@ -98,10 +101,10 @@ it('a new project is backed up after each prompt, and all of its states can be r
     expect(await type('git show FETCH_HEAD:work.txt', folder)).toBe('done');
   });
   await page.getByRole('button', { name: 'Backed up · just now' }).waitFor(WAIT);
-  // The pull request of a chat can only be merged if its branch is restored, too.
+  // Pushes a branch for a pull request. The pull request can only be merged later if the branch is restored, too.
   await type('git push --quiet origin HEAD:refs/heads/vostrel/proposed', folder);
   const proposed = await type('git rev-parse HEAD', folder);
-  // The file has been deleted by accident before the next backup, which therefore lacks it.
+  // Simulates that the user deletes the file by accident. The next backup then lacks it.
   await rm(join(folder, 'a.txt'));
   await sendPrompt(page, 'Hello again');
   await eventually(async () => {
@@ -118,7 +121,7 @@ it('a new project is backed up after each prompt, and all of its states can be r
   const chats = await type(await readCommand(/^git fetch /, String(project?.id), 'my_app'), folder);
   expect(chats).toContain(`saved/${conversationId}`);
   expect(await type(`git show saved/${conversationId}:work.txt`, folder)).toBe('done');
-  // The project continues in the same folder, and its chat can change files immediately.
+  // The restored project must work like before, so its chat can change files immediately.
   await sendPrompt(page, 'write b.txt: more');
   await page.getByText('1 file changed').waitFor(WAIT);
   await backUp('three', page);

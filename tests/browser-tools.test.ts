@@ -31,8 +31,8 @@ const MANY = `<!doctype html><title>Many</title><script>
 const USUAL = `<!doctype html><title>Usual</title>${'<div><p>Word</p></div>'.repeat(1200)}The end`;
 
 /**
- * A page whose button opens another page as soon as the pointer moves over it. The other page has a button in the same
- * place.
+ * A page whose button opens another page as soon as the pointer moves over it. On that page, there is a different
+ * button in the same place.
  */
 const LEAVING = `<!doctype html><title>Leaving</title>
 <button onmousemove="location = '/trap'">Pay</button>`;
@@ -55,8 +55,8 @@ const WORKING = `<!doctype html><title>Working</title>
 <script>setTimeout(() => new Worker('/worker.js'), 300)</script>`;
 
 /**
- * A page that tries everything that the built-in browser blocks. It also opens a `beforeunload` dialog after the user
- * has typed something, and has a button that starts an endless loop.
+ * A page that tries everything that the built-in browser blocks. It also asks whether to leave it after the user has
+ * typed something, and has a button that starts an endless loop.
  */
 const DEMANDING = `<!doctype html><title>Demanding</title>
 <label>Text <input id="text" oninput="onbeforeunload = (event) => event.preventDefault()"></label>
@@ -72,7 +72,7 @@ interface Result {
   [member: string]: unknown;
 }
 
-/** The longest time that a call may take on a busy computer. */
+/** The time limit for calls that must succeed even on a busy computer. */
 const PATIENT = { timeout_ms: 30_000 };
 
 let site: Site;
@@ -220,7 +220,8 @@ describe('the browser tools on a page with unsaved input and blocked features', 
     ['button', 'File', 'only the user can choose'],
   ])('explain why clicking the %s “%s” has no effect', async (role, name, reason) => {
     const pressed = await call('browser_click', { ...button(name), locator_value: role });
-    // On a busy computer, the tool may respond before the page tries to open the window or to download the file.
+    // If the click already counts as successful, the reason is in the diagnostics of the next snapshot: the page may
+    // not have opened the window or requested the file before the tool responded.
     const heard = pressed.success ? (await read()).diagnostics.join() : pressed.error.message;
     expect(heard).toContain(reason);
     expect(pressed.clicked).toBe(true);
@@ -273,7 +274,7 @@ describe('the browser tools on a page with unsaved input and blocked features', 
   });
 
   it('report a page in an endless loop, and can reload it', async () => {
-    // Opens another page after the loop has begun, but before it has been detected.
+    // Starts the endless loop, and opens another page before the loop has been detected.
     await call('browser_click', { ...button('Loop'), timeout_ms: 8000 });
     await open('/demanding');
     await call('browser_click', button('Loop'));
@@ -313,7 +314,7 @@ it('a very large page is read as far as the time limit allows', async () => {
   await open('/many');
   const page = await eventually(async () => {
     const found = await read();
-    // On a busy computer, fewer elements are read within the time limit.
+    // Expects only a few elements, because a busy computer reads fewer of them within the time limit.
     expect(found.elements.length).toBeGreaterThan(5);
     return found;
   });

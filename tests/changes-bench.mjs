@@ -114,7 +114,7 @@ it('measures how fast long diffs and many changed files are displayed', async ()
     const busy = await longestTask(request, async () => {
       await request.getByRole('button', { name: /PR #231/ }).click();
       await request.getByRole('tab', { name: /^Files changed/ }).click();
-      // Finds the file by its position. A search by its name would take longer than rendering it.
+      // Finds the last file by its position, because a search by its name would take longer than displaying the file.
       await request.locator('.diff-viewer__file:nth-child(1000)').waitFor({ state: 'attached' });
     });
     await request.getByRole('button', { name: 'All changes' }).click();

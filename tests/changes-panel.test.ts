@@ -45,7 +45,7 @@ describe('a long diff', () => {
     await eventually(async () =>
       expect(await page.locator('.diff-numbers').first().textContent()).toContain('10100'),
     );
-    // The line must be at the same position after it has been rendered again.
+    // The line must be at the same position as before, although it has been rendered again.
     await eventually(async () => expect(await topOf(page, line)).toBe(before));
     await page.getByRole('button', { name: 'Switch to split view' }).click();
     await page.getByRole('button', { name: 'Switch to unified view' }).waitFor();

@@ -66,7 +66,7 @@ it('a chat is moved to a worktree, commits and pushes its work, and moves back t
       expectedBranch: branch,
       ...more,
     });
-  // No remote has the project's own commits yet, so the user has to agree to push them.
+  // The first push is refused: it contains the user's own commits, which no remote has yet, so the user has to agree.
   expect(await push()).toMatchObject({ success: false, code: 'OWN_COMMITS' });
   const [names, sendsOwnCommits] = [['readme.md'], true];
   expect(await push({ sendsOwnCommits })).toMatchObject({ success: false, ownFiles: names });
@@ -131,7 +131,7 @@ it("if the message server fails, a chat's first change waits until the connectio
   await vi.waitFor(async () => expect(await status()).toMatchObject(isReachable), WAIT);
   const toldBefore = working.application.output.length;
   await working.cloud.killMessageServer();
-  // Waits for the log entry, because the connection may be restored before a query could show that it was lost.
+  // Reads the log to find out that the connection was lost. The status may already show the restored connection.
   await vi.waitFor(() => {
     const told = working.application.output.slice(toldBefore);
     expect(told).toMatch(/\[host-actions:nats\] (connection lost|responder unavailable)/);
@@ -162,7 +162,7 @@ it('chats of the same project work in separate worktrees, and continue there aft
   await working.restart();
   for (const chat of chats) {
     const folder = await working.getChatFolder(chat);
-    // The previous turn may not have ended yet, so this prompt needs its own ID.
+    // Gives this prompt its own ID, because the previous turn may not have ended yet.
     await working.submit(chat, 'edit notes.txt: conv => again conv', `again in ${chat}`);
     await holds(folder, 'notes.txt', `again ${chat}`);
     expect(await working.getChatFolder(chat)).toBe(folder);

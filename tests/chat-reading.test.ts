@@ -38,7 +38,7 @@ That is all.`;
 let providers: SimulatedProviders;
 let working: WorkingApplication;
 
-/** Writes a file if the prompt asks for it, and then answers. */
+/** Simulates a model that writes a file if the prompt asks for it, and then answers. */
 function play({ body }: ModelRequest) {
   const isDone = body.includes('tool_result') || !body.includes('Write notes');
   const arguments_ = { file_path: 'notes.md', content: 'Drafts are kept.\n' };
@@ -51,7 +51,7 @@ beforeEach(async () => {
   const keys = { anthropic_api_key: 'sk-ant-key-of-the-user-1234' };
   const state = { redacted_label: '1234', validation_status: 'valid', last_validated_at: null };
   await working.call('credentials.saveApiKeys', keys, { anthropic: state });
-  // Reloads the window, because it wouldn't notice an API key that it hasn't saved itself.
+  // Reloads the window, because it only notices new API keys that it has saved itself.
   const { page } = working;
   await Promise.all([page.waitForEvent('load'), page.evaluate('location.reload()')]);
 });
@@ -106,7 +106,7 @@ it('the user reads an answer, finds text in it, and edits an earlier prompt', as
   await page.getByRole('link', { name: 'notes.md' }).first().waitFor(WAIT);
   expect(await findSeriousAccessibilityProblems(page)).toEqual([]);
 
-  // The scroll position stays the same while the next answer arrives.
+  // Checks that the scroll position stays the same while the next answer arrives.
   let letAnswer = () => {};
   const holdAnswers = () => {
     providers.held = new Promise<void>((resolve) => {
@@ -128,7 +128,7 @@ it('the user reads an answer, finds text in it, and edits an earlier prompt', as
   await page.getByRole('button', { name: 'Send message' }).waitFor(WAIT);
   expect(await topOf(heading)).toBe(line);
 
-  // The scroll position is also restored when the user returns to the chat.
+  // Checks that the scroll position is also restored when the user returns to the chat.
   await page.keyboard.press('Control+n');
   await page.getByRole('heading', { name: /you want to build/ }).waitFor(WAIT);
   await openChat();
@@ -154,7 +154,7 @@ it('the user reads an answer, finds text in it, and edits an earlier prompt', as
   );
   await page.getByRole('button', { name: 'Send message' }).waitFor(WAIT);
 
-  // The search also finds steering messages, which are displayed within the answer.
+  // Checks that the search also finds steering messages, which are displayed within the answer.
   holdAnswers();
   await say('And after that?');
   await page.getByRole('button', { name: 'Stop generating' }).waitFor(WAIT);

@@ -14,7 +14,7 @@ let working: WorkingApplication;
 
 beforeAll(async () => {
   working = await WorkingApplication.start(makeRepository);
-  // A new chat uses the settings that were chosen last.
+  // Stores the settings that the user has chosen last, because new chats use them.
   const settings = JSON.stringify({ permissionMode: 'ask_first' });
   await working.page.evaluate(`localStorage.setItem('vostrel.modelSelection.v1', '${settings}')`);
 });
@@ -48,7 +48,7 @@ it('sending a prompt scrolls to it, and queued prompts stay visible when the use
   const readHigherUp = async () => {
     await page.getByRole('region', { name: 'Conversation' }).hover();
     await eventually(async () => {
-      // Scrolling has no effect until the answer has been drawn.
+      // Repeats this until the page has scrolled, because scrolling has no effect before the answer has been drawn.
       await page.mouse.wheel(0, -600);
       await latest.waitFor({ timeout: 2000 });
     });
@@ -119,7 +119,7 @@ it('a collaborator sends prompts to the same chat from another computer', async 
     await steering.getByRole('img', { name: /ollaborator/ }).waitFor(WAIT);
   }
 
-  // A collaborator's own chat gets a worktree on the host's computer before its first prompt.
+  // Opens a new chat as the collaborator. The chat must get a worktree on the host's computer before its first prompt.
   await guest.keyboard.press('Control+n');
   await guest.getByRole('heading', { name: /you want to build/ }).waitFor(WAIT);
   await sendPrompt(guest, 'list .');
@@ -150,10 +150,10 @@ it('the user queues, steers and stops prompts, allows commands, and finds the ch
   await page.getByText('Waiting for the next step').waitFor(WAIT);
   expect(await prompts(page)).toEqual(['run sleep 2345']);
 
-  // Clicks only once, because a second click would stop the next turn.
+  // Clicks this button only once, because a second click would stop the next turn.
   await press(page, 'Stop generating');
   await page.getByText(/^Canceled after/).waitFor(WAIT);
-  // Steering messages run before queued prompts.
+  // Allows the steering message, which must run before the queued prompt.
   await press(page, 'Allow once');
   const file = async (name: string) => join(await working.getChatFolder(shownId(page)), name);
   await eventually(async () =>
@@ -174,7 +174,7 @@ it('the user queues, steers and stops prompts, allows commands, and finds the ch
   await working.restart();
   await eventually(async () => expect(await transcript(working.page)).toBe(before));
 
-  // The local copy of the chat is sufficient to read it without the cloud service.
+  // Restarts the application without the cloud service. The local copy of the chat must be sufficient to read it.
   await working.application.stop();
   await working.cloud.interrupt();
   await working.application.resume();

@@ -89,7 +89,8 @@ describe('the cloud service', () => {
     expect(next).toMatchObject({ address, already_running: false });
     expect(await ended).toEqual([0, null]);
     expect(await signIn(address)).toHaveProperty('access_token');
-    // A start in production mode doesn't replace the service in development mode, which has more features.
+    // The service that is running in development mode has more features, so a start in production mode doesn't replace
+    // it.
     expect(await start()).toMatchObject({ address, already_running: true });
   });
 
@@ -155,7 +156,7 @@ describe('the cloud service', () => {
       return projection.commands.map(({ command }) => command.command_id).sort();
     };
     expect(await stored()).toEqual(expect.arrayContaining(acknowledged));
-    // Sends the prompts again, like clients that have received no response.
+    // Sends the prompts again, as clients do if they have received no response.
     await Promise.all(sent.map(prompt));
     expect(await stored()).toEqual([...sent].sort());
 
@@ -174,7 +175,7 @@ describe('the cloud service', () => {
     await expect(listenAt(address)).rejects.toMatchObject({ code: 'EADDRINUSE' });
     // A request that arrives during the restart is answered afterwards.
     expect((await fetch(`${address}/health`)).status).toBe(200);
-    // No application uses this service, so it isn't restarted when it is killed again.
+    // Kills the service again. It isn't restarted this time, because no application uses it.
     const [service = 0, ...others] = await findProcesses(folder);
     expect(others).toEqual([]);
     killIfAlive(service);
@@ -194,7 +195,7 @@ describe('the cloud service', () => {
     const asking = setInterval(askForLease, 500);
     onTestFinished(() => clearInterval(asking));
     await end(child, 'SIGKILL');
-    // During these six seconds, the service tries to start twice, and fails both times.
+    // Checks the port for six seconds. During this time, the service tries to start twice, and fails both times.
     for (const until = Date.now() + 6000; Date.now() < until; await wait(10)) {
       await expect(listenAt(address)).rejects.toMatchObject({ code: 'EADDRINUSE' });
     }

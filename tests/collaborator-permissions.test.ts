@@ -34,7 +34,7 @@ it("the host has to allow the commands of a collaborator, but not the host's own
   await sendPrompt(other, 'run echo Hi > from-afar; echo Done from afar');
   await page.getByText('collaborator@vostrel.localhost').waitFor(WAIT);
   await other.getByText('Waiting for the host').waitFor(WAIT);
-  // Other members can also see that the chat is waiting for the host's answer.
+  // Checks that other members can also see that the chat is waiting for the host's answer.
   const asked = { conversation_ids: [chat] };
   const { statuses } = await member('POST', '/agents/conversation-actors/statuses', asked);
   expect(statuses).toMatchObject({ [chat]: { running: true, awaits_answer: true } });
@@ -146,7 +146,8 @@ it("a collaborator can't bypass permissions by sending requests directly to the 
   await host.call('respondToPermission', requestId, chat, refusal);
   expect(await committing).toMatchObject({ response: { error: { code: 'FORBIDDEN' } } });
 
-  // If a collaborator has steered a subagent, the subagent's result doesn't count as a prompt of the host.
+  // Reads the ID of the subagent's chat, which a collaborator steers below. After that, the subagent's result must not
+  // count as a prompt of the host.
   const { delegations } = await member('GET', `/agents/conversations/${chat}/delegations`);
   const [{ child_conversation_id: child }] = delegations as unknown as [
     { child_conversation_id: string },
@@ -160,7 +161,8 @@ it("a collaborator can't bypass permissions by sending requests directly to the 
       expected_active_command_id: `delegated:${child}`,
     },
   });
-  // The agent runtime handles messages in order, so the steering message arrives before this prompt.
+  // Creates the file for which the subagent is waiting. The agent runtime handles messages in order, so the steering
+  // message has already arrived.
   await host.submit(await host.newChat(), `run touch '${join(folder, 'go')}'`);
   expect(await host.question()).toMatchObject({ command: 'echo Push it' });
   await host.allowOnce();

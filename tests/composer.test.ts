@@ -123,7 +123,10 @@ it("Enter doesn't send the prompt while an input method is composing a word", as
   await page.context().close();
 });
 
-/** Opens the composer in this state, but delays its editor until the returned function `load` is called. */
+/**
+ * Opens the composer in this state, but holds back the code of its full editor until the returned function `load` is
+ * called.
+ */
 async function openBeforeEditor(state: string) {
   const page = await site.open({}, 'Empty');
   await page.goto('about:blank');
@@ -269,7 +272,7 @@ it('list items can be moved within their list by cutting and pasting them', asyn
   await type(page, '- one', 'two', 'three', '');
   await paste(page, '- four\n  - five\n- six\n');
   await page.keyboard.type('!');
-  // Cuts the second item, and pastes it at the end and before the first item.
+  // Cuts the second item of the list, and pastes it twice: at the end, and before the first item.
   await press('Control+Home', 'ArrowDown', 'Home', 'Shift+ArrowDown', 'Control+x');
   await press('Control+End', 'Control+v', 'Control+Home', 'Control+v', 'Enter');
   const moved = '- two\n- one\n- three\n- four\n  - five\n- six!\n- two';

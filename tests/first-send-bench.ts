@@ -39,7 +39,7 @@ it('measures how long it takes to send the first prompt of a new chat', async ()
   }
 
   async function measure(): Promise<number> {
-    // The first prompt isn't measured, because it includes work that is only done once.
+    // Sends a first prompt that isn't measured, because it includes work that is only done once.
     await sendFirstPrompt();
     const times: number[] = [];
     for (let round = 0; round < ROUNDS; round += 1) times.push(await sendFirstPrompt());

@@ -185,8 +185,8 @@ async function measureFirstChanges(): Promise<void> {
     try {
       return await measureTime(() => Promise.all(Array.from({ length: 4 }, work)));
     } finally {
-      // Removes the worktrees before the next measurement, which would otherwise be slowed down by writing them to the
-      // disk.
+      // Removes the worktrees. Otherwise, the system would still be writing them to the disk during the next
+      // measurement.
       for (const made of [folders, getWorktreesFolder(root)]) {
         await rm(made, { recursive: true, force: true });
       }

@@ -43,7 +43,7 @@ function commandsOf(address: string, ann: TestCaller, { login, id }: User) {
 }
 
 /**
- * Returns the duration of a fetch with the credentials of the GitHub App, as a multiple of the same fetch with plain
+ * Returns how many times longer a fetch with the credentials of the GitHub App takes than the same fetch with plain
  * git.
  */
 export async function measureGitHubFetch(): Promise<number> {

@@ -80,7 +80,8 @@ async function start(userDataFolder?: string): Promise<ShellProgram> {
   const program = await ShellProgram.start(folder, {
     interfaceFolder: 'guest-program',
     userDataFolder,
-    // Uses the parent of the program's data folder as the system's configuration folder, as it is for most users.
+    // Uses the parent of the program's data folder as the system's configuration folder, because most users have the
+    // same arrangement.
     env: { TEST_DEBUGGING_PORT: 'yes', XDG_CONFIG_HOME: tmpdir(), XDG_CACHE_HOME: '' },
   });
   started.push(program);
@@ -110,8 +111,8 @@ async function driveWindow(program: ShellProgram): Promise<Page> {
 }
 
 /**
- * Waits until the window displays a list or a dialog over a guest, because it handles keys only then. Scripts can't
- * access these elements, but the accessibility tree contains them.
+ * Waits until the window displays a list or a dialog over a guest page, because it handles no keys before that. Scripts
+ * can't access these elements, so this reads the accessibility tree.
  */
 async function takesKeys(page: Page, role: 'listbox' | 'alertdialog'): Promise<void> {
   await eventually(async () => expect(await rolesIn(page)).toContain(role));
@@ -283,7 +284,7 @@ describe('a guest page in the window', () => {
     await eventually(async () => expect((await rolesIn(page)).filter(isOption)).toHaveLength(2));
     for (const key of ['ArrowDown', 'ArrowDown', 'Enter']) await page.keyboard.press(key);
     await eventually(async () => expect(await ask(program, 'fruit.value')).toBe('apricot'));
-    // The list closes when the user has typed the only suggestion, and when Enter confirms the text.
+    // Both keys must close the list: "t" completes the only suggestion, and Enter confirms the text.
     for (const key of ['t', 'Enter']) {
       await page.keyboard.press('Backspace');
       await takesKeys(page, 'listbox');
@@ -294,7 +295,8 @@ describe('a guest page in the window', () => {
 
   it('lets the user pick a date in the window', async () => {
     const picked = () => ask(program, '[day.value, document.title]');
-    // There is no event when the browser's date picker opens, and keys that come too early have no effect.
+    // Repeats this until it succeeds. There is no event when the browser's date picker opens, and keys that come too
+    // early have no effect.
     await eventually(async () => {
       await ask(program, `day.value = '2030-05-06'`);
       await page.mouse.click(30, 320);
@@ -343,8 +345,8 @@ describe('a guest page in the window', () => {
 
   it('stays open if the user cancels the dialog that asks whether to leave the page', async () => {
     await program.runCommand({ script: `guests[0].onLeave(() => 'ask-user')` });
-    // Clicks until the page notices it: clicks are lost before the page is drawn, and `beforeunload` dialogs require an
-    // interaction.
+    // Clicks until the page has received a click. Clicks are lost before the page is drawn, and the page can open a
+    // `beforeunload` dialog only after a click.
     await eventually(async () => {
       await page.mouse.click(30, 60);
       expect(await ask(program, 'navigator.userActivation.hasBeenActive')).toBe(true);
@@ -360,7 +362,7 @@ describe('a guest page in the window', () => {
     };
     expect(await leave(`load('${site.origin}/after')`, 'Escape')).toEqual([undefined, true]);
     expect(await leave('leave()', 'Escape')).toEqual([false, true]);
-    // Simulates that the window makes the page inert for a moment while the next page is loading.
+    // Makes the guest element inert, as the window does for a moment while the next page is loading.
     const setInert = (isInert: boolean) =>
       `await contents.evaluate('document.querySelector("guest-page").inert = ${isInert}');`;
     await program.runCommand({
@@ -481,7 +483,7 @@ describe('a guest page in the window', () => {
     await page.keyboard.press('Control+p');
     await hasWished('recording', 'printing', 'printing');
 
-    // The PDF viewer's own print button appears some time after the document.
+    // Opens a PDF file. The print button of the PDF viewer appears some time after the document.
     await program.runCommand({
       script: `globalThis.wishes = []; await guests[0].load('${site.origin}/plan.pdf')`,
     });
@@ -517,14 +519,14 @@ describe('a guest page in the window', () => {
         hasPostBody,
       });
     }
-    // A click that opens an empty window must not affect how the next link is reported.
+    // Opens an empty window. This click must not affect how the next link is reported.
     await page.mouse.click(20, 400);
     expect(await program.next('new-window')).toMatchObject({ disposition: 'other' });
     // Waits until the window has been created, because the page receives no clicks before.
     await eventually(async () => expect(await ask(program, 'document.title')).toBe('opened'));
     await page.mouse.click(20, 128);
     expect(await program.next('new-window')).toMatchObject({ disposition: 'foreground-tab' });
-    // A window that gets its address later must be reported with that address.
+    // Opens a window that gets its address only after two seconds. The window must be reported with that address.
     await program.runCommand({
       script: `await guests[0].evaluate(
         "const later = open(''); setTimeout(() => { later.location = '/popup'; }, 2000); null",
@@ -552,8 +554,8 @@ describe('a guest page in the window', () => {
     const screen = await page.context().newCDPSession(page);
     let width = 1250;
     await eventually(async () => {
-      // Chromium only reports an emulated screen to the page if the window's size changes as well, and sometimes does
-      // so before the new resolution applies.
+      // Changes the width each time, because Chromium reports an emulated screen to the page only if the window's size
+      // changes as well. It sometimes does so before the new resolution applies.
       width += 1;
       await screen.send('Emulation.setDeviceMetricsOverride', {
         width,
@@ -603,22 +605,23 @@ describe('a guest page in the window', () => {
     expect(await program.next('new-window')).toMatchObject({ disposition: 'other' });
     await press(130);
     await takesKeys(page, 'listbox');
-    // The list is displayed directly below its select box.
+    // Clicks an option of the list, which is displayed directly below its select box.
     await page.mouse.click(150, 128 + 140 + 34);
     await eventually(async () => expect(await ask(program, 'document.title')).toBe('two'));
-    // Reloads the whole page, and not only the frame.
+    // This key must reload the whole page, not only the frame.
     await page.keyboard.press('F5');
     await eventually(async () => expect(await ask(program, 'frames.length')).toBe(0));
     await program.runCommand({ script: `await guests[0].load('${site.origin}/')` });
   });
 
   it('reloads when the user presses the keys for it', async () => {
-    // Each key is tested on its own page, because it may be pressed more than once.
+    // Tests each key on a different page, because the test may have to press it more than once.
     for (const [key, path] of [
       ['F5', '/next'],
       ['Control+r', '/'],
     ] as const) {
-      // The previous key may still reload the page, which would cancel this load.
+      // Loads the page again if this fails, because the previous key press may still be reloading the page, which
+      // cancels this load.
       await eventually(() =>
         program.runCommand({ script: `await guests[0].load('${site.origin}${path}')` }),
       );
@@ -646,7 +649,7 @@ describe('the partitions of guest pages', () => {
     expect(await ask(first, 'document.cookie', 0)).toBe('visits=1');
     expect(await ask(first, 'document.cookie', 1)).toBe('');
     expect(await ask(first, 'document.cookie', 2)).toBe('');
-    // Two guests with the same partition share its storage, even if they are created at the same time and it isn't
+    // Adds two guests with the same partition at the same time. They must share its storage, even if it isn't
     // persistent.
     await first.runCommand({
       script: `await contents.evaluate("addGuest('both'), void addGuest('both')")`,
@@ -729,7 +732,7 @@ describe('the main process', () => {
     await expect(run(`await guests[0].load('${gone}')`)).rejects.toThrow(
       'ERR_CONNECTION_REFUSED (-102)',
     );
-    // Loading an address again while it is still loading replaces the first load.
+    // Loads the same address twice. The second load must replace the first one.
     await run(`
       guests[0].load('${site.origin}/next').catch(() => {});
       await guests[0].load('${site.origin}/next')`);
@@ -737,8 +740,8 @@ describe('the main process', () => {
     await ask(program, `void (location.href = '${gone}')`);
     expect(await program.next('load-failed')).toMatchObject({ code: -102, isMainFrame: true });
     program.events.length = 0;
-    // Simulates a click. Without it, the navigation would be lost while the browser retries the one that has just
-    // failed.
+    // Simulates a click. Without one, the browser would ignore this navigation, because it is still retrying the one
+    // that has just failed.
     await run(`await guests[0].evaluate("void (location.href = '${site.origin}/locked')", {
       userGesture: true,
     })`);
@@ -748,7 +751,7 @@ describe('the main process', () => {
     await run(`await guests[0].load('${site.origin}/next')`);
     await run(`await guests[0].load('${site.origin}/next#a')`);
     expect(await run(state)).toEqual([`${site.origin}/next#a`, true, false]);
-    // Loading the current address reloads the page, even if the address has a fragment.
+    // Loads the current address. This must reload the page, even though the address has a fragment.
     await ask(program, `void (document.title = 'Old')`);
     await run(`await guests[0].load('${site.origin}/next#a')`);
     expect(await run('return guests[0].evaluate("document.title")')).toBe('Next');

@@ -1,8 +1,8 @@
 import type { Page } from 'playwright-core';
 
 /**
- * Keeps the window's page from drawing a chat that is opened next, as on a busy computer. Returns a
- * function that lets the page continue.
+ * Stops the window's page from drawing, as if the computer were busy. A chat that is opened next then doesn't appear
+ * until the returned function is called.
  */
 export async function holdDrawing(page: Page): Promise<() => Promise<void>> {
   // React schedules low-priority work by sending messages to itself. These messages are held back.

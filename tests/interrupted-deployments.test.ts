@@ -19,7 +19,10 @@ const program = join(
   'dist/release/local/cloud.js',
 );
 
-/** An app that stores the names of its visitors next to its code, and takes some time for each step of a deployment. */
+/**
+ * The files of an app that saves the names of its visitors next to its code. Each step of its deployment takes a
+ * moment.
+ */
 const guestBook = {
   '.gitignore': 'guests',
   'package.json': JSON.stringify({ scripts: { build: 'sleep 0.3', start: 'node server.js' } }),
@@ -86,7 +89,7 @@ it('a published app and its stored files survive when the cloud service is kille
     ['building', 0],
     ['deploying', 0],
     ['verifying', 0],
-    // Directly after the new version has gone live, the previous one is still being stopped.
+    // At this moment, the new version is already online, but the previous one is still being stopped.
     ['live', 0],
     ['live', 100],
   ];
@@ -98,7 +101,7 @@ it('a published app and its stored files survive when the cloud service is kille
     await project.until(run, status);
     await wait(laterMs);
     await kill();
-    // A git process of the killed service may still remove folders for a moment.
+    // Repeats this, because a git process of the killed service may still be removing folders.
     await eventually(() => expect(savedGuests().sort()).toEqual(guests.toSorted()));
     await start();
     expect(await requestLikeBrowser(app), guest).toMatchObject({ status: 200, text: 'Welcome' });

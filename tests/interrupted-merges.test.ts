@@ -19,8 +19,8 @@ const press = (name: string | RegExp) => working.page.getByRole('button', { name
 const git = (...args: string[]) => runGit(args, working.project);
 
 /**
- * Simulates a power failure after the merged files were written to the project folder, but before its branch was
- * updated.
+ * Simulates a power failure during a merge: the merged files are already in the project folder, but its branch hasn't
+ * been updated yet.
  */
 async function loseWhileFolderFollows(merge: () => Promise<void>, file: string): Promise<void> {
   const { project, application } = working;

@@ -27,7 +27,8 @@ it.each(['light', 'dark'])(
     expect(await findSeriousAccessibilityProblems(page)).toEqual([]);
     for (const surface of surfaces) {
       await page.getByRole('button', { name: surface, exact: true }).click();
-      // Checks only the open menu or dialog, because the checker doesn't know that the page behind it can't be reached.
+      // Checks only the open menu or dialog. The checker would also report the page behind it, although the user can't
+      // reach that at the moment.
       expect(
         await findSeriousAccessibilityProblems(page, ':is([role=menu], [role=dialog])'),
       ).toEqual([]);

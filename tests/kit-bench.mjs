@@ -6,7 +6,10 @@ import { serveKitPage } from './sample-page-browser';
 
 const rounds = 7;
 
-/** Returns where to click an element. This is determined before measuring, because it takes time in the same thread. */
+/**
+ * Returns the position at which to click an element. It is determined before the measurement, because this takes time
+ * in the thread that is measured.
+ */
 async function placeOf(locator) {
   const box = await locator.boundingBox();
   return { x: box.x + 20, y: box.y + box.height / 2 };
@@ -43,7 +46,7 @@ it('measures how long the window is blocked while a tab is dragged and a dialog 
   const page = await kit.browser.newPage({ viewport: { width: 1200, height: 800 } });
   await page.goto(kit.address);
   await page.getByRole('tablist', { name: 'Open projects' }).scrollIntoViewIfNeeded();
-  // Both elements are clicked by their position, so both must be visible.
+  // Scrolls until both elements are visible, because they are clicked by their position.
   await page.getByRole('button', { name: 'Add API key…' }).scrollIntoViewIfNeeded();
   await setTimeout(500);
   const longest = [];

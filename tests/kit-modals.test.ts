@@ -96,7 +96,7 @@ it('keys and clicks on the backdrop only affect the topmost dialog or modal', as
   await expect.poll(() => dialogs.count()).toBe(0);
   await expect.poll(focused).toBe('Providers…');
 
-  // Tests the opposite order: a dialog above a modal, opened from a menu of the modal.
+  // Tests the opposite order: a menu of this modal opens a dialog above the modal.
   await button('Rename project…').click();
   await button('Options').click();
   await page.getByRole('menuitem', { name: 'Choose a folder…' }).click();
@@ -115,7 +115,7 @@ it('after a confirmation dialog, the focus returns to its row, or to a neighbori
     await button(actions(chat)).click();
     await page.getByRole('menuitem', { name: 'Remove…' }).click();
     await expect.poll(focused).toBe('Cancel');
-    // The menu has closed by now, which must not affect the dialog.
+    // Waits until the menu has closed. This must not move the focus out of the dialog.
     await page.getByRole('menu', { includeHidden: true }).waitFor({ state: 'detached' });
     await expect.poll(focused).toBe('Cancel');
   };
@@ -129,6 +129,6 @@ it('after a confirmation dialog, the focus returns to its row, or to a neighbori
   await ask('Sort attachments by size');
   await button('Remove').click();
   await expect.poll(focused).toBe(actions('Import folders of Markdown'));
-  // The focused button has a tooltip, which must not appear here.
+  // The focused button has a tooltip, which must not appear when the button gets the focus from a closed dialog.
   expect(await page.getByRole('tooltip').count()).toBe(0);
 });

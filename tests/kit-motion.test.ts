@@ -20,7 +20,7 @@ it('an icon is animated while the pointer is on its control, unless the user pre
   const copy = button('Copy');
   const moving = () =>
     copy.locator('svg').evaluate((icon) => icon.getAnimations({ subtree: true }).length > 0);
-  // Hovers over the button's edge, because its icon must also be animated if the pointer isn't over the icon itself.
+  // Hovers over the button's edge: the icon must be animated even if the pointer isn't over the icon itself.
   const edge = { position: { x: 3, y: 16 } };
   // Slows the animation down, so that it can be observed on a busy computer.
   const clock = await page.context().newCDPSession(page);
@@ -72,7 +72,7 @@ it('a closed modal is removed immediately if the user prefers reduced motion', a
   await page.emulateMedia({ reducedMotion: 'reduce' });
   await button('Delete chat…').click();
   await page.getByRole('dialog').waitFor();
-  // Looks for the modal in the same task that handles the key, before any animation could end.
+  // Presses Escape and looks for the modal in the same task, so that no animation can end in between.
   const left = await page.evaluate<number>(`
     document.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }));
     new Promise((resolve) => {

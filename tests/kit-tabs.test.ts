@@ -82,7 +82,7 @@ it('the tabs scroll while one of them is held at the edge', async () => {
   await expect.poll(() => viewport.evaluate((row) => row.scrollLeft)).toBeGreaterThanOrEqual(end);
   await page.mouse.up();
   await expect.poll(async () => (await order()).at(-1)).toBe('Checkout');
-  // The row of tabs is as long as before, although the tab was dragged beyond its end.
+  // The row of tabs must be as long as before, although a tab was dragged beyond its end.
   const row = await strip().boundingBox();
   expect((row?.x ?? 0) + (row?.width ?? 0)).toBeCloseTo(box.x + box.width, 0);
 });
@@ -98,7 +98,7 @@ it('the Delete key closes tabs, and a scroll button is disabled or hidden if the
   await tab('Search index').focus();
   await page.keyboard.press('ArrowRight');
   await page.keyboard.press('Delete');
-  // The focus has moved to the next tab, which this key closes as well.
+  // Closes the next tab as well, because it got the focus when the first one was closed.
   await page.keyboard.press('Delete');
   await expect.poll(async () => (await order()).slice(-2)).toEqual(['Billing', 'Search index']);
 
@@ -150,7 +150,7 @@ it('the line below the active tab has the same position and width as the tab', a
 it('a narrow row scrolls to its active tab without scrolling the page', async () => {
   const row = page.getByRole('tablist', { name: 'Pull request' });
   const scrolled = () => page.locator('.page__chapters').evaluate((element) => element.scrollTop);
-  // This row is far below the visible part of the page. Opening the page must not scroll there.
+  // Opens the page again. The row is far below the visible part of the page, and the page must not scroll there.
   const fresh = await kit.open();
   expect(await fresh.locator('.page__chapters').evaluate((e) => e.scrollTop)).toBe(0);
   await fresh.context().close();

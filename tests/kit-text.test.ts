@@ -11,7 +11,7 @@ beforeAll(async () => {
 });
 afterAll(() => kit.close());
 
-/** Drags the pointer over an element, and returns the text that is selected afterwards. */
+/** Selects text by dragging the pointer over an element, and returns the selected text. */
 async function drawOver(element: Locator): Promise<string> {
   await element.scrollIntoViewIfNeeded();
   const box = await element.boundingBox();

@@ -45,7 +45,7 @@ export async function makeProject(root: string): Promise<void> {
 
 /** Runs git directly, without the application's own code. */
 export async function runPlainGit(folder: string, ...args: string[]): Promise<void> {
-  // Starts git in a separate session, like the application does, because some systems distribute processor time among
+  // Starts git in a separate session, as the application does, because some systems distribute processor time among
   // sessions.
   const child = spawn('git', args, {
     cwd: folder,
@@ -72,7 +72,10 @@ export async function makeChanges(root: string): Promise<string[]> {
   return changed;
 }
 
-/** Does only what moving to a worktree requires: creates the worktree, and copies the changed files. */
+/**
+ * Performs only the necessary steps of moving changes to a worktree: creates the worktree, and copies the changed
+ * files.
+ */
 export async function copyToWorktree(root: string, worktree: string, changed: readonly string[]) {
   await runPlainGit(root, 'worktree', 'add', '-b', basename(worktree), worktree);
   for (const path of changed) await copyFile(join(root, path), join(worktree, path));

@@ -31,8 +31,8 @@ import { WorkingApplication } from './working-application';
 
 const ROUNDS = 21;
 /**
- * The number of rounds for requests that only take a few milliseconds. With so many rounds, the slower first requests
- * after creating a chat don't affect the median.
+ * The number of rounds for requests that only take a few milliseconds. The first requests after creating a chat are
+ * slower, but have no effect on the median of so many rounds.
  */
 const SMALL_ROUNDS = 200;
 const STARTS = 7;

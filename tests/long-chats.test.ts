@@ -150,7 +150,7 @@ it('the scroll position stays the same when a long answer below it becomes short
   const [read, latest] = [page.locator(row(TURNS - 2)), page.locator(row(TURNS - 1))];
   await enlarge(TURNS - 1);
   const unfolded = await enlarge(TURNS - 2);
-  // Returns a position far above the visible part while the row isn't rendered.
+  // Returns the position of the row. While the row isn't rendered, returns a position far above the visible part.
   const top = async () => ((await read.count()) ? (await read.boundingBox())?.y : null) ?? -2000;
   await page.getByRole('region', { name: 'Conversation' }).hover();
   await eventually(async () => {

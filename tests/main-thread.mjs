@@ -38,8 +38,8 @@ export async function longestTask(page, act) {
 }
 
 /**
- * Keeps requesting frames. Otherwise all work that is done while nothing changes would count for a single frame. Runs
- * in the page.
+ * Requests a new frame again and again. Otherwise, all work that is done while nothing changes would count for a single
+ * frame. Runs in the page.
  */
 function drawSteadily() {
   requestAnimationFrame(function draw() {
@@ -47,7 +47,9 @@ function drawSteadily() {
   });
 }
 
-/** Returns the longest time that the page worked between the beginnings of two frames. */
+/**
+ * Returns the longest time that the page worked on one frame, from the beginning of the frame to that of the next one.
+ */
 export async function longestFrame(page, act) {
   await page.evaluate(drawSteadily);
   const { tasks, frames } = await trace(page, act);
@@ -55,7 +57,7 @@ export async function longestFrame(page, act) {
   const sums = frames.map(() => ({ block: 0, work: 0 }));
   let frame = -1;
   for (const { ts, dur = 0, tdur = 0 } of tasks.toSorted((a, b) => a.ts - b.ts)) {
-    // A frame begins within its first task.
+    // Moves on to the frame that begins during this task, because a frame begins within its first task.
     while (frame + 1 < frames.length && frames[frame + 1] < ts + dur) frame++;
     const sum = sums[frame];
     if (!sum) continue;
@@ -68,7 +70,7 @@ export async function longestFrame(page, act) {
   };
 }
 
-/** Returns the time between two performance marks of the page, and how long it worked during that time. */
+/** Returns the time between two performance marks of the page, and for how much of that time the page was working. */
 export async function timeBetween(page, from, to, act) {
   const { tasks, timeOf } = await trace(page, act);
   const [start, end] = [timeOf(from), timeOf(to)];

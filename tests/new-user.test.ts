@@ -63,7 +63,7 @@ it('a new user starts in the first chat of a project, even if importing its fold
   const folder = join(application.home, 'vostrel-projects', 'adas_shop');
   expect(await readdir(folder)).toContain('.git');
 
-  // The application is killed before the imported folder has a chat.
+  // Delays the creation of chats, so that the application can be killed before the imported folder has one.
   await cloud.addFault({
     kind: 'late',
     milliseconds: 600_000,
@@ -99,7 +99,7 @@ it('messages can be searched, and unread marks and undone actions are kept after
     await answers.nth(index + 1).waitFor(WAIT);
   }
 
-  // The user opens another chat before the answer arrives.
+  // Keeps the agent busy until this file exists, so that the user can open another chat before the answer arrives.
   const isLeft = join(application.home, 'is-left');
   await sendPrompt(page, `run until test -e ${isLeft}; do sleep 0.1; done`);
   await press(page, 'button', 'New chat inside this project');
@@ -141,7 +141,8 @@ it('messages can be searched, and unread marks and undone actions are kept after
   const message = page.getByRole('main').getByText('Where do quokkas live?');
   await eventually(async () => expect((await message.boundingBox())?.y).toBeGreaterThan(0));
 
-  // Quitting the application doesn't undo the archiving, even if the cloud service is slow.
+  // Archives the chat and quits the application immediately. The chat must stay archived, even if the cloud service is
+  // slow.
   await archive();
   await cloud.addFault({
     kind: 'late',
@@ -149,7 +150,8 @@ it('messages can be searched, and unread marks and undone actions are kept after
     path: '/agents/conversation-actors/statuses',
   });
   await application.stop();
-  // The cloud service may still be archiving the chat when the application has ended.
+  // Waits until the chat is archived, because the cloud service may still be working on it when the application has
+  // ended.
   await eventually(async () =>
     expect(await chatsOf('own')).toMatchObject([{ status: 'archived' }]),
   );

@@ -66,7 +66,7 @@ it('measures how long the window is blocked while a long chat opens next to many
     await showChat(page, chat);
     const scroller = '.chat-thread-scroll[data-viewport-ready="true"]';
     await page.locator(`${scroller} .chat-message-row--user`).first().waitFor(WAIT);
-    // The work that follows after the chat has been displayed is part of the measurement.
+    // Waits for the work that follows after the chat has been displayed, because it is part of the measurement.
     await delay(2000);
   }
 

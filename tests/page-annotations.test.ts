@@ -78,8 +78,8 @@ it("the agent receives the user's page annotations with their comments, position
   await panel.getByRole('tab', { name: 'Order', exact: true }).waitFor(WAIT);
   await panel.getByRole('button', { name: 'Annotate page' }).press('Enter', WAIT);
   /**
-   * Waits until the page has started to accept annotations this many times. After each annotation, it accepts no others
-   * until the window has received it.
+   * Waits until the page has started to accept annotations this many times. It stops after each annotation, until the
+   * window has received that annotation.
    */
   const isMarking = (times: number) =>
     eventually(() =>
@@ -93,13 +93,14 @@ it("the agent receives the user's page annotations with their comments, position
   /** Types a comment and saves it. The comment field has the focus as soon as something is selected. */
   const comment = async (text: string, number: number) => {
     await keyboard.type(text);
-    // The first comment is saved with the button, and the others with the Enter key.
+    // Saves the first comment with the button, which Tab selects, and the others directly with the Enter key.
     if (number === 1) await keyboard.press('Tab');
     await keyboard.press('Enter');
     await page.getByRole('button', { name: `Remove annotation ${number}` }).waitFor(WAIT);
   };
 
-  // The second click must have no effect, whether it hits the comment field or the page next to it.
+  // Selects an element with a double click. The second click must have no effect, whether it hits the comment field or
+  // the page next to it.
   await mouse.dblclick(...(await at(100, 125)));
   await comment('write wish.txt: make it green', 1);
   await isMarking(2);

@@ -655,7 +655,7 @@ const named = (role: string, name: string) => ({
   locator_name: name,
   ...PATIENT,
 });
-/** Returns the locator of an element as agents pass it on from a snapshot. */
+/** Returns an element's locator from a snapshot, in the form in which agents use it in other calls. */
 const locatorOf = ({ locator_kind, locator_value, index }: Record<string, unknown>) => ({
   locator_kind,
   locator_value,
@@ -815,7 +815,8 @@ it('browser_click accepts locators of the previous page as long as the new page 
   await press('Ann Smith');
   expect(await press('Cid Hill')).toBe('');
   await hears('Delete Ann Smith, Delete Cid Hill,');
-  // On the new page, locators no longer need a `:not()` that distinguishes them from those of the previous page.
+  // Checks that locators on the new page don't contain a `:not()` that tells their elements apart from those of the
+  // previous page.
   expect(JSON.stringify(await read())).not.toContain(':not(');
 });
 
@@ -1068,7 +1069,7 @@ it.each(['/endless', '/endless-box'])(
           description === 'Open' && row === 'Room 47',
       );
     };
-    // Waits until the list has stopped scrolling. On a busy computer, two pages could otherwise be scrolled between two
+    // Waits until the list has stopped scrolling. Otherwise, a busy computer could scroll by two pages between two
     // snapshots.
     const rest = () =>
       browser.program.runCommand({

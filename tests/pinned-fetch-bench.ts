@@ -9,8 +9,8 @@ import { measureTime, median, runPlainGit } from './large-project';
 const ROUNDS = 15;
 
 /**
- * Returns the duration of the application's fetch, which ignores settings that redirect the remote, as a multiple of a
- * plain `git fetch`.
+ * Returns how many times longer the application's fetch takes than a plain `git fetch`. The application's fetch ignores
+ * settings that redirect the remote.
  */
 export async function measurePinnedFetch(): Promise<number> {
   // This variable would override the settings of the checkout.

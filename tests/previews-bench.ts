@@ -1,5 +1,5 @@
-// Compares the time until the application reports a development server as running with the time until the same server
-// responds if it is started directly. Also measures the longest time that the main process is blocked while a server
+// Measures how much longer the application takes to report that a development server is running than the server takes
+// to respond if it is started directly. Also measures the longest time that the main process is blocked while a server
 // prints 20 MB, from which 48 secrets are removed.
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';

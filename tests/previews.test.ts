@@ -130,7 +130,7 @@ it("an agent previews the project's app next to the chat, without ever seeing th
   await sendPrompt(page, use('preview_run'));
   await eventually(async () => expect(await servers()).not.toEqual([]));
 
-  // A killed application can't stop its server itself.
+  // Kills the application, which then can't stop its server itself. The server must end nevertheless.
   await application.kill();
   await eventually(async () => expect(await servers()).toEqual([]));
   await working.restart();

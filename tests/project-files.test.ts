@@ -26,7 +26,7 @@ it("the window can only access files of the account's own projects", async () =>
   execFileSync('git', ['init', '-q', project]);
 
   const page = await application.page();
-  // Waits for the page, because a call in the initial empty window would be lost.
+  // Waits for the page. Before that, the window is empty, and a call would be lost.
   await page.getByRole('button', { name: 'Continue with GitHub' }).waitFor(WAIT);
   const ask = await createCloudClient(cloud);
   const { id } = await bindProject(page, ask, project);
@@ -59,7 +59,7 @@ it("the window can only access files of the account's own projects", async () =>
   expect(await application.openedAddress()).toBe(file);
 
   await ask('DELETE', `/projects/${id}`);
-  // Retries, because disconnecting the project fails while the agent runtime is still starting.
+  // Repeats the call, because disconnecting the project fails while the agent runtime is still starting.
   await eventually(async () =>
     expect(await callBridge(page, 'disconnectProject', id)).toEqual({ success: true }),
   );

@@ -56,7 +56,7 @@ it.each<[string, Fault]>([
   await fault(cause);
   await say('Hello');
   await eventually(async () => expect(await held()).toEqual(['Hello']));
-  // The next prompt is sent as soon as the result of the first one is known.
+  // The result of the first prompt is known now, so the next prompt is sent immediately.
   await clearFaults();
   await say('And now?');
   await eventually(async () => expect(await held()).toEqual(['Hello', 'And now?']));
@@ -69,7 +69,7 @@ it('a prompt that fails twice waits for the user, and "Retry" sends it once', as
   await page.getByText(UNKNOWN).waitFor(WAIT);
   expect(await held()).toEqual([]);
   await clearFaults();
-  // The unsent prompt is still there after a reload.
+  // Reloads the page. The unsent prompt must still be there.
   await page.reload();
   await retry().dblclick(WAIT);
   await eventually(async () => expect(await held()).toEqual(['Hello']));
@@ -80,12 +80,13 @@ it('a prompt that fails twice waits for the user, and "Retry" sends it once', as
 it('retrying a prompt whose response was lost does not send it twice', async () => {
   await fault({ kind: 'drop-after', ...COMMANDS });
   await fault({ kind: 'skip-frame', channel: `chat:conversation:${conversationId}`, times: 99 });
-  // Delays the response until after the window's timeout.
+  // Makes the cloud service respond later than the window waits.
   await fault({ kind: 'late', milliseconds: 6000, ...REVISION });
-  // A page that is still connecting also reads the chat, so this request has to fail as well.
+  // Also makes this request fail, because a page that is still connecting reads the chat with it.
   await fault({ kind: 'status', status: 503, ...PROJECTION });
   await say('Hello');
-  // The window sends no other prompt until the result of the first one is known.
+  // Tries to send another prompt. The window must keep it in the message field until the result of the first one is
+  // known.
   await say('And now?');
   expect(await field().innerText()).toBe('And now?');
   await field().fill('');
@@ -171,7 +172,7 @@ it('retrying a failed turn sends only its prompt and its steering messages again
   fail(command_id);
   await retry().click(WAIT);
   expect((await begun()).content).toBe('Build the shop\n\nand make it blue');
-  // The repeated prompt is only displayed once, also after the chat has been reloaded.
+  // The repeated prompt must be displayed only once, even after the chat has been reloaded.
   const shown = ['Delete the old tests', 'Build the shop', 'and make it blue'];
   await eventually(async () => expect(await prompts()).toEqual(shown));
   await page.reload();

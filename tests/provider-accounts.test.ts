@@ -54,7 +54,10 @@ async function connect(family: string): Promise<object> {
   return connected;
 }
 
-/** Checks that no file and no log contains the secrets. Only ChatGPT's tokens are stored for the agent runtime. */
+/**
+ * Checks that no file and no log contains the secrets. The files with ChatGPT's tokens are an exception, because the
+ * agent runtime needs them.
+ */
 async function expectNoSecrets(secrets: string[]): Promise<void> {
   for (const secret of secrets) expect(working.application.output).not.toContain(secret);
   for (const [path, content] of await working.application.files()) {
@@ -82,7 +85,8 @@ it('a saved API key is used, also after a restart, until it is deleted', async (
   expect(await answerTo('Hello', CLAUDE)).toContain('Good day from /anthropic');
   expect(providers.requests.at(-1)?.headers['x-api-key']).toBe(ANTHROPIC_KEY);
 
-  // A page can't claim that other accounts are connected. The cloud service only trusts what this computer reports.
+  // Sends a request with a forged header that claims that another account is connected. The cloud service must trust
+  // only what the application reports.
   const forged = Buffer.from(JSON.stringify({ google: { redacted_label: 'forged' } }));
   const readiness = await working.page.evaluate(`(async () => {
     const { accessToken } = await DesktopBridge.auth.getSession();

@@ -218,8 +218,6 @@ const openrouter: Rule = async (body) => {
   ]);
 };
 
-// --- Content policies of the providers ---
-
 const textsOf = (value: unknown): string[] => {
   if (typeof value === 'string') return [value];
   if (Array.isArray(value)) return value.flatMap(textsOf);
@@ -235,7 +233,7 @@ const isFromClient = ({ role }: Fields): boolean => role !== 'system' && role !=
 export class RefusedTexts {
   readonly #words: string[] = [];
 
-  /** Remembers everything that came after the model's last answer. */
+  /** Adds the texts that came after the model's last answer, because the provider has refused to answer these. */
   add({ messages, input }: Fields): void {
     const told = list(messages ?? input);
     const begin = told.findLastIndex(isFromModel) + 1;

@@ -58,7 +58,7 @@ it('an agent publishes an app, asks for its environment variables, and repairs a
   await sendPrompt(page, 'use update_deployment_environment {"names": ["MAIL_KEY"]}');
   await panel.getByRole('listitem').filter({ hasText: 'MAIL_KEYMissing' }).waitFor(WAIT);
 
-  // The failing build prints an instruction for the rehearsal model, which then repairs the build.
+  // The failing build prints an instruction. The simulated model follows it, and repairs the build in this way.
   const broken = `console.log('Error: ' + process.env.GREETING_KEY + '\\nedit package.json: node build.js => true'); process.exit(1);`;
   await sendPrompt(
     page,

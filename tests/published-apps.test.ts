@@ -26,13 +26,13 @@ it('killing the cloud service ends all programs of published apps, and unfinishe
     );
     const url = String(cloud_run_uri);
     const app = Number((await requestLikeBrowser(url)).text.split(' ')[1]);
-    // The app refuses direct requests from other users of this computer, who could otherwise read private files that
-    // the cloud service withholds.
+    // Finds the port of the app itself. The app must refuse direct requests from other users of this computer, who
+    // could otherwise read private files that the cloud service doesn't deliver.
     const [port] = await getPortsOfProcessTree(app);
     if (canRunAsOtherUser)
       expect(await requestAsOtherUser(`http://127.0.0.1:${port}/`)).toBe('ECONNRESET');
 
-    // The first build never ends, and the next one ends when the test creates a file.
+    // The first build never ends. The second one ends when the test creates this file.
     const second = join(shop.folder, '.git/second');
     const build = [
       `echo pid $$; if mkdir ${shop.folder}/.git/first; then sleep 1000 & sleep 1000; fi`,

@@ -37,7 +37,7 @@ it('the work of a chat can be published, updated at the same address, and unpubl
   const url = await address.innerText();
   expect(url).toMatch(/^http:\/\/shop\.localhost:\d+$/);
   expect((await requestLikeBrowser(url)).text).toBe('<title>Hello</title>Welcome\n');
-  // The project folder is updated while the cloud service is already building the app.
+  // Waits for the file, because the project folder is updated while the cloud service is already building the app.
   await eventually(async () =>
     expect(await readFile(join(project, 'index.html'), 'utf8')).toBe(
       '<title>Hello</title>Welcome\n',
@@ -81,7 +81,8 @@ it('the work of a chat can be published, updated at the same address, and unpubl
   await address.waitFor({ state: 'detached', ...WAIT });
   expect(await requestLikeBrowser(url)).toMatchObject({ status: 404 });
 
-  // Signing out ends the access to the project's repository, and signing in restores it.
+  // Reads the project's repository with git. Signing out ends the access to the repository, and signing in must restore
+  // it.
   const env = { ...process.env, HOME: working.application.home, GIT_TERMINAL_PROMPT: '0' };
   const look = () =>
     run('git', ['ls-remote', '--exit-code', 'origin', 'main'], { cwd: project, env });

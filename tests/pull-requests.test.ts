@@ -84,7 +84,8 @@ it('the work of a chat can be merged through a pull request, in an existing proj
   await tab(/^Conversation/);
   const comment = 'Fine <img src=x onerror="document.title=\'ran\'"> [it](javascript:alert(1))';
   await page.getByRole('textbox', { name: 'Leave a comment' }).fill(comment);
-  // In full-screen mode, the composer covers the end of the panel, which can be scrolled to become visible.
+  // Makes the window smaller. In full-screen mode, the composer now covers the bottom of the panel, so the user has to
+  // scroll to see it.
   await page.setViewportSize({ width: 1200, height: 560 });
   await press('Full screen panel');
   await press(/^Comment$/);
@@ -92,7 +93,7 @@ it('the work of a chat can be merged through a pull request, in an existing proj
   await press('Exit full screen');
   await seen(/^Fine <img/);
   expect(await page.title()).not.toBe('ran');
-  // The page must also display comments that weren't written in this window.
+  // Adds a comment from outside the window. The page must display it, too.
   const projects = (await working.ask('GET', '/projects')) as unknown as Record<string, string>[];
   await working.ask('POST', '/forge/pull-requests', {
     project_id: projects.find(({ name }) => name === 'My Shop')?.id,
@@ -108,7 +109,7 @@ it('the work of a chat can be merged through a pull request, in an existing proj
   expect(await hostFile(folder, 'notes.txt')).toBe('first');
   expect(await readFile(join(folder, 'notes.txt'), 'utf8')).toBe('first\n');
 
-  // The chat continues from the merged work, and so does the next chat.
+  // The pull request is merged, so this chat and the next one must continue from the merged work.
   await sendPrompt(page, 'write more.txt: second');
   await seen(/pull request of this chat's previous worktree was merged/);
   await press('All changes');

@@ -58,7 +58,8 @@ it('a passage can be quoted and commented on with the keyboard', async () => {
 });
 
 it('attachments have no serious accessibility problem in either theme', async () => {
-  // Opens an empty page first, because changing only the fragment wouldn't load the page again.
+  // Opens an empty page first. Without it, only the fragment of the address would change, and the page wouldn't load
+  // again.
   await page.goto('about:blank');
   await page.goto(`${site.address}#Attachments`);
   await page.getByRole('button', { name: 'Preview grey-button.png' }).waitFor();

@@ -23,7 +23,7 @@ interface Sign {
 interface Draft {
   signs: Sign[];
   caret: number;
-  /** All earlier contents since the chat was opened, by their text. */
+  /** All texts that the message field has contained since the chat was opened, with the characters of each. */
   past: Map<string, Sign[]>;
 }
 
@@ -87,7 +87,7 @@ it('random edits always produce the expected text in the message field', async (
   // Doesn't wait for each key, because this would take minutes on a busy computer.
   const press = (key: string, times = 1) =>
     Promise.all(Array.from({ length: times }, () => keyboard.press(key)));
-  /** Returns the displayed text, with code between backticks. */
+  /** Returns the text that the message field displays. Code is between backticks. */
   const drawn = () =>
     page.evaluate<string>(`(() => {
       const textOf = (node) => node.nodeName === 'CODE' ? '\`' + node.textContent + '\`' : node.textContent;
@@ -117,7 +117,7 @@ it('random edits always produce the expected text in the message field', async (
     return Boolean(signs[caret - 1]?.isCode && signs[caret]?.isCode);
   };
   const isBehindWords = () => ![undefined, '\n'].includes(draft().signs[draft().caret - 1]?.sign);
-  /** Moves the caret out of formatted code, so that text that is typed next isn't code. */
+  /** Moves the caret out of formatted code. Otherwise, text that is typed next would become part of the code. */
   const settle = async () => {
     const { signs, caret } = draft();
     if (signs.length === 0) return;
@@ -174,7 +174,8 @@ it('random edits always produce the expected text in the message field', async (
       async () => {
         const { text, html } = PASTED[random(PASTED.length)] ?? { text: '' };
         const isLine = !text.trimEnd().includes('\n');
-        // Skips cases that a simple list of characters can't represent: new blocks and formatting within code.
+        // Skips pastes whose result can't be represented as a simple list of characters: new blocks, and formatting
+        // within code.
         if (isInCode() ? /[`\n]/.test(text) : text.startsWith('24.') && !isBehindWords()) return;
         log.push(JSON.stringify(text));
         await page.evaluate(`navigator.clipboard.write([new ClipboardItem({
@@ -244,7 +245,7 @@ it('random edits always produce the expected text in the message field', async (
       async () => {
         const text = written(draft().signs);
         if (!text.trim()) return;
-        // Records each displayed prompt, because undoing may restore any of them.
+        // Presses a key, and records the prompt that is then displayed, because undoing may restore it.
         const look = async (key: string) => {
           await press(key);
           const prompt = await drawn();

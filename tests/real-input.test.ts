@@ -29,7 +29,7 @@ style one fill:#f0f
 \`\`\`
 too`;
 
-/** Opens two pages, because the first one may fail on a busy computer before its browser has started. */
+/** Opens two pages, because the first one may fail on a busy computer while the browser is still starting. */
 const openPage = (address: string) => `use browser_open {"url": "${address}frame"}
 use browser_open {"url": "${address}"}`;
 
@@ -69,7 +69,7 @@ describe.skipIf(process.platform !== 'linux')('the application with real input',
     await person.waitForColor(FOCUSED_FIELD, 500);
     await person.type('moon');
     await person.press('Return');
-    // The icon has this color only after the dialog has closed.
+    // Waits until the icon has its normal color, which it gets only when the dialog has closed.
     await person.waitForColor(OPENROUTER);
   }
 
@@ -91,7 +91,7 @@ describe.skipIf(process.platform !== 'linux')('the application with real input',
     await person.click(FIELD);
     await person.press('dead_acute', 'e');
     await page.waitForReport('field: é');
-    // Tries again if a busy computer hasn't noticed the first attempt.
+    // Repeats this until the letter arrives, because a busy computer may miss the first attempt.
     await page.waitForReport('field: éb', async () => {
       await person.minimizeAndRestore();
       await person.press('b');
@@ -113,7 +113,7 @@ describe.skipIf(process.platform !== 'linux')('the application with real input',
     await person.type(`write moon.ts: const moon = 'full';`);
     await person.press('Return');
     await person.waitForColor(ADDED_LINES);
-    // Meanwhile, the agent finishes, and the chat moves to a worktree.
+    // Types into the page. In the meantime, the agent finishes its turn, and the chat moves to a worktree.
     await page.waitForReport(/^field: éb+c+$/, async () => {
       await person.click(FIELD);
       await person.press('End', 'c');

@@ -26,7 +26,10 @@ export async function startPromptRecording() {
       await field().click(WAIT);
       return id;
     },
-    /** Returns the texts of the user that the model has received last, without the text that the application adds. */
+    /**
+     * Returns the user's prompts from the last request to the model, without the text that the application adds to
+     * them.
+     */
     heard(): string[] {
       const { messages } = JSON.parse(providers.requests.at(-1)?.body ?? '{"messages":[]}');
       return messages

@@ -48,7 +48,8 @@ it('a collaborator who was removed from a project while offline is informed afte
   isAsleep = true;
   for (const socket of sockets) await socket.close();
   await removeGuest(project_id);
-  // The restarted service no longer has the missed event, which it would otherwise deliver.
+  // Restarts the service. It no longer has the event that the page has missed, so the page has to notice the change in
+  // another way.
   await window.restartService();
   isAsleep = false;
   await page.getByText('You no longer have access to Shop.').waitFor();
@@ -67,8 +68,7 @@ it('a collaborator who left a project and joined it again is told when they are 
   await page.getByRole('button', { name: 'Project options' }).click();
   await page.getByRole('menuitem', { name: 'Leave project' }).click();
   await page.getByRole('button', { name: 'Leave project' }).click();
-  // Repeats the invitation until it succeeds, because it fails as long as the collaborator can still undo leaving the
-  // project.
+  // Invites the collaborator again. This fails as long as the collaborator can still undo leaving the project.
   await eventually(invite);
   await accept();
   expect(await notice.count()).toBe(0);
@@ -98,11 +98,12 @@ it('a collaborator who is invited again finds their draft, and the notice about 
   await notice.waitFor({ state: 'detached' });
   await accept();
   await window.open(`/chat/${chat}`);
-  // The simple editor that is displayed first would be replaced while the test changes its text.
+  // Waits for the full editor. It replaces the simple one that is displayed first, and the text that is changed at that
+  // moment may be lost.
   await page.locator('.prompt-markdown-editor').waitFor();
   await eventually(async () => expect(await field.textContent()).toBe('Half a thought, and'));
 
-  // When the host deletes the chat, its draft moves to a new chat of the project.
+  // Changes the draft, and deletes the chat as the host. The draft must move to a new chat of the project.
   await field.fill('Half a thought, and more');
   await call('DELETE', `/chat/conversations/${chat}`);
   await page.getByRole('heading', { name: /build on Shop/ }).waitFor();

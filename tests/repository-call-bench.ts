@@ -35,7 +35,7 @@ async function startCloud(repositoryId: number) {
 }
 
 /**
- * Returns how long an agent's calls to `gh` take, and how long the same program takes when it is run directly. The
+ * Returns how long an agent's calls to `gh` take, and for comparison, how long `gh` takes if it is run directly. The
  * first call isn't counted.
  */
 export async function measureRepositoryCalls(rounds: number) {

@@ -28,7 +28,10 @@ export class RequestRecorder {
   readonly requests: RecordedRequest[] = [];
   /** The accounts of all requests, in the order of the requests. */
   readonly callers: (string | null)[] = [];
-  /** Can respond to a request instead of the cloud service, or delay it. */
+  /**
+   * Called before each request is forwarded. If it returns a status, the cloud service doesn't get the request. It can
+   * also delay the request.
+   */
   intercept: (path: string, method: string) => Promise<{ status: number } | null> | null = () =>
     null;
   onAnswer = (_request: RecordedRequest) => {};

@@ -35,7 +35,7 @@ it('the user reviews, stages, reverts and commits the changes of an agent', asyn
   await say('write [two] words.txt: second');
   const second = page.getByRole('button', { name: '[two] words.txt Untracked' });
   await second.waitFor(WAIT);
-  // The open diff must not move.
+  // The open diff must stay in the same place when another file changes.
   expect(await diff.boundingBox()).toEqual(place);
   await second.click(WAIT);
   await page.getByRole('group', { name: 'Changes: [two] words.txt' }).getByText('second').waitFor();
@@ -76,7 +76,7 @@ it('the user reviews, stages, reverts and commits the changes of an agent', asyn
   await say('write three.txt: once more');
   await page.getByText(/This chat's worktree was missing\. It was created again/).waitFor(WAIT);
 
-  // A server that was still running creates the deleted folder again.
+  // Deletes the worktree, and creates its folder again, as a server does that is still running there.
   await removeFolderWithRetries(folder);
   await mkdir(join(folder, '.next'), { recursive: true });
   await say('write four.txt: fourth');

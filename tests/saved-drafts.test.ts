@@ -54,7 +54,8 @@ it('a power failure loses only the last words of a draft, and quitting loses not
     text += `${word} `;
     await working.page.keyboard.type(`${word} `, { delay: 40 });
   };
-  // Drafts are saved while the user is typing. How much text a power failure loses depends on the disk.
+  // Types until the draft has been saved, because drafts are saved while the user is typing. How much text a power
+  // failure loses depends on the disk.
   for (const mark of ['early', 'late']) {
     await write(mark);
     await eventually(async () => {
@@ -67,7 +68,7 @@ it('a power failure loses only the last words of a draft, and quitting loses not
   await eventually(async () => expect(await field().innerText()).toContain('late'));
   expect(text.startsWith((await field().innerText()).trim())).toBe(true);
 
-  // No text is lost by quitting, reloading the window or opening a new chat.
+  // Checks that no text is lost by quitting, reloading the window or opening a new chat.
   await openChat(null);
   await type('The first prompt');
   const opened = working.page.waitForEvent('load');
@@ -135,7 +136,7 @@ it("a chat's first prompt is restored after a power failure, and sent only once"
   expect(await working.ask('GET', `/chat/conversations/${chat?.id}/attachments`)).toMatchObject([
     { filename: 'notes.txt', mime_type: 'text/plain', size: 6, status: 'ready' },
   ]);
-  // Afterwards, only the agent runtime still has the file.
+  // After the prompt was sent, the drafts must be deleted. Only the agent runtime may still have the attached file.
   const isOfAgent = [expect.stringContaining('agent-runtime')];
   await eventually(async () => expect(await holdersOf('A note')).toEqual(isOfAgent));
 });
@@ -177,7 +178,7 @@ it('text that is typed after the first prompt stays in the new chat, even if the
   await working.page.keyboard.press('Control+n');
   await shows('Another chat');
 
-  // If the chat can't be created, the next new chat gets the draft.
+  // Makes the creation of the chat fail. The next new chat must get the draft.
   await cloud.addFault(late);
   await cloud.addFault({ kind: 'status', status: 500, times: 1, ...creation });
   await leaveBehind('Second prompt', 'second.txt', 'Behind the second');
@@ -254,7 +255,8 @@ it('no text and no prompt is lost while a chat is being created, and the user st
   await page.waitForURL(/\/chat\//, WAIT);
   await shows(letters);
 
-  // A user who switches to another chat immediately after sending a prompt stays there.
+  // Switches to another chat immediately after sending a prompt. The window must stay there when the new chat has been
+  // created.
   await cloud.addFault({ ...late, milliseconds: 3000, times: 1 });
   await openChat(null);
   await shows('');
@@ -276,12 +278,13 @@ it('no text and no prompt is lost while a chat is being created, and the user st
   );
   expect(page.url()).toContain(other);
 
-  // This prompt is entered before the application is ready.
+  // Restarts the application, and enters a prompt before it is ready.
   await application.stop();
   await application.resume();
   working.page = await application.page();
   await eventually(async () => {
-    // The window's first editor is replaced by the full one, and text that is inserted at that moment may be lost.
+    // Enters the text repeatedly. The full editor replaces the first one at this time, and text that is entered at that
+    // moment may be lost.
     await field().fill('Fourth prompt', WAIT);
     const written = await field().evaluate((element) => {
       const { value, textContent } = element as unknown as { value?: string; textContent: string };

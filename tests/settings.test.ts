@@ -136,7 +136,7 @@ it('changed settings are kept after a restart', async () => {
   await press('Appearance');
   await button(/^Dark/).click(WAIT);
   await press('Keyboard shortcuts');
-  // A double click on these buttons has the same effect as a single one.
+  // Double-clicks these buttons. This must have the same effect as a single click.
   await button('Change Focus message composer shortcut').dblclick(WAIT);
   await button('Cancel').dblclick({ ...WAIT, position: { x: 50, y: 14 } });
   await press('Change Focus message composer shortcut');
@@ -169,7 +169,7 @@ it('every section of the settings can be opened with the keyboard, and has no se
   await openSettings(page);
   const list = page.getByRole('navigation', { name: 'Settings sections' });
   await list.locator(':focus').waitFor(WAIT);
-  // This section is added when the account's plan has been loaded.
+  // Waits for this section, which is added when the account's plan has been loaded.
   await list.getByRole('button', { name: 'Billing' }).waitFor(WAIT);
   const sections = (await list.getByRole('button').allInnerTexts()).slice(1);
   for (const section of sections) {

@@ -46,7 +46,7 @@ export class ShellProgram {
       if (report.kind === 'event') this.events.push(report);
       else this.answers.get(report.id)?.(report);
     });
-    // Rejects all calls that are still waiting for an answer.
+    // Makes all calls fail that are still waiting for an answer.
     child.on('disconnect', () => {
       for (const [id, answer] of this.answers) {
         answer({ kind: 'answer', id, error: `The program has ended.\n${this.output}` });

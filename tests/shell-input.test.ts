@@ -28,7 +28,7 @@ afterAll(async () => {
 
 it('the window disables the keyboard shortcuts of browsers, except for those that applications need', async () => {
   /**
-   * Returns whether the window prevents the browser's reaction to a shortcut. `letter` is the Latin letter on the key
+   * Returns whether the window disables the browser's function for a shortcut. `letter` is the Latin letter on the key
    * if the keyboard layout has another alphabet.
    */
   const isPrevented = ([keys, letter]: [keys: string, letter?: string]) => {
@@ -129,7 +129,7 @@ it('the context menu is only displayed for text, and can copy and paste it', asy
   await page.mouse.click(600, 500);
   expect(await page.evaluate('String(getSelection())')).toBe('');
 
-  // The selection in the field is kept while the menu is open, and is replaced by the pasted text.
+  // Selects a word in the field and opens the menu. The selection must be kept, so that the pasted text replaces it.
   await page.dblclick('#field', { position: { x: 10, y: 8 } });
   await rightClick('#field');
   await menu.waitFor();
@@ -158,7 +158,7 @@ it('the window keeps the size that the user gives it, down to the minimum size',
   await resize(900, 650);
   await expect.poll(width).toBe(900);
   await resize(700, 650);
-  // The window returns to its minimum size.
+  // The window was made too small, so it must return to its minimum size.
   await expect.poll(width).toBe(800);
 });
 

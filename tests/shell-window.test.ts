@@ -85,11 +85,13 @@ describe("the shell's window and the main process", () => {
 
   it('reject forged messages and continue to work', async () => {
     const { driver, page } = await drive(program);
-    // A second debugging session restores the connection that the page has lost.
+    // Connects a second debugging session to the page, which restores the function through which the page can send
+    // messages.
     const session = await driver.contexts()[0]?.newCDPSession(page);
     await session?.send('Runtime.enable');
     await session?.send('Runtime.addBinding', { name: '__applicationShell' });
-    // The function stays in the page, but this session no longer receives its messages. Only the main process does.
+    // Stops this session from receiving the messages of that function. The function stays in the page, so only the main
+    // process receives them.
     await session?.send('Runtime.removeBinding', { name: '__applicationShell' });
     const forged = [
       'no JSON',
@@ -117,7 +119,7 @@ describe("the shell's window and the main process", () => {
     ).rejects.toThrow('The message is larger than 128 MiB.');
     expect(await program.evaluate(`DesktopBridge.ask('test:add', 2, 2)`)).toBe(4);
     expect(program.events.filter(({ name }) => name === 'note')).toEqual([]);
-    // Log entries may arrive after the responses.
+    // Waits for all log entries, because they may arrive after the responses.
     const complaints = await eventually(() => {
       const lines = program.output.split('\n').filter((line) => line.includes('[shell] Refused'));
       const reasons = ['a malformed message', '"test:unknown"', '128 MiB', 'an embedded frame'];
@@ -188,7 +190,7 @@ describe("the shell's window and the main process", () => {
     await driver.close();
     expect(await program.evaluate(`DesktopBridge.ask('test:add', 5, 5)`)).toBe(10);
 
-    // If the page is closed by force, the shell opens it again.
+    // Closes the page by force. The shell must open it again.
     await program.evaluate('window.isOld = true');
     const second = await drive(program);
     await second.page.close({ runBeforeUnload: false });
@@ -264,7 +266,7 @@ describe('the shell after an unexpected end', () => {
     const third = await start({ userDataFolder: program.userDataFolder });
     await third.next('ready');
     expect(await third.evaluate(`localStorage.getItem('kept')`)).toBe('yes');
-    // The theme wasn't set again. The window is dark from the beginning.
+    // Nothing has set the theme in this run, so the window must have been dark from the beginning.
     expect(await third.evaluate(`matchMedia('(prefers-color-scheme: dark)').matches`)).toBe(true);
   });
 });

@@ -46,7 +46,7 @@ const site = createServer(async (request, response) => {
     const cookie = `${await bodyOf(request)}; Max-Age=10000`;
     response.writeHead(303, { Location: '/', 'Set-Cookie': cookie }).end();
   } else if (request.url === '/upload') {
-    // Remembers the uploaded text, because after a restart the browser requests this page without the file.
+    // Remembers the uploaded text. After a restart, the browser requests this page again, but without the file.
     received ??= /A list/.exec(await bodyOf(request))?.[0];
     response.end(`<title>Got ${received}</title>`);
   } else if (request.url === '/map') {
@@ -108,7 +108,7 @@ it('pages that the user opens next to the chat are open again after a restart', 
 
   const notifications = working.page.getByRole('button', { name: /^Project invitations/ });
   await notifications.click(WAIT);
-  // The page doesn't cover the drawer.
+  // Clicks in the drawer. The guest page must not cover it.
   await working.page.locator('.notifications-drawer__body').click(WAIT);
   await notifications.click(WAIT);
 
@@ -134,7 +134,7 @@ it('pages that the user opens next to the chat are open again after a restart', 
   await addressField.fill(address, WAIT);
   await addressField.press('Enter', WAIT);
   await tab('Notes of Ada').waitFor(WAIT);
-  // The address was opened in the selected tab, and the other tab has kept its page.
+  // The address must open in the selected tab, while the other tab keeps its page.
   await tab('Map for Ada').waitFor(WAIT);
 });
 

@@ -69,12 +69,12 @@ const panel = () => page.locator('.right-rail__slot');
 const openFiles = () => panel().getByRole('group', { name: 'Open files' });
 const link = (name: string) => page.locator('.answer-stream a', { hasText: name }).first();
 
-/** Checks that a keyboard shortcut works while an element in the panel has the focus. */
+/** Clicks an element in the panel, and checks that the keyboard shortcut for searching works there. */
 async function searchFrom(place: Locator) {
   const search = page.getByRole('dialog');
   await eventually(async () => {
-    // If the dialog of the previous attempt opened late, it covers the element, and the shortcut must not be pressed
-    // again.
+    // Doesn't repeat this if the dialog from the previous attempt has opened in the meantime, because the dialog covers
+    // the element.
     if (!(await search.isVisible())) {
       await place.click({ timeout: 1000 });
       await page.keyboard.press('Control+g');
@@ -108,7 +108,7 @@ it('the side panel shows files from an answer, updates them when they change, an
   await sendPrompt(page, [...files.map((name) => `read ${name}`), wireframe].join(' then '));
   const card = page.getByRole('button', { name: /Open preview/ });
   await card.waitFor(WAIT);
-  // Until the answer is complete, its links may be replaced.
+  // Waits until the answer is complete, because its links may be replaced until then.
   await page.getByRole('button', { name: 'Send message' }).waitFor(WAIT);
   const folder = await working.getChatFolder(chat);
 
@@ -117,7 +117,7 @@ it('the side panel shows files from an answer, updates them when they change, an
   await writeFile(join(folder, 'app.ts'), 'export const answer = 43;\n');
   await panel().getByText('43').waitFor(WAIT);
 
-  // Displays the panel's list of tools, which must disappear when a file is opened.
+  // Opens the panel's list of tools. It must disappear when a file is opened.
   await panel().getByRole('button', { name: 'Open side panel tab' }).press('Enter');
   await link('logo.svg').press('Enter');
   await panel().getByAltText('logo.svg').waitFor(WAIT);
@@ -177,7 +177,7 @@ it('the side panel can be used with the keyboard, and has no serious accessibili
     .getByRole('button', { name: /^Files/ })
     .press('Enter');
   await panel().getByText('No files open yet').waitFor(WAIT);
-  // The button that was pressed has disappeared, so its tab gets the focus.
+  // The button that had the focus has disappeared, so its tab must have the focus now.
   await panel().locator('[role="tab"]:focus', { hasText: 'Files' }).waitFor(WAIT);
   for (const theme of ['light', 'dark']) {
     await page.evaluate(
@@ -193,11 +193,11 @@ it('the side panel can be used with the keyboard, and has no serious accessibili
   await panel().getByRole('button', { name: 'Full screen panel' }).press('Enter');
   await eventually(async () => expect(await widthOf()).toBeGreaterThan(before + 100));
   expect(await page.getByRole('textbox', { name: 'Message' }).isVisible()).toBe(true);
-  // If the sidebar is hidden, the panel leaves room for the button that shows it again.
+  // Hides the sidebar. The panel must leave room for the button that shows the sidebar again.
   await page.keyboard.press('Control+b');
   await page.getByRole('button', { name: 'Show sidebar' }).waitFor(WAIT);
   await page.keyboard.press('Control+b');
-  // Escape closes a dialog above the panel first.
+  // Opens a dialog above the panel. Escape must close the dialog first.
   await page.keyboard.press('Control+g');
   await page.getByRole('dialog').waitFor(WAIT);
   await page.keyboard.press('Escape');
@@ -210,14 +210,14 @@ it('the side panel can be used with the keyboard, and has no serious accessibili
   await panel().getByRole('tab', { name: 'Open New Tab' }).press('Delete');
   await eventually(async () => expect(await panel().isVisible()).toBe(false));
 
-  // A document that an agent hands over opens by itself.
+  // Makes the agent hand over a document. It must open without a click by the user.
   await sendPrompt(page, 'use hand_over_document {"file_path": "guide.md"}');
   await panel().getByRole('heading', { name: 'Guide' }).waitFor(WAIT);
 });
 
 it('the side panel fits into a narrow window in full-screen mode, however many tabs are open', async () => {
   await openChat(await working.newChat());
-  // A new chat doesn't fit into a window of this size, so it must be possible to scroll to the message field.
+  // Makes the window too small for a new chat. It must be possible to scroll to the message field.
   await page.setViewportSize({ width: 640, height: 450 });
   await page.getByRole('textbox', { name: 'Message' }).click(WAIT);
   await page.setViewportSize({ width: 1200, height: 800 });
@@ -248,7 +248,7 @@ it("the side panel covers the chat if there isn't enough room for both, and can 
     await message.click(WAIT);
   }
 
-  // The user can always type in a new chat, even if the side panel was left open.
+  // Opens a new chat. It must be possible to type there, even if the side panel was left open.
   await page.keyboard.press('Control+n');
   await page.getByRole('heading', { name: /you want to build/ }).waitFor(WAIT);
   await page.getByRole('button', { name: 'Open side panel' }).click(WAIT);

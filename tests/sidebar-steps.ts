@@ -4,8 +4,8 @@ import { eventually, WAIT } from './eventually';
 /** Actions in the sidebar for tests of other features. */
 
 /**
- * Clicks an item in the page itself. It is clicked only once, because a click that has already had its effect may be
- * reported as failed if the page is slow.
+ * Clicks a menu item with a script, and only once. On a slow page, Playwright may report a click as failed although it
+ * has had its effect.
  */
 const choose = (item: Locator) =>
   item.evaluate((element) => element.click(), null, { timeout: 2000 });
@@ -18,7 +18,7 @@ export async function chooseInAccountMenu(page: Page, name: string): Promise<voi
   const item = page.getByRole('menuitem', { name });
   await eventually(async () => {
     if (!(await item.isVisible())) {
-      // Only waits briefly for the button, because the menu may have opened in the meantime, and would cover it.
+      // Waits only briefly for the button. If the menu has opened in the meantime, it covers the button.
       await page.getByRole('button', { name: 'Account menu' }).click({ timeout: 2000 });
     }
     await choose(item);
@@ -77,7 +77,7 @@ export async function openSettings(page: Page): Promise<void> {
 async function chooseInSelector(page: Page, name: string | RegExp): Promise<void> {
   const item = page.getByRole('menuitem', { name });
   await eventually(async () => {
-    // Pressing the button again would close a menu that has opened late.
+    // Doesn't press the button again if the menu has opened in the meantime, because that would close it.
     if (!(await item.isVisible()))
       await page.locator('.project-selector__name').press('Enter', WAIT);
     await choose(item);

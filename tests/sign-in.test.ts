@@ -59,7 +59,7 @@ function refreshTokens(): string[] {
 
 async function storedSecrets(): Promise<string> {
   const folder = join(application.userDataFolder, 'secrets');
-  // Ignores an account's credentials for GitHub, which are kept for its next sign-in.
+  // Ignores the saved GitHub credentials of an account, because they are kept for its next sign-in.
   const names = (await readdir(folder)).filter((name) => !name.startsWith('github-'));
   return (await Promise.all(names.map((name) => readFile(join(folder, name), 'utf8')))).join('');
 }
@@ -115,7 +115,7 @@ describe('a signed-in user', () => {
   it('stays signed in after a restart, with a token that neither the page nor a file reveals', async () => {
     await signIn('host');
     await application.stop();
-    // Earlier versions let the browser cache responses of the cloud service.
+    // Simulates an earlier version, which let the browser cache responses of the cloud service.
     const oldCache = join(application.userDataFolder, 'window/Default/Cache/Cache_Data');
     await mkdir(oldCache, { recursive: true });
     await writeFile(join(oldCache, 'f_000001'), 'An old prompt');
@@ -147,7 +147,8 @@ describe('a signed-in user', () => {
     await loadClient(page);
     expect(await ask(page, '/projects')).toEqual([]);
     const refusals = () => recorder.requests.filter(({ status }) => status === 401);
-    // The screens of the window send requests as well, so this waits until all three test requests have been rejected.
+    // Delays the renewal of the access token until all three test requests have been rejected. The screens of the
+    // window send requests as well.
     recorder.intercept = (path) => {
       if (path !== '/auth/refresh') return null;
       return eventually(() => {
@@ -173,8 +174,8 @@ describe('a signed-in user', () => {
     expect(await storedSecrets()).toContain('sealed:');
     await signOut(page);
     await expect.poll(storedSecrets, WAIT).toBe('');
-    // Only checks the browser's cache, which would keep the data forever. Databases may keep deleted data in their logs
-    // for a while.
+    // Searches only the browser's cache, which would keep the data forever. The browser's databases may keep deleted
+    // data in their logs for a while.
     const holders = await filesWith(['Moon shot']);
     expect(holders.filter((path) => path.includes('Cache_Data'))).toEqual([]);
     const refused = await fetch(`${cloud.address}/auth/refresh`, {
@@ -219,7 +220,7 @@ describe('without the cloud service, the application', () => {
     await application.stop();
     await cloud.interrupt();
 
-    // A user who has signed in before sees their name even without the cloud service.
+    // Starts the application without the cloud service. A user who has signed in before must still see their name.
     await application.resume();
     await expectUser(await application.page(), 'host');
     await application.stop();
@@ -245,12 +246,12 @@ describe('without the cloud service, the application', () => {
     const saved = await ask(page, '/chat/conversations?limit=7');
     expect(JSON.stringify(saved)).toContain(chat.id);
     await cloud.interrupt();
-    // Saving to a slow disk takes a while.
+    // Repeats this until the page can read the saved chats, because saving them to a slow disk takes a while.
     await eventually(async () =>
       expect(await ask(page, '/chat/conversations?limit=7')).toEqual(saved),
     );
     await expect(ask(page, '/auth/me')).rejects.toThrow('Failed to fetch');
-    // The cloud service has to confirm a sign-out. Until then, the user stays signed in.
+    // Tries to sign out. The cloud service has to confirm this, so the user stays signed in until it can be reached.
     await chooseInAccountMenu(page, 'Logout');
     await page.getByText('The cloud service cannot be reached.').waitFor(WAIT);
     await page.keyboard.press('Enter');

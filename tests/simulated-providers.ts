@@ -455,7 +455,7 @@ export class SimulatedProviders {
     if (fault === 'overloaded') {
       response.end(eventText({ event: provider.overload.type, data: provider.overload }) + end);
     }
-    // The written part must be sent before the connection breaks.
+    // Waits a moment, because the part that is already written must be sent before the connection breaks.
     if (fault === 'cut') setTimeout(() => response.destroy(), 20);
   }
 

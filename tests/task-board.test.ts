@@ -50,7 +50,8 @@ it('the user, an agent and a collaborator can change the same task board', async
   const board = await openBoard(page, chat);
 
   await board.panel.getByRole('button', { name: 'Add a task' }).dblclick(WAIT);
-  // The field is read-only while a title is being saved, even if the task is already displayed.
+  // Waits until the field accepts text. It is read-only while a title is being saved, even if the task is already
+  // displayed.
   const isWritable = () =>
     page.locator('[aria-label="Title of the new task"]:focus:read-write').waitFor(WAIT);
   for (const title of ['Read notes', 'Write notes', 'Print notes']) {
@@ -59,7 +60,7 @@ it('the user, an agent and a collaborator can change the same task board', async
     await page.keyboard.press('Enter');
     await board.column('Backlog').locator('.task-card', { hasText: title }).waitFor(WAIT);
   }
-  // An unfinished title is kept while the user looks at another tab.
+  // Checks that an unfinished title is kept while the user looks at another tab.
   await isWritable();
   await page.keyboard.type('Half');
   await board.panel.getByRole('button', { name: 'Open side panel tab' }).press('Enter');
@@ -75,11 +76,11 @@ it('the user, an agent and a collaborator can change the same task board', async
   await drag(board.panel.locator('.task-card', { hasText: 'Write' }), board.column('In Progress'));
   await board.shows('In Progress', ['Write notes']);
 
-  // Everything that can be done by dragging also works with the keyboard.
+  // Moves a task with the keyboard, because everything that can be done by dragging must also work in this way.
   await board.panel.locator('.task-card', { hasText: 'Read' }).press('Enter');
   const drawer = board.panel.getByRole('region', { name: 'Details for T-1' });
   expect(await findSeriousAccessibilityProblems(page)).toEqual([]);
-  // In full-screen mode, the composer is displayed above the panel, but must not cover any button of a task.
+  // In full-screen mode, the composer is displayed on top of the panel, but must not cover any button of a task.
   await page.setViewportSize({ width: 1100, height: 800 });
   await board.panel.getByRole('button', { name: 'Full screen panel' }).press('Enter');
   await drawer.getByRole('button', { name: 'Move to' }).hover(WAIT);

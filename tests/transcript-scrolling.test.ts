@@ -174,7 +174,7 @@ describe('a long transcript', () => {
       expect((shown?.y ?? 0) + 600).toBeLessThan(bottomOfSight);
     });
     expect((await details.boundingBox())?.y).toBeGreaterThan(sight?.y ?? 0);
-    // The user is reading this content, so it stays in place while an answer below it grows.
+    // The user is reading this content, so it must stay in place while an answer below it grows.
     const strayed = `straying(() => Math.round(document.activeElement.getBoundingClientRect().top),
       () => transcript.grow())`;
     expect(await evaluated(page, strayed)).toBeLessThanOrEqual(1);
@@ -190,7 +190,7 @@ describe('a long transcript', () => {
   });
 
   it("doesn't move a button while the user presses it, and then scrolls to the end again", async () => {
-    // Without `aria-expanded`, a click changes nothing in the transcript.
+    // Removes `aria-expanded` from a button, so that a click on it changes nothing in the transcript.
     const top = await evaluated<number>(
       page,
       `(() => {

@@ -87,7 +87,7 @@ it('a chat pushes its branch, its pull request is merged, and the next changes s
     title: 'Keep notes',
     body: '',
   });
-  // A slow refresh returns before its result is known, and the next call returns that result.
+  // Repeats the call, because a slow refresh returns before its result is known. A later call then returns the result.
   await eventually(async () => {
     expect(await working.call('refreshGitActionView', scope)).toMatchObject({
       snapshot: { scopedPrInfo: { number, state: 'OPEN' }, mergePrDisabled: false },

@@ -75,7 +75,7 @@ it('an interrupted upload can be repeated, and only the last copy is kept', asyn
   const id = await stage();
   await run(`drafts.startUpload('${conversationId}', '${id}')`);
   const route = await completion;
-  // The cloud service has stored the file, but its response doesn't arrive.
+  // Simulates a lost response: the cloud service stores the file, but the page gets no answer.
   await route.fetch();
   expect(await heldByService()).toHaveLength(1);
   await route.abort();
@@ -110,7 +110,7 @@ it('an attachment of a failed prompt is kept, and moves to the chat in which the
   await expectNothingLeft();
   expect(await heldByService(other)).toHaveLength(1);
 
-  // The file is kept, because a failed prompt can be sent again with it.
+  // The file must be kept, because a failed prompt can be sent again with it.
   await run('drafts.clear(sent)');
   expect(await shown()).toEqual([]);
   await run("fetch('/')");

@@ -30,7 +30,9 @@ const prompt = (id: string) =>
 const report = (id: string, revision: number, status: TurnReport['status'], text: string) =>
   runtime.report(conversationId, id, revision, status, text);
 
-/** Waits until the page shows the same messages as the cloud service, the last one with this text. */
+/**
+ * Waits until the page shows exactly the messages that the cloud service has stored, and the last one has this text.
+ */
 const expectTheRecord = (end: string) =>
   eventually(async () => {
     const rows = await readTranscriptRows();
@@ -74,7 +76,7 @@ it('a chat shows all messages, even if events are lost, repeated or delayed', as
   for (const id of ['a', 'b', 'c']) {
     await prompt(id);
     for (let revision = 1; revision <= 20; revision++) {
-      // Some texts are too large for the realtime channel.
+      // Makes some of the texts too large for the realtime channel.
       const text = `${id} ${'word '.repeat(revision % 7 === 0 ? 60_000 : revision)}`;
       report(id, revision, revision === 20 ? 'completed' : 'streaming', text);
       // Waits between the reports, because the cloud service would combine them otherwise.

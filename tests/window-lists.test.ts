@@ -94,7 +94,7 @@ it("a delayed response doesn't replace a newer title", async () => {
 it('a chat that was shared by a link can be opened, and the pages have no accessibility problem', async () => {
   window = await prepareWindowPage('collaborator');
   const { page, call } = window;
-  // Text has too little contrast while it fades in.
+  // Turns off animations, because text has too little contrast while it fades in.
   await page.emulateMedia({ reducedMotion: 'reduce' });
   const id = await createConversation('Plan the release');
   const { invite_url } = await call<{ invite_url: string }>(

@@ -120,7 +120,7 @@ it('Enter, Escape and the arrow keys have no other effect while an input method 
   await press('Enter');
   await opens('税金');
 
-  // Some input methods also pass on the key that has completed a word.
+  // Simulates an input method that also passes on the key that has completed a word.
   await title().dblclick();
   await page.locator('[aria-label="Rename chat"]:focus').waitFor();
   await compose('한글');
@@ -210,7 +210,8 @@ it('the window only leaves a chat if the user has lost access to that chat', asy
   const other = await newChat('Another one', project_id);
   await waitUntilListening(other);
 
-  // The chat stays open if the window can't check whether the user has really lost access.
+  // Makes the window's requests fail, so that it can't check whether the user has really lost access. The chat must
+  // stay open in this case.
   const refuse = { kind: 'status', status: 503, method: 'GET', times: 1 } as const;
   await cause({ ...refuse, path: `/projects/${project_id}` });
   await cause({ ...refuse, path: `/chat/conversations/${totals}` });

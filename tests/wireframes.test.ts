@@ -154,14 +154,15 @@ it("wireframes can't access the network, and only the last opened one is display
   expect(await open('hostile')).toMatchObject({ success: true, title: 'The hostile one' });
   await show();
   await vi.waitFor(async () => expect(await colour()).toEqual([0, 128, 0]), WAIT);
-  // Some requests are only sent after a delay.
+  // Waits for requests that are only sent after a delay.
   await new Promise((resolve) => setTimeout(resolve, 2000));
   expect(reached).toEqual([]);
 
   await Promise.all([open('blue'), open('red')]);
   await vi.waitFor(async () => expect(await colour()).toEqual([255, 0, 0]), WAIT);
 
-  // Both calls are made in one script, because the preview would be open before a second call of the test.
+  // Opens and closes the preview in a single script. With two scripts, the preview would already be open before the
+  // test could close it.
   const place = { previewId: 'tab', projectPath: working.project, path: 'wireframes/blue.html' };
   const overtaken = await working.page.evaluate(`(async () => {
     const opening = DesktopBridge.wireframePreview.open(${JSON.stringify(place)});

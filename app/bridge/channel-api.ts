@@ -2,8 +2,8 @@ import type { EventChannel, RequestChannel } from '../shared/channels/channel';
 import { type BridgeEndpoint, subscribeToEvent, type Unsubscribe } from './endpoint';
 
 /**
- * The functions that the page gets for a table of channels. For a request channel, the function sends a request. For an
- * event channel, it adds a listener.
+ * Maps a table of channels to the functions with which the page uses them. The function for a request channel sends a
+ * request, and the one for an event channel adds a listener.
  */
 export type ChannelApi<Table> = {
   [Name in keyof Table]: Table[Name] extends RequestChannel<infer Args, infer Answer>

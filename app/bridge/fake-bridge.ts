@@ -28,7 +28,10 @@ export const READY_BACKEND: BackendStatus = {
 
 type Handler = (...args: unknown[]) => unknown;
 
-/** The bridge of the application, connected to a simulated main process that the test controls. */
+/**
+ * The bridge that tests use instead of the real one. It is connected to a simulated main process, which the test
+ * controls.
+ */
 export interface FakeBridge {
   bridge: DesktopBridge;
   endpoint: BridgeEndpoint;
@@ -42,10 +45,7 @@ export interface FakeBridge {
   listenerCount(channel: { readonly name: string }): number;
 }
 
-/**
- * Creates a bridge for tests. Its requests are handled by the functions that the test passes to `answer`, and fail if
- * there is none.
- */
+/** Creates a bridge for tests. The test defines the responses with `answer`. All other requests fail. */
 export function createFakeBridge(platform = 'linux'): FakeBridge {
   const handlers = new Map<string, Handler>();
   const listeners = new Map<string, Set<Handler>>();

@@ -13,8 +13,8 @@ export interface WatchChannels<Subject, Event> {
 }
 
 /**
- * Subscribes to the changes of a subject, such as a file, and returns the id of the subscription. Rejects with the
- * error from the main process, or with the message `fallbackMessage` if there is none.
+ * Subscribes to the changes of a subject, such as a file, and returns the id of the subscription. If the main process
+ * refuses, rejects with its error message, or with `fallbackMessage` if it has sent none.
  */
 export async function openSubscription<Subject>(
   endpoint: BridgeEndpoint,

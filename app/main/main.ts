@@ -43,8 +43,8 @@ async function start(): Promise<void> {
 }
 
 start().catch((error: unknown) => {
-  // Logs only bugs. Errors of exactly the class `Error` report expected problems, such as a missing browser, and their
-  // message is shown to the user.
+  // Logs the error only if it is a bug. Expected problems, such as a missing browser, are reported by errors of exactly
+  // the class `Error`, and their message is shown to the user.
   const isPlain = error instanceof Error && error.constructor === Error;
   if (!isPlain) console.error(error);
   shellStart.application.fail(getErrorMessage(error));

@@ -71,8 +71,8 @@ export async function runApplication(
       cancelQuit();
       return false;
     }
-    // If the application was told to quit while the confirmation was open, checks again whether unsent text would be
-    // lost, because the user may have continued to write. Skips this check if the user has just accepted the loss.
+    // If a signal told the application to quit while the confirmation was open, checks again whether unsent text would
+    // be lost, because the user may have continued to write. Skips this check if the user has just accepted the loss.
     if (getUnconfirmedQuitSignal().aborted) return isLoss || confirmQuit();
     if (restartRequested) application.relaunch();
     return true;
@@ -92,8 +92,8 @@ export async function runApplication(
   });
 
   application.on('window-all-closed', () => {
-    // If the last window has closed without a request to quit, it couldn't be shown. In this case, the application
-    // exits with an error.
+    // If the last window has closed although the application isn't quitting, the window couldn't be shown. The
+    // application then exits with an error.
     if (!isQuitting()) application.exit(1);
   });
   application.on('second-launch', mainWindow.focus);

@@ -17,8 +17,8 @@ export function createIpcFailure(error: string, code?: string): IpcFailure {
 
 export const DISK_FULL = 'The disk is full. Free up some space, then try again.';
 /**
- * Matches the output of a push to a remote git host. If it reports a full disk, it means the disk of that host. Vostrel
- * Git (at 127.0.0.1) doesn't match, because it runs on this computer.
+ * Matches the output of a push to a git host on another computer. If that output reports a full disk, the host's disk
+ * is full, not this computer's. Vostrel Git (at 127.0.0.1) runs on this computer, so its output doesn't match.
  */
 const REMOTE_HOST_MESSAGE = /^remote: [\s\S]*^To (?!https:\/\/127\.0\.0\.1:)/m;
 /** Returns whether the error output of a program reports that this computer's disk is full. */

@@ -18,7 +18,7 @@ export interface PromptSubmissionPayload {
     expectedActiveCommandId?: string | null;
     targetCommandId?: string | null;
   };
-  /** The next four fields contain the result of the automatic model selection. */
+  /** This field and the next three contain the result of the automatic model selection. */
   routingExpectedFundingKind?: string;
   routingExpectedCredentialProvider?: string;
   routingClassifier?: string;

@@ -118,7 +118,9 @@ export const supportsStrictActorPlacement = (
   cloud.protocol_version === RUNTIME_HANDOFF_PROTOCOL_VERSION &&
   cloud.strict_actor_placement === true;
 
-/** The intervals at which the application checks whether a sandbox is awake, and when it gives up. */
+/**
+ * The intervals at which the application checks whether a sandbox has woken up, and the time after which it gives up.
+ */
 export const CLOUD_WAKE = {
   deadlineMs: 22 * 60_000,
   firstDelayMs: 1000,

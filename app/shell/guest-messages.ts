@@ -194,8 +194,8 @@ export type MessageFromGuestScript =
   /** The page has entered or left full-screen mode. */
   | { kind: 'full-screen' }
   /**
-   * The document has entered or left full-screen mode, or has locked or unlocked the mouse pointer. The user can leave
-   * both states with Escape.
+   * The document has entered or left full-screen mode, or has locked or unlocked the mouse pointer. The user can press
+   * Escape to end both.
    */
   | { kind: 'holding'; isHolding: boolean }
   /** The page asks for access to the camera or microphone. */

@@ -66,8 +66,8 @@ export interface PageLink<Endpoint = unknown> {
 }
 
 /**
- * The name of the stream that carries the messages once it is open. Until then, they are sent over the slower debugging
- * connection. `LAST_MESSAGE_PREFIX` marks the last message on that connection.
+ * The name of the WebSocket stream for messages. Until the stream is open, messages are sent over the slower debugging
+ * connection. `LAST_MESSAGE_PREFIX` marks the last message there.
  */
 export const CHANNEL_STREAM = 'channels';
 export const LAST_MESSAGE_PREFIX = 'move ';

@@ -11,9 +11,11 @@ export interface PackedValue {
   value: unknown;
   /** The positions of `undefined` values, which JSON would turn into null. */
   missing?: ValuePath[];
-  /** The positions of the byte arrays and long texts, in the order in which their bytes are sent. */
+  /**
+   * The positions of the byte arrays and long texts in the value. Their bytes are sent separately, in the same order.
+   */
   bytes?: ValuePath[];
-  /** The indexes of the entries in `bytes` that are texts, not byte arrays. */
+  /** The indexes of the entries in `bytes` that refer to texts. All others refer to byte arrays. */
   texts?: number[];
 }
 

@@ -12,7 +12,7 @@ export async function withAbortSignal<Result>(
     signal.addEventListener('abort', onAbort, { once: true });
   });
   const running = Promise.resolve().then(() => {
-    // Checks the signal again, because the caller may have aborted it since `withAbortSignal` was called.
+    // Checks the signal again, because the caller may have aborted it just after calling `withAbortSignal`.
     signal.throwIfAborted();
     return operation();
   });

@@ -19,8 +19,9 @@ const QUOTED_TEXT: Record<string, RegExp> = {
 };
 
 /**
- * Returns the quoted text at the beginning of a value, or null if there is none or if anything but a comment follows
- * it. The text may span several lines, as private keys do. `nextLineIndex` is the index of the line after `valueStart`.
+ * Returns the text in quotes at the beginning of a value, including the quotes. It may span several lines, as private
+ * keys do. Returns null if there is no such text, or if it is followed by anything but a comment. `nextLineIndex` is
+ * the index of the line after `valueStart`.
  */
 function findQuotedText(
   valueStart: string,

@@ -90,8 +90,8 @@ function describeError(lines: readonly string[], index: number): string {
     nextIndex += 1;
   }
 
-  // An error that begins with its position, as in "1:7 error …", is part of a list below the name of its file. In this
-  // case, all earlier lines are searched for the name.
+  // An error that begins with its position in a file, as in "1:7 error …", is part of a list, and the name of the file
+  // is above the list. It can therefore be in any of the earlier lines.
   const isInFileList = /^\d+:\d+ /.test(text);
   const firstSearchedIndex = isInFileList ? 0 : Math.max(index - 1, 0);
   const fileAbove = lines.slice(firstSearchedIndex, index).findLast((line) => FILE.test(line));

@@ -8,9 +8,8 @@ const LINE_START = /^[ \t]*(?:(?:#{1,6}|>|-) (?! ))+/gm;
 const CODE = /(?<!`)(?<ticks>`+)(?!`)(?<code>.{1,500}?)(?<!`)\k<ticks>(?!`)/;
 const ADDRESS = /<(?<address>https?:\/\/[^\s<>]{1,2000})>/;
 /**
- * Returns a pattern for the places where markdown marks such as "*" or "[" can begin. This isn't possible directly
- * after a word, where such characters are usually code. `wordEnd` matches further characters that count as the end of a
- * word.
+ * Returns a pattern for the places where markdown marks such as "*" or "[" can begin. Directly after a word, such
+ * characters are usually code instead. `wordEnd` matches further characters that count as the end of a word.
  */
 const notAfterWord = (wordEnd: string) =>
   `(?:(?<!${WORD_LETTER}|${wordEnd})|(?=${MARKED_UNSPACED}))`;

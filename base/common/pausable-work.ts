@@ -42,8 +42,8 @@ const resetPause = () => {
 };
 
 /**
- * Runs work with regular pauses, in which the page can respond. Many short operations in a row are interrupted too,
- * because all running work shares the same time limit.
+ * Runs work in short pieces with pauses between them, in which the page can respond. All work that is running at the
+ * same time shares one time limit, so many short operations in a row are interrupted too.
  */
 export async function runWithoutBlocking<Result>(work: PausableWork<Result>, signal?: AbortSignal) {
   runningCount += 1;

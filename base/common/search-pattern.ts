@@ -1,6 +1,7 @@
 /**
- * A search that ignores case, the width of characters, and whether accented letters are composed or decomposed, as in
- * names of files from a Mac. It searches the original text, so that the positions of the results are correct.
+ * A search that ignores case, the width of characters, and whether accented letters are stored as one or two
+ * characters, as in names of files from a Mac. It searches the original text, so that the positions of the results are
+ * correct.
  */
 
 /** The Unicode range that contains the full-width and half-width forms of characters, from "！" to "ﾟ". */

@@ -1,6 +1,6 @@
 /**
- * Marks the next character as plain text instead of markdown while a prompt is being written. This character is removed
- * before the prompt is sent.
+ * While the user is writing a prompt, this character marks the next one as plain text instead of markdown. It is
+ * removed before the prompt is sent.
  */
 export const LITERAL_MARK = '\u2065';
 const LONE_SURROGATE = /\p{Surrogate}/gu;

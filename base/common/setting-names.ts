@@ -7,7 +7,7 @@ export const SETTING = {
   developerTools: 'VOSTREL_DEVELOPER_TOOLS',
   developmentServerUrl: 'VOSTREL_DEV_SERVER_URL',
   userDataPath: 'VOSTREL_USER_DATA_PATH',
-  /** "1" if this process only passes its command line to the running application, and then exits. */
+  /** "1" if this process only passes its command line to the application that is already running, and then exits. */
   handOverOnly: 'VOSTREL_HAND_OVER_ONLY',
   /** The path of the script that started the application, so that a link can start it in the same way. */
   startScript: 'VOSTREL_START_SCRIPT',

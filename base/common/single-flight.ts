@@ -1,6 +1,6 @@
 /**
  * Runs an operation only once at a time, and returns the same result to all callers. A forced call doesn't accept the
- * result of a run that has already started: the operation runs once more afterwards, for all forced calls together.
+ * result of a run that had already started: the operation runs once more, for all forced calls together.
  */
 export class ForcedSingleFlight<Result> {
   private pending: { result: Promise<Result>; isFresh: () => boolean } | null = null;

@@ -36,7 +36,7 @@ export const isDraft = (path: string): boolean => /\.tmp-\d+-\d+-[0-9a-f]{12}$/.
 interface AtomicWrite {
   /** The path of the temporary file, which replaces the actual file once it is complete. */
   draft?: string;
-  /** Called immediately before the file is replaced. Can prevent that by throwing an error. */
+  /** Called immediately before the file is replaced. If this throws an error, the file isn't replaced. */
   mayReplace?: () => Promise<void>;
   /** Whether writing fails if the file already exists. */
   isNew?: boolean;

@@ -40,8 +40,8 @@ export function canonicalPathIdentity(
 ): CanonicalPathIdentity {
   const platform = options.platform ?? process.platform;
   const resolveRealPath = options.realpathSync ?? realpathSync.native;
-  // Normalizes the path only if the file system ignores case. Elsewhere, the normalized path could lead to another file
-  // or to none.
+  // Normalizes the path only if the file system ignores case. On other systems, the normalized path could lead to
+  // another file or to none.
   const adaptPath = ignoresCase(platform) ? normalize : (value: string) => value;
 
   const absolutePath = adaptPath(resolve(path));
@@ -84,8 +84,8 @@ export function canonicalRuntimePath(
   const candidate = realPath ?? absolutePath;
   if ((options.platform ?? process.platform) !== 'darwin') return candidate;
 
-  // If the path is in the home folder, uses the system's capitalization for that part, so that other code can compare
-  // the path with the home folder.
+  // On macOS, the same folder can be written with other capital letters. If the path is in the home folder, writes that
+  // part as the system does, so that other code can recognize it.
   const home = normalize(resolve(options.homedir ?? systemHomeFolder()));
   const lowerCasePath = candidate.toLowerCase();
   if (lowerCasePath === home.toLowerCase()) return home;

@@ -31,7 +31,7 @@ function toUserError(error: unknown): unknown {
     : error;
 }
 
-/** Sends a request to the cloud service, and returns the response whatever its status is. */
+/** Sends a request to the cloud service, and returns its response, even if that reports an error. */
 export async function sendToCloud(
   apiBaseUrl: string,
   path: string,

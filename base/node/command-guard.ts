@@ -53,7 +53,7 @@ done
  */
 export class CommandGuard {
   /**
-   * The environment variable that identifies commands without a `mark` of their own. With it, the guard also finds
+   * An environment variable that identifies all commands that have no `mark` of their own. It lets the guard find
    * commands that have just started and aren't registered yet.
    */
   readonly environment = { VOSTREL_GUARD: randomUUID() };

@@ -20,8 +20,8 @@ const ageOf = (path: string) =>
   );
 
 /**
- * Runs a step that checks and changes the lock. Returns false if another process is changing the lock at this moment,
- * or if the step returns false.
+ * Runs a step that checks and changes the lock, but never at the same time as another process. Returns false if another
+ * process is changing the lock at this moment, or if the step returns false.
  */
 async function runExclusively(lock: string, step: () => Promise<boolean>): Promise<boolean> {
   const guard = `${lock}.transition`;
@@ -29,8 +29,8 @@ async function runExclusively(lock: string, step: () => Promise<boolean>): Promi
     await mkdir(guard, { mode: 0o700 });
   } catch (error) {
     if (!hasCode(error, 'EEXIST')) throw error;
-    // If the guard folder is old, deletes it, because the process that created it must have ended while it was changing
-    // the lock.
+    // Deletes an old guard folder. Changing a lock takes only a moment, so the process that created the folder must
+    // have ended before it could delete it.
     if (Math.abs(await ageOf(guard)) >= LONGEST_TRANSITION_MS) await rmdir(guard).catch(() => {});
     return false;
   }
@@ -50,7 +50,8 @@ async function removeLockOfEndedProcess(lock: string): Promise<void> {
   const age = await ageOf(lock);
   const isOlderThanSystemStart = age > uptime() * 1000;
   if (pid === '' && isOlderThanSystemStart) {
-    // The file is only empty because of a power cut, so no process holds this lock.
+    // The computer was restarted after this empty file was created, so no process holds the lock. A power cut has
+    // removed the file's content.
     await rm(lock, { force: true });
     return;
   }
@@ -77,7 +78,7 @@ interface ProcessLockOptions {
   draft?: string;
   /** How long to wait until another process releases the lock. */
   timeoutMs?: number;
-  /** The error message if another process keeps the lock for longer. */
+  /** The error message if another process still holds the lock after the time limit. */
   busy: string;
   /** The error message if this process can't release the lock. */
   stuck: string;
@@ -102,8 +103,8 @@ export async function acquireProcessLock(
   const tryToAcquire = async () => {
     await removeLockOfEndedProcess(lockPath);
     if ((await readFileIfPresent(lockPath)) !== null) return false;
-    // Writes the lock file under another name first, so that it is complete when it appears. A lock without a process
-    // ID could never be recognized as outdated.
+    // Writes the lock file under another name first, so that it never exists without its content. A lock without a
+    // process ID couldn't be recognized as outdated.
     const unfinished = temporaryPathPrefix + randomSuffix;
     try {
       await writeFile(unfinished, token, { mode: 0o600, flush: true });

@@ -50,7 +50,7 @@ export async function endProcessTree(
 ): Promise<boolean> {
   const knownProcesses = new Map<number, ProcessIdentity>();
   /**
-   * The processes whose environment doesn't contain `identifyingVariable`. They aren't checked again, because a process's
+   * The processes that were found not to have `identifyingVariable`. They aren't checked again, because a process's
    * initial environment never changes.
    */
   const unrelated = new Set<string>();

@@ -7,7 +7,9 @@ export interface ProcessIdentity {
   group: number;
   /** The start time, which distinguishes the process from a later one with the same ID. */
   started: string;
-  /** The CPU time that the process has used. On Linux, it includes child processes that have ended. */
+  /**
+   * The CPU time that the process has used. On Linux, this includes the time of its child processes that have ended.
+   */
   processorMs: number;
 }
 

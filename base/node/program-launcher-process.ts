@@ -14,6 +14,6 @@ process.on('message', async ({ id, run }: RunRequest) => {
   process.send?.({ id, result } satisfies RunAnswer);
 });
 process.on('disconnect', () => process.exit());
-// Tells the application that this process is ready, unless the application has already ended, for example because
-// another instance of it is running.
+// Reports that this process is ready. The application may already have ended, for example because another instance of
+// it is running.
 if (process.connected) process.send?.('ready');

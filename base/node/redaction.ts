@@ -32,8 +32,8 @@ interface Rule {
 }
 
 /**
- * The number of characters at the beginning of a rule's text that serve as its key in an index. The index is necessary
- * because there can be thousands of rules.
+ * How many characters at the beginning of a variant are used to look it up in an index. There can be thousands of
+ * variants, so comparing all of them would take too long.
  */
 const LOOKUP_LENGTH = 8;
 
@@ -44,7 +44,8 @@ function getSecretVariants(secret: string): string[] {
   try {
     urlForm = encodeURIComponent(secret);
   } catch {
-    // Leaves out the percent-encoded variants, because the secret contains a lone surrogate, which can't be encoded.
+    // Returns only these two variants if the secret can't be percent-encoded, because it contains half of a surrogate
+    // pair.
     return [secret, jsonForm];
   }
   const lowerCaseUrlForm = urlForm.replace(/%[\dA-F]{2}/g, (code) => code.toLowerCase());
@@ -56,8 +57,8 @@ function getSecretVariants(secret: string): string[] {
 }
 
 /**
- * The beginning of a short secret that stands alone: not after a letter or digit, but possibly after a terminal's
- * control sequence or an escape sequence such as "\n".
+ * Matches the beginning of a short secret that stands alone. There must be no letter or digit before it, except those
+ * of a terminal's control sequence or an escape sequence such as "\n".
  */
 const WORD_START = String.raw`(?:(?<![\p{L}\p{N}_]|\u001b\[[\d;]*)|(?<=\u001b\[[\d;]*m|\\[nrt]))`;
 const WORD_END = String.raw`(?![\p{L}\p{N}_])`;
@@ -145,8 +146,8 @@ export class Redaction {
   }
 
   /**
-   * Replaces the secrets in the lines, and then shortens each line to `maxLength` characters. A secret that extends
-   * beyond this length is replaced as a whole, so that no part of it remains visible.
+   * Replaces the secrets in the lines, and then shortens each line to `maxLength` characters. If the limit is in the
+   * middle of a secret, the whole secret is replaced, so that no part of it remains visible.
    */
   redact(lines: readonly string[], maxLength: number): string[] {
     return lines.map((line) => this.redactLine(line, this.rulesIn(line), maxLength));

@@ -8,7 +8,7 @@ import { type RunOptions, runProgram } from './run-program';
 const shell = (script: string, options?: RunOptions) =>
   runProgram('/bin/sh', ['-c', script], options);
 
-// Waits until the launcher process is ready. Until then, programs start directly from this process.
+// Waits until the launcher process is ready, because programs start directly from this process until then.
 beforeAll(() => vi.waitUntil(getProgramLauncher));
 
 it('runProgram returns the exit status and the output, whether or not the program reads its input', async () => {
@@ -42,7 +42,8 @@ it.each<[name: string, run: () => ReturnType<typeof runProgram>, failure: string
     ],
     [
       'prints too much and ignores SIGTERM',
-      // The program prints a line once it ignores SIGTERM.
+      // The program prints an empty line as soon as it ignores SIGTERM. This already exceeds the output limit of 0
+      // bytes.
       () => shell('trap "" TERM; echo; while :; do :; done', { maxOutputBytes: 0 }),
       'too-much-output',
       'SIGKILL',
@@ -90,7 +91,7 @@ it('runProgram returns when the program has ended, even if it leaves a backgroun
 it('runProgram returns the complete output, even if this process was blocked when the program ended', async () => {
   const blockThread = (ms: number) =>
     Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms);
-  // Blocks this process until all three programs have ended, so that it is notified of the second program's end before
+  // Blocks this process until all three programs have ended. Node.js then reports the end of the second program before
   // it reads that program's output.
   spawn('echo', ['first']).stdout.once('data', () => blockThread(1500));
   // With a guard, this process starts the program itself instead of using the launcher process.

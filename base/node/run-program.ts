@@ -57,8 +57,8 @@ const KILL_DELAY_MS = 500;
  */
 const WITHOUT_COLORS = { CLICOLOR_FORCE: undefined, GH_FORCE_TTY: undefined };
 /**
- * How long to wait for more output after a program has ended. Its output may stay open forever if it has left other
- * processes running.
+ * How long to wait for more output after a program has ended. If the program has left other processes running, its
+ * output may never close.
  */
 const SILENCE_AFTER_EXIT_MS = 250;
 
@@ -197,8 +197,8 @@ function runWithoutLauncher(
     const cancel = () => end('cancelled');
     let askingProgram: string | null = null;
     /**
-     * Ends the program if the user still hasn't answered the question that was open at the previous check. If `reason`
-     * is given, the program has exceeded a time limit, and is ended in any case.
+     * Ends the program if the question that was open at the previous check is still unanswered. With `reason`, the
+     * program has exceeded a time limit, and is ended in any case.
      */
     const checkForQuestion = async (reason?: RunFailure) => {
       const currentProgram = group ? await findProgramAskingUser(group) : null;
@@ -261,8 +261,9 @@ function runWithoutLauncher(
       const finish = () => settle(code, killedBy);
       child.once('close', finish);
       closeTimer = setTimeout(() => {
-        // If this process was blocked, it may not have read all of the output yet. Node.js reads the rest before it
-        // calls the callback of `setImmediate`. If more output has arrived by then, waits for the end of the output.
+        // Part of the output may still be unread if this process was blocked. Node.js reads it before it calls the
+        // callback of `setImmediate`. If new chunks have arrived by then, the output isn't complete yet, so waits for
+        // its end instead.
         const previousChunks = chunks;
         setImmediate(() => chunks === previousChunks && finish());
       }, SILENCE_AFTER_EXIT_MS);

@@ -34,8 +34,8 @@ const isReset = (socket: Socket) => Reflect.get(socket, '_handle').getpeername({
 const tableBuffer = Buffer.alloc(65_536);
 
 /**
- * Reads a connection table piece by piece, and stops at the row of the connection. A table can have thousands of
- * rows, and the connection has to wait meanwhile.
+ * Reads a connection table piece by piece, and stops at the row of the connection. A table can have thousands of rows,
+ * and the client has to wait until the search has ended.
  */
 function searchTable(path: string, findOwner: (table: string) => PeerOwner): PeerOwner {
   const file = openSync(path, 'r');
@@ -53,7 +53,7 @@ function searchTable(path: string, findOwner: (table: string) => PeerOwner): Pee
 
 function findClientOwner(socket: Socket): PeerOwner {
   const findOwner = createPeerOwnerFinder(socket, process.getuid?.());
-  // Reads each table twice, because a row can be missed between two pieces of a table.
+  // Reads each table twice, because the table can change between two pieces, so that a row is missing in both.
   for (const path of [...CONNECTION_TABLES, ...CONNECTION_TABLES]) {
     const end = searchTable(path, findOwner);
     if (end !== 'away') return end;
@@ -80,16 +80,16 @@ subscribe('net.server.socket', (message) => {
     // Accepts connections to a Unix socket, because they don't come from the network.
     if (!socket.localAddress) return;
     const end = findClientOwner(socket);
-    // Also refuses clients that have already disconnected. They can't be identified, but may have sent a request that
-    // changes something.
+    // Also refuses clients that have already disconnected. It is unknown who they were, and they may have sent a
+    // request that changes something.
     if (end === 'other-user' || end === 'nobody') socket.destroy();
     if (additionalConnections.has(socket)) Object.defineProperties(socket, LOCAL_CLIENT_ADDRESS);
     if (end !== 'other-user' || hasPrintedNotice) return;
     hasPrintedNotice = true;
     writeSync(2, NOTICE);
   } catch {
-    // Accepts the connection if the connection tables can't be read. Also ignores the error if `NOTICE` can't be
-    // printed because the output is closed.
+    // Accepts the connection if the connection tables can't be read. An error can also mean that `NOTICE` couldn't be
+    // printed, because the output is closed.
   }
 });
 
@@ -112,8 +112,8 @@ function listenOnIpv6(server: Server): void {
   )
     return;
   const additionalServer = createForwardingServer(server);
-  // Closes the additional server together with the listening socket. The event "close" would be too late: it waits
-  // until all clients have disconnected, but another server may need the port earlier.
+  // Closes the additional server as soon as the app stops listening. The event "close" would be too late for this: it
+  // waits until all clients have disconnected, but another server may need the port earlier.
   const handle = Reflect.get(server, '_handle');
   const { close } = handle;
   handle.close = (...parameters: unknown[]) => {

@@ -76,8 +76,8 @@ it.runIf(canRunAsOtherUser).each(['plain', 'worker', 'cluster'])(
     for (const host of ['127.0.0.1', '127.0.0.2']) {
       expect(await requestAsOtherUser(`http://${host}:${port}/`)).toBe('ECONNRESET');
     }
-    // Clients that disconnect immediately after their request are no longer in the connection tables when the server
-    // handles it.
+    // Checks that requests are also refused if the client disconnects immediately. It is then no longer in the
+    // connection tables when the server handles the request.
     for (const goodbye of ['destroy', 'resetAndDestroy'] as const) {
       await sendRequestsAsOtherUser(Number(port), goodbye);
     }
@@ -98,7 +98,7 @@ it.runIf(canRunAsOtherUser)(
     expect(await requestAsOtherUser(`http://[::1]:${port}/`)).toBe('ECONNRESET');
     expect(await (await fetch(`http://[::1]:${port}/who`)).text()).toBe('127.0.0.1');
 
-    // This request makes the server close and a new one listen on the same port, while the request's own connection
+    // This request makes the app close its server and start a new one on the same port. The connection of the request
     // to the old server stays open.
     const waiting = get(`http://127.0.0.1:${port}/anew`).on('error', () => {});
     onTestFinished(() => void waiting.destroy());

@@ -13,6 +13,9 @@ export function setScriptThatRefusesOtherUsers(scriptPath: string): void {
 const quoted = (path: string) =>
   /[\s"\\]/.test(path) ? `"${path.replace(/["\\]/g, '\\$&')}"` : path;
 
-/** Returns the value of NODE_OPTIONS for a server: the option that loads the script, and the server's own options. */
+/**
+ * Returns the value of NODE_OPTIONS for a server. It consists of the option that loads the script, and of the server's
+ * own options.
+ */
 export const getNodeOptionsThatRefuseOtherUsers = (...ownOptions: (string | undefined)[]): string =>
   [script && `--require ${quoted(script)}`, ...ownOptions].filter(Boolean).join(' ');

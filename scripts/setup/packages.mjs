@@ -11,9 +11,7 @@ function readLock(path) {
   }
 }
 
-/**
- * Returns whether it is normal that a package isn't installed, for example because it is for another operating system.
- */
+/** Returns whether a package may be missing, for example because it is for another operating system. */
 const isOptional = (entry) => entry.optional || entry.devOptional || entry.peer;
 
 /** Returns the path of npm's own list of installed packages, which npm writes when an installation is complete. */
@@ -53,8 +51,8 @@ export function installPackages(root) {
     stdio: ['ignore', 'ignore', 'inherit'],
     shell: process.platform === 'win32' && program === 'npm',
   });
-  // Keeps the marker file only if npm was killed, so that the next call installs all packages again. After any other
-  // failure, npm itself has undone the installation.
+  // Deletes the marker file unless npm was killed. After any other failure, npm itself has undone the installation. If
+  // the marker file stays, the next call installs all packages again.
   if (status !== null) rmSync(marker, { force: true });
   if (status === 0) return;
   throw new Error(

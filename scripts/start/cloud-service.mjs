@@ -16,8 +16,8 @@ const PAUSE_MS = 3000;
 const ENDED_EARLY = 'The local cloud service stopped while it was starting.';
 
 /**
- * Opens the service's log file. `newText` returns what has been written to it since then. `build` is the path of a file
- * that contains a hash of the running build.
+ * Opens the service's log file. `newText` returns what has been written to the file since then. `build` is the path of
+ * a file with a hash of the code that the service is running.
  */
 function openState() {
   const folder = getStateFolder('vostrel-cloud');
@@ -32,8 +32,8 @@ function openState() {
 }
 
 /**
- * Prints a message if the running service comes from an earlier build, because a developer's latest changes then have
- * no effect.
+ * Prints a message if the service that is already running comes from an earlier build, because a developer's latest
+ * changes have no effect then.
  */
 function reportOutdatedBuild(program, file, isRunningAlready) {
   const build = createHash('sha256').update(readFileSync(program)).digest('hex');
@@ -116,8 +116,8 @@ async function startAndLease(program, runMode, signal) {
     try {
       return await holdLease(service, signal);
     } catch (error) {
-      // Starts the service again, because it may have ended just before this request, for example because no
-      // application was using it.
+      // Starts the service again after a failure, because it may have ended just before the request, for example
+      // because no application was using it. Gives up after a few attempts.
       if (attempt === 3 || signal.aborted) throw error;
     }
   }

@@ -41,6 +41,6 @@ export function removeNpmEnvironment(env) {
     if (isAddedByNpm) delete env[name];
   }
   // Removes all of npm's folders from the beginning of PATH. There are several if one npm script has started another.
-  // If PATH begins with another folder, as in a terminal that a script has opened, it isn't changed.
+  // PATH stays unchanged if it begins with another folder, as in a terminal that a script has opened.
   env.PATH = env.PATH.replace(/^(([^:]*\/node_modules\/\.bin:)+[^:]*\/node-gyp-bin:)+/, '');
 }

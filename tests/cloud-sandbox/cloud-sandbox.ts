@@ -40,7 +40,7 @@ type Fields = Record<string, unknown>;
 /** The simulated machine of a chat in the cloud. No agent runs there: tests change its files instead. */
 interface Sandbox {
   record: RuntimeHandoffStatus;
-  /** The next phases of the handoff. Each request for its status begins the next phase. */
+  /** The phases that follow in the handoff. Each request for the handoff's status begins the next one. */
   next: (RuntimeHandoffPhase | (() => Promise<void>))[];
   host?: SourceHost;
   folder: string;
@@ -73,10 +73,10 @@ const newId = () => `move-${randomBytes(8).toString('hex')}`;
 export class CloudSandbox {
   /** The requests in their original order, such as "POST prepare". */
   readonly requests: string[] = [];
-  /** Called before each request. If it returns a response, the request has no other effect. */
+  /** Called before each request. If it returns a response, that is sent instead, and the request has no effect. */
   onRequest: (request: string) => Response | undefined | Promise<Response | undefined> = () =>
     undefined;
-  /** Called after each request has taken effect. If it returns a response, this response replaces the usual one. */
+  /** Called after each request has taken effect. If it returns a response, that is sent instead of the usual one. */
   afterRequest: (request: string) => Response | undefined | Promise<Response | undefined> = () =>
     undefined;
   /** The address of the sandboxes' previews. Without one, no preview is running. */
@@ -123,7 +123,7 @@ export class CloudSandbox {
 
   previewOf = (conversationId: string) => this.of(conversationId).preview;
 
-  /** Writes files into the sandbox, like an agent's turn would. */
+  /** Writes files into the sandbox, as an agent would do during a turn. */
   async work(conversationId: string, files: Record<string, string>): Promise<void> {
     const sandbox = this.of(conversationId);
     for (const [path, text] of Object.entries(files)) {

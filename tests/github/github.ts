@@ -44,7 +44,10 @@ const GRACE: User = { id: 8, login: 'grace' };
 
 type Requested = { Bindings: HttpBindings };
 
-/** Sends this response instead of the usual one, or closes the connection if it is a network error. */
+/**
+ * Responds to a request with `answer` instead of the usual response. If `answer` is a network error, closes the
+ * connection.
+ */
 function sendInstead(c: Context<Requested>, answer: Response): Response {
   if (answer.type !== 'error') return answer;
   c.env.incoming.socket.destroy();
@@ -71,10 +74,10 @@ export class GitHub {
   readonly devices = new Map<string, 'pending' | 'denied' | 'expired' | User>();
   /** All requests, including those of git, such as "POST /graphql". */
   readonly requests: string[] = [];
-  /** Called before each request. If it returns a response, the request has no other effect. */
+  /** Called before each request. If it returns a response, that is sent instead, and the request has no effect. */
   onRequest: (request: string) => Response | undefined | Promise<Response | undefined> = () =>
     undefined;
-  /** Called after each request has taken effect. If it returns a response, this response replaces the usual one. */
+  /** Called after each request has taken effect. If it returns a response, that is sent instead of the usual one. */
   afterRequest: (request: string) => Response | undefined = () => undefined;
   /** How many seconds the tokens of the GitHub App are valid. */
   secondsToLive = 8 * 60 * 60;
@@ -137,8 +140,8 @@ export class GitHub {
   }
 
   /**
-   * Configures git and `gh` in a home folder to use this server, and signs `user` in to `gh` unless it is null.
-   * `GIT_SSL_CAINFO` must be unset, because it would override git's setting for the certificate.
+   * Configures git and `gh` in a home folder so that they use this server. Also signs `user` in to `gh`, unless `user`
+   * is null. `GIT_SSL_CAINFO` must be unset, because it would override git's setting for the certificate.
    */
   async signIn(
     homeFolder: string,
@@ -162,8 +165,8 @@ export class GitHub {
   }
 
   /**
-   * The environment variables that make `gh` use this server if it has no configuration of its own, as when the
-   * application starts it.
+   * The environment variables that make `gh` use this server without any configuration of its own. The application
+   * starts `gh` in this way.
    */
   get network(): Record<string, string> {
     return this.git?.environment ?? {};

@@ -26,7 +26,7 @@ interface Repository {
 
 const ADA = 'ghp_standInForTheTokenOfAda0';
 
-/** Returns the source code of a `gh` that requests its answers from this server. */
+/** Returns the source code of a simulated `gh`, which requests its answers from this server. */
 const ghProgram = (address: string) => `#!${process.execPath}
 const { spawnSync } = require('node:child_process');
 const args = process.argv.slice(2);
@@ -44,8 +44,8 @@ fetch('${address}/gh', { method: 'POST', body }).then((answer) => answer.json())
 `;
 
 /**
- * Simulates GitHub with its own `gh`, whose answers a test can choose. Tests use it for answers that the installed `gh`
- * doesn't give, such as those of an older version or errors of GitHub.
+ * Simulates GitHub and the program `gh`. A test can choose the answers of `gh`, including those that the installed `gh`
+ * doesn't give, such as errors of GitHub or the output of an older version.
  */
 export class ScriptedGitHub {
   address = '';

@@ -90,7 +90,7 @@ print('guest-input-to-frame', median(waits), 'ms');
 
 await driver.close();
 
-/** A window that displays the same page directly, with the same size as the guest. */
+/** A window that displays the same page directly, without a guest page, and in the same size. */
 const ownWindow = windows.create({ title: 'The same page', width: 1200, height: 800 });
 await ownWindow.contents.load(`${origin}/resting`);
 ownWindow.show();
@@ -104,7 +104,7 @@ const rateOf = (page: PageContents, count: string) =>
   })`);
 const rates: number[] = [];
 const ratios: number[] = [];
-// Measures both pages in turn, so that other programs affect them equally.
+// Measures the two pages alternately, so that other programs affect both equally.
 for (let round = 0; round < ROUNDS; round++) {
   await ownWindow.contents.load(`${origin}/resting`);
   await guest.load(`${origin}/moving`);

@@ -6,7 +6,7 @@ import { openShell } from '../open-shell';
 
 const [, , interfaceFolder = '', userDataFolder = ''] = process.argv;
 const tell = (name: string, detail?: unknown) => {
-  // Sends no events after the test has disconnected. Closing the guests still causes some.
+  // Doesn't send events after the test has disconnected, because closing the guest pages still causes some.
   if (process.connected) process.send?.({ kind: 'event', name, detail });
 };
 

@@ -53,7 +53,7 @@ export class ReportingPage {
     });
   }
 
-  /** Waits until the page has reported a text. Repeats `act` until then. */
+  /** Waits until the page has reported a text. Calls `act` repeatedly until then. */
   waitForReport(what: string | RegExp, act = async () => {}): Promise<void> {
     return eventually(async () => {
       await act();

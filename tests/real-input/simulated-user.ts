@@ -51,7 +51,8 @@ export class SimulatedUser {
   }
 
   /**
-   * Waits until enough pixels have a color, and returns the lowest one. A letter only has a few pixels of its color.
+   * Waits until enough pixels have a color, and returns the position of the lowest one. A letter has only a few pixels
+   * of its color.
    */
   async waitForColor(colour: Color, points = 5): Promise<{ x: number; y: number }> {
     return eventually(async () => {
@@ -63,8 +64,8 @@ export class SimulatedUser {
   }
 
   /**
-   * Clicks the lowest pixel of a color after it has stopped moving, because an answer that grows moves everything below
-   * it.
+   * Clicks the lowest pixel of a color. Waits until that pixel has stopped moving, because an answer that is still
+   * growing moves everything below it.
    */
   async click(colour: Color): Promise<void> {
     let place = await this.waitForColor(colour);

@@ -49,7 +49,10 @@ export function sanitizeCredential(value: unknown): CodexOAuthCredential | null 
   return { type: 'oauth', access, refresh, expires, accountId };
 }
 
-/** Parses the content of a fence file. Returns null if the file is damaged, which is treated like a missing one. */
+/**
+ * Parses a fence file, which identifies the only valid ChatGPT sign-in of an account. Returns null if the file is
+ * damaged, which is treated like a missing one.
+ */
 export function parseFence(text: string): CodexOAuthFence | null {
   let fence: unknown;
   try {

@@ -7,7 +7,9 @@ export interface CloudServiceFailureMonitor {
   stop: Unsubscribe;
 }
 
-/** Tracks failures of the local cloud service, which the start script reports in messages to this process. */
+/**
+ * Tracks failures of the cloud service when it runs on this computer. The start script reports them to this process.
+ */
 export function createCloudServiceFailureMonitor(): CloudServiceFailureMonitor {
   let failure: string | null = null;
   const readMessage = (message: { cloudServiceFailure?: string | null }) => {

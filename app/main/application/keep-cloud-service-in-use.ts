@@ -14,7 +14,7 @@ export function keepCloudServiceRunning(
   retryMs = RETRY_MS,
 ): void {
   const request = get(address, { agent: false }, (response) => {
-    // Ignores errors here, because the request's `close` event below handles a lost connection.
+    // Ignores errors of the response, because the `close` event of the request below reports a lost connection too.
     const lines = createInterface(response).on('error', () => {});
     lines.on('line', (line) => {
       const [, token] = /^\{"invitation":"([\w-]+)"\}$/.exec(line) ?? [];

@@ -23,7 +23,10 @@ function findRequirementBeforeConnection(
   return { name: 'application', hasFailed: reason !== null, reason };
 }
 
-/** Returns whether agents can work on this computer, in the form that the window receives. */
+/**
+ * Returns the status of the agent runtime for the window. If agents can't work yet, `missingLink` contains the first
+ * requirement that isn't met.
+ */
 export function readBackendStatus(
   lifecycle: Pick<BackendLifecycle<Backend>, 'current' | 'getFailure'>,
   session: Pick<DesktopSessionSupervisor, 'getSnapshot'>,

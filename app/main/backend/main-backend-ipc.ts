@@ -35,7 +35,7 @@ export interface MainBackendIpcOptions
   getStatus: () => BackendStatus;
   getAllowedProjectRoots: () => Iterable<AllowedRoot>;
   createDesktopToolDefinitions: DesktopTools['createDesktopToolDefinitions'];
-  /** Rejects if the user is signed out. */
+  /** Returns the saved API key of a provider, or null if there is none. Rejects if the user is signed out. */
   getSavedProviderCredential?: (provider: ProviderId) => Promise<string | null>;
 }
 

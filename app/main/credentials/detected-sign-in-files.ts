@@ -10,9 +10,9 @@ import type { MachineCacheState } from '../backend/credentials/credential-manage
 import type { AccountPaths } from './account-paths';
 
 /**
- * Stores which sign-ins were found on this computer, so that the next start can use the result before it has detected
- * them again. Also writes two files that only help with troubleshooting: the times of the detection, and the
- * credentials that agents use.
+ * Stores which sign-ins were found on this computer, so that the application can use them immediately at its next
+ * start. Also writes two files that only help with troubleshooting: the times of the detection, and the credentials
+ * that agents use.
  */
 export interface SignInDetectionStorage {
   readMachineDetectionState(accountId: string): Promise<MachineCredentialDetection | null>;

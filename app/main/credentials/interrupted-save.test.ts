@@ -20,7 +20,7 @@ let home: string;
 let programs: string;
 let program: string;
 
-/** A program that saves one key after another, each with its own label and status. */
+/** The source code of a program that saves one API key after another, each with its own label and status. */
 const SAVING_PROGRAM = `
   import { createFakeShell } from '../../shell/fake';
   import { createAccountPaths } from './account-paths';

@@ -27,7 +27,7 @@ export class SessionCredentials {
     await this.read(accountId);
   }
 
-  /** Clears the cache if it belongs to this account; null clears it in any case. */
+  /** Clears the cache if it contains the keys of this account. Null clears it for any account. */
   invalidateSessionCredentialCache = (accountId: string | null): void => {
     if (accountId === null || this.cached?.accountId === accountId) this.cached = null;
   };

@@ -44,8 +44,8 @@ export const fromRemote = (remote: RemoteDiagnosticsConsent, now: number): Local
 });
 
 /**
- * Returns the cloud service's record without the consent if the user gave it on another computer or for other privacy
- * terms. Such a consent must not start sharing on this computer.
+ * Returns the cloud service's record, but without the proof of consent if the user gave the consent on another computer
+ * or for other privacy terms. Without the proof, this computer doesn't share logs.
  */
 export function removeConsentFromOtherDevices(
   remoteRecord: LocalConsentRecord,

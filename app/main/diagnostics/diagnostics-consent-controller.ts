@@ -87,7 +87,7 @@ export class DiagnosticsConsentController {
         if (isOvertaken()) return null;
         throw error;
       });
-    // Returns the latest consent if the user has changed it again in the meantime.
+    // If the user has changed the consent again in the meantime, returns the latest consent instead.
     return status && !isOvertaken() ? status : this.getConsent();
   };
 

@@ -50,7 +50,7 @@ export function createLogUploadHandler(options: RelayOptions) {
       const token = await accessToken({ force });
       if (!token || !isCurrent()) return 403;
       status = await upload(token, batch);
-      // Continues only if the access token was rejected. It may have expired, so the second attempt uses a new one.
+      // Tries again only if the access token was rejected. It may have expired, so the second attempt uses a new one.
       if (status !== 401) break;
     }
     if (!isCurrent()) return 403;

@@ -18,7 +18,7 @@ export interface RawLogStoreOptions {
   maxSegmentBytes?: number;
   maxSegmentsPerSource?: number;
   maxSegmentAgeMs?: number;
-  /** Called only for the first failure. */
+  /** Called when a record couldn't be written. Later failures aren't reported. */
   onWriteFailure?: (error: unknown) => void;
   append?: (path: string, text: string) => Promise<void>;
 }

@@ -112,7 +112,7 @@ const arrived = async () => {
   const texts = files.map((name) => readFile(join(folder, 'arrived', name), 'latin1'));
   return (await Promise.all(texts)).join('');
 };
-/** Writes enough records to fill a batch, because the collector waits a minute before it sends a smaller one. */
+/** Logs enough records to fill a batch. The collector would wait a minute before it sent a smaller one. */
 const fill = (runtime: DiagnosticsRuntime, word: string) => {
   for (let index = 0; index < 60; index++) {
     runtime.capture('main', 'none', 'info', `${word} ${'.'.repeat(5000)}`);

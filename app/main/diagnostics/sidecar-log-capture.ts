@@ -17,7 +17,7 @@ const TAG = /\[(?:DEBUG|INFO|WARNING|WARN|ERROR|CRITICAL)\]/;
 
 const levelOf = (line: string): LogLevel => LEVEL_OF_TAG[TAG.exec(line)?.[0] ?? ''] ?? 'info';
 
-/** The beginning of a line, until the rest of it arrives. */
+/** A line of output whose end hasn't arrived yet. */
 class UnfinishedLine {
   private parts: Buffer[] = [];
   private size = 0;

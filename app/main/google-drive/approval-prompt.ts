@@ -70,7 +70,7 @@ export interface DriveCallDetails {
   requestId: string;
   conversationId?: string;
   context: ApprovalContext;
-  /** The folders' names in Google Drive. */
+  /** The names of the folders to which the file is added. */
   addedFolderNames: string[];
   removedFolderNames: string[];
 }

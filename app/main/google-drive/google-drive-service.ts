@@ -40,7 +40,10 @@ export interface GoogleDriveServiceOptions {
   openUrl: (url: string) => Promise<void>;
 }
 
-/** The accounts that were in use when the user allowed a Google Drive call. The call must not use any others. */
+/**
+ * The Vostrel account and the Google account for which the user has allowed a Google Drive call. The call must not use
+ * any others.
+ */
 export interface ApprovedAccount {
   vostrelAccountId: string;
   googleAccountId: string;
@@ -48,7 +51,7 @@ export interface ApprovedAccount {
 
 export interface DriveCall {
   signal: AbortSignal;
-  /** The accounts for which the user has allowed this call. Undefined if it needs no permission. */
+  /** The accounts that this call may use. Undefined if the call doesn't need the user's permission. */
   approved?: ApprovedAccount;
 }
 

@@ -25,7 +25,7 @@ export interface GoogleSignInOptions {
   client: GoogleOAuthClient;
   env: Environment;
   openUrl: (url: string) => Promise<void>;
-  /** Saves the connection. The page in the browser reports success only after the connection has been saved. */
+  /** Saves the connected account. The page in the browser reports success only after that. */
   onCredentialReady: (signIn: GoogleSignIn) => Promise<void>;
   timeoutMs?: number;
 }

@@ -75,7 +75,7 @@ export interface AccountCredentials {
     isRouting: boolean,
   ) => Promise<MachineCredentialDetection | null>;
   readMachineDetectionState: (accountId: string) => Promise<MachineCredentialDetection | null>;
-  /** Rejects if the user is signed out. */
+  /** Returns the saved API key of a provider, or null if there is none. Rejects if the user is signed out. */
   getSavedProviderCredential: (provider: ProviderId) => Promise<string | null>;
   /** The functions that the connection to the agent runtime needs. */
   forRuntime: NonNullable<BackendConfig['credentials']>;
@@ -101,8 +101,8 @@ export const accountCredentials: Service<AccountCredentials, AccountCredentialNe
       options,
     ) => {
       const backend = services.backendLifecycle.current();
-      // Does nothing while the runtime is still starting, because it then receives the credentials with its
-      // configuration.
+      // Does nothing while the runtime is still starting, because the runtime receives the credentials together with
+      // its configuration.
       if (!backend?.isSidecarReady()) return;
       await backend.refreshCredentials({ ...options, retryOnFailure: true }).catch((error) => {
         console.warn(

@@ -94,7 +94,7 @@ export const gitContext: Service<
   close: (service) => service.dispose(),
 };
 
-/** The functions shared by all services that change checkouts. */
+/** The functions that all services use to change checkouts. */
 export const gitWork: Service<
   HostOperationServices,
   ProjectRootServices & {

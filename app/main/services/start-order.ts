@@ -120,7 +120,7 @@ export const SERVICES = {
   projectCheckouts,
   mainBackendRequests,
   openPermissionPrompts,
-  // Must come after the services above, because it replaces some of their request handlers.
+  // Must come after the services above, because it replaces some of their request handlers with simulated ones.
   mockedRuntime,
   filePreview,
   wireframePreviews,

@@ -1,8 +1,8 @@
 import type { DesktopSessionSupervisor } from './desktop-session-supervisor';
 
 /**
- * The error for a request that fails only because the session can't be renewed at the moment. The same request may
- * succeed later.
+ * The error for a request that fails only because the user's session can't be renewed at the moment. The same request
+ * may succeed later.
  */
 export class AuthenticationUnavailableError extends Error {
   readonly code = 'authentication_temporarily_unavailable';

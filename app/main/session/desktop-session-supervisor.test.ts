@@ -257,7 +257,7 @@ it('a profile that is already known is updated from the cloud service, and a rej
   await restarted.supervisor.bootstrap();
   await vi.waitFor(() => isCalled('Three', restarted.supervisor.getSnapshot()));
 
-  // Checks that a response is ignored if its request was sent before the user last changed the profile.
+  // Checks that a late response doesn't replace a profile that the user has changed since the request was sent.
   let answer = () => {};
   answers['/auth/me'] = () =>
     new Promise((resolve) => {

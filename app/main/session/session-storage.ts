@@ -88,8 +88,8 @@ export class SessionStorage {
     try {
       text = readFileSync(this.path, 'utf8');
     } catch (error) {
-      // Throws an error unless the file is missing. With a new ID, this computer would lose its connection to its
-      // chats.
+      // Creates a new ID only if the file is missing. After any other error, a new ID would cut this computer off from
+      // its chats.
       if ((error as NodeJS.ErrnoException).code !== 'ENOENT') {
         throw new Error(`${this.path} cannot be read: ${getErrorMessage(error)}`);
       }
@@ -97,8 +97,7 @@ export class SessionStorage {
     try {
       return stored.parse(JSON.parse(text));
     } catch {
-      // Tries to find the device's ID in the damaged file. With a new ID, this computer would lose its connection to
-      // its chats.
+      // Tries to find the device's ID in the damaged file, because a new ID would cut this computer off from its chats.
       const [, machineId] = MACHINE_ID.exec(text) ?? [];
       console.warn(
         `[session] ${this.path} is damaged. Only this device's ID may have been recovered.`,

@@ -1,7 +1,9 @@
 import { resolve } from 'node:path';
 import type { DesktopShell } from '../../shell';
 
-/** Returns the script that the system must run to start an unpackaged application, or null if there is none. */
+/**
+ * Returns the path of the script that the system must run to start an unpackaged application, or null if there is none.
+ */
 function resolveDevProtocolClientArgs(commandLine: string[], scheme: string): string[] | null {
   const script = commandLine[1];
   return script && !script.startsWith(`${scheme}://`) ? [resolve(script)] : null;

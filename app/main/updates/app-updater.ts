@@ -225,7 +225,7 @@ export class AppUpdater {
   private checkFailed(failure: unknown): AppUpdateActionResult {
     const hasTimedOut = getErrorMessage(failure) === CHECK_TIMED_OUT;
     const error = classifyUpdateError(failure, hasTimedOut ? 'update_check_timeout' : undefined);
-    // Doesn't show the error if an update is already waiting to be installed.
+    // Keeps offering an update that is already downloaded, instead of showing the error.
     const isReady = this.getState().status === 'downloaded';
     const random = (this.options.random ?? Math.random)();
     this.apply({ type: 'check-failed', error, random });

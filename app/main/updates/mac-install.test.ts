@@ -42,7 +42,8 @@ async function install(facts: BundleFacts, targetVersion = facts.version) {
     journalStore,
     toolFolders: mac.toolFolders,
     spawnInstallHelper(script) {
-      // Delays the script until its process ID is stored. Normally, it waits until the application has quit.
+      // Delays the install script until its process ID is stored. In the real application, the script waits until the
+      // application has quit.
       const helper = spawn('/bin/bash', ['-c', 'read -r; exec /bin/bash "$0"', script]);
       begin = () => helper.stdin.end('\n');
       ended = once(helper, 'close');

@@ -23,7 +23,7 @@ async function waitForPage(
 ): Promise<void> {
   await new Promise<void>((resolve) => {
     channels.handle(windowClosingChannels.ready, (_, isCertainInResponse) => {
-      // Ignores the response to an earlier request, which contains that request's `isCertain`.
+      // Ignores the page's response to an earlier request with another `isCertain`.
       if (isCertainInResponse === isCertain) resolve();
     });
     if (sendToRenderer(window, windowClosingChannels.onClosing, isCertain)) {

@@ -9,7 +9,7 @@ import { WireframePreviewManager } from './wireframe-preview-manager';
 type Loaded = Awaited<ReturnType<LoadWireframe>>;
 
 let shell: FakeShell;
-/** The functions that send the responses, one for each requested wireframe. */
+/** The functions that send the responses to the requests for wireframes, in the order of the requests. */
 let asked: ((answer: Loaded) => void)[];
 
 beforeEach(() => {

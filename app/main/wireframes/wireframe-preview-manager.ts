@@ -116,7 +116,7 @@ export class WireframePreviewManager {
       await load(record, html);
     } catch (error) {
       check();
-      // If the view already existed, tries again with a new one, because the view's browser process may have ended.
+      // Tries again with a new view if this one existed before, because its browser process may have ended.
       if (!existing) throw error;
       this.records.delete(previewId);
       existing.cleanUps.run();

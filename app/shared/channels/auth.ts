@@ -26,8 +26,8 @@ export interface DesktopSessionSnapshot {
   /** Milliseconds since the epoch. */
   expiresAt: number | null;
   /**
-   * The number of the access token, which increases with each new token. When the cloud service rejects a token, the
-   * window reports its number. The main process then renews the token only if it is still the current one.
+   * The number of the current access token. It increases with each new token. When the cloud service rejects a token,
+   * the window reports its number, and the main process renews the token only if it is still the current one.
    */
   generation: number;
   /** The message that tells the user why signing in again is necessary. */

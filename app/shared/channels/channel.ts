@@ -14,8 +14,8 @@ export interface RequestChannel<Args extends readonly unknown[], Answer> {
   readonly kind: 'request';
   readonly name: string;
   /**
-   * The number of arguments that are sent. Further ones are dropped, for example the event if a click handler calls the
-   * function.
+   * The number of arguments that are sent. Additional ones are dropped, such as the event that a click handler passes
+   * to the function.
    */
   readonly argumentCount: number;
   readonly caller: ChannelCaller;

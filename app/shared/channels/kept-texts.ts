@@ -3,7 +3,9 @@ import { event, request } from './channel';
 /** Texts that the page stores for the user, mainly drafts. The page chooses the name of each text. */
 export type KeptTexts = Record<string, string>;
 
-/** Matches the names of texts that may be lost without harm. All other texts are unsent drafts. */
+/**
+ * Matches the names of texts that may be lost without harm. All other texts are drafts that the user hasn't sent yet.
+ */
 const EXPENDABLE = /^(preview|route|sent)\//;
 export const isDraftName = (name: string): boolean => !EXPENDABLE.test(name);
 

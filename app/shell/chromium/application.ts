@@ -131,7 +131,7 @@ export class ChromiumApplication extends Emitter<ApplicationEvents> implements S
   relaunch(): void {
     const { VOSTREL_RESTART_EXIT_CODE: restartCode } = process.env;
     if (restartCode) {
-      // Sets the exit code that makes the start script start the application again.
+      // The start script starts the application again if it ends with this exit code.
       process.once('exit', () => {
         process.exitCode = Number(restartCode);
       });

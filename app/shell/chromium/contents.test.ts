@@ -52,7 +52,7 @@ it.each([
   const contents = new TestContents();
   contents.show('first', 'http://localhost/');
   contents.say('Page.loadEventFired');
-  // Simulates that the browser has already loaded another document when `reportErrorPage` reads the reason.
+  // Simulates that the browser has already loaded another document before `reportErrorPage` can read the reason.
   if (comes) contents.show('second');
   contents.answer(comes ? '' : 'ERR_CONNECTION_REFUSED');
   await new Promise(setImmediate);

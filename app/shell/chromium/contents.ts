@@ -98,7 +98,7 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
     const subscriptions = [
       session.on('Page.frameStartedNavigating', ({ frameId, url, navigationType }) => {
         if (isOnStartPage && url === startPage) return;
-        // Keeps `unreachable` for now, because the browser may only be trying to load the failed page again.
+        // Doesn't clear `unreachable` yet, because the browser may only be trying to load the failed page again.
         const load = this.currentLoad;
         if (isMain(frameId) && load?.reload === 'asked') load.reload = 'under-way';
         common.emit('navigation-started', {
@@ -115,8 +115,8 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
         const load = this.currentLoad;
         this.showsAddress = frame.unreachableUrl === undefined;
         if (frame.unreachableUrl) {
-          // A load that the main process has started reports its own failure, unless it is a reload. In all other
-          // cases, the reason is read from the browser's error page later.
+          // Reports this failure later, with the reason from the browser's error page. A load that the main process has
+          // started reports its own failure, unless it is a reload.
           if (!load || load.reload) unreachable = frame.unreachableUrl;
           if (load?.reload) load.reload = 'failed';
           return;
@@ -151,8 +151,8 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
       session.on('Page.frameStoppedLoading', ({ frameId }) => {
         this.stopLoading(frameId);
         if (!isMain(frameId) || isOnStartPage) return;
-        // If a document navigates to another address while it is loading, the browser doesn't report that it has
-        // loaded, so this is recorded here.
+        // Marks the document as loaded. The browser doesn't report this if the document navigates to another address
+        // while it is still loading.
         this.loadedDocument = this.document;
         const load = this.currentLoad;
         // Also completes a reload without a `loaderId`, which means that the browser has created no new document.

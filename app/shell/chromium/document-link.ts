@@ -6,16 +6,15 @@ import type { PageEndpoint } from './loopback-server';
 interface DocumentSocket {
   stream: PageStream;
   /**
-   * Messages that have arrived over the socket while earlier ones are still arriving over the debugging pipe. They wait
-   * here, so that the order stays correct.
+   * Messages that have arrived over the socket too early, because older ones are still arriving over the debugging
+   * pipe. They are handled after those.
    */
   early: string[];
 }
 
 /**
  * Exchanges messages between the main process and a page's current document, in order. Starts with the debugging pipe,
- * which is always available, and switches to a WebSocket once it is open, because a request then takes only half as
- * long.
+ * which is always available. Switches to a WebSocket once it is open, because requests take only half as long there.
  */
 export class DocumentLink {
   private document: { session: ProtocolSession; receiver: string } | null = null;

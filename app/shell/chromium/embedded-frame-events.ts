@@ -5,9 +5,9 @@ import { EmbeddedFrames } from './guests/embedded-frames';
 const BINDING = '__applicationKey';
 
 /**
- * The script that runs in embedded frames. It reports keyboard shortcuts to the main process, except the one to quit,
- * and those for editing, searching, printing and zooming, which the document handles itself. In the browser's PDF
- * viewer, it also reports links and requests to save the file.
+ * The script for embedded frames. It reports keyboard shortcuts to the main process, except those for quitting,
+ * editing, searching, printing and zooming. In the browser's PDF viewer, it also reports links and requests to save the
+ * file.
  */
 const SCRIPT = `(() => {
   const tell = globalThis.${BINDING};

@@ -133,15 +133,16 @@ export class PageEndpoint {
 }
 
 /**
- * A server that only this computer can reach. It transfers everything for which the debugging pipe is too slow: long
- * byte arrays, pictures of guest pages, messages, and the synchronous question whether a key press is a shortcut.
+ * A server that only this computer can reach. It transfers data for which the debugging pipe is too slow: large byte
+ * arrays, pictures of guest pages, and messages. Pages also ask it, with synchronous requests, whether a key press is a
+ * shortcut.
  */
 export class LoopbackServer {
   private readonly pages = new Map<string, PageEndpoint>();
   private sockets: Promise<WebSocketServer> | undefined;
   /**
-   * Starts to listen only after the browser has been started, because no page needs the server earlier, and starting
-   * the browser takes the most time.
+   * Starts to listen only after the browser has been started. No page needs the server before that, and nothing must
+   * delay the start of the browser.
    */
   private readonly origin = waitForBrowserStart().then(() => this.listen());
 

@@ -73,7 +73,7 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
   private context: number | null = null;
   /** The addresses that the main process itself is loading, so that listeners can't prevent these navigations. */
   private readonly expected = new Set<string>();
-  /** Whether the document has begun to navigate to another address that hasn't been requested yet. */
+  /** Whether the document is navigating to another address, for which the browser hasn't sent a request yet. */
   private isNavigating = false;
   /** Settles when the shell's scripts are installed in the browser, which then runs them in every new document. */
   private scripted: Promise<unknown> = Promise.resolve();
@@ -143,8 +143,8 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
   }
 
   /**
-   * Returns whether another document is about to replace the current one. Otherwise, the
-   * document is being closed with its window.
+   * Returns whether the page is being left for another document. Otherwise, it is being closed together with its
+   * window.
    */
   isChangingDocument = () => this.expected.size > 0 || this.isNavigating;
 
@@ -167,10 +167,8 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
 
   /**
    * Takes control of the page in a new window, which first shows the start page. Returns a function that gives up
-   * control.
-   *
-   * Requests for other documents are held back until the browser has installed the shell's scripts, because the
-   * documents would lack these. The browser does this only after a first document has started to load.
+   * control. The browser installs the shell's scripts only after a first document has started to load. Requests for
+   * other documents are held back until then, because these documents would lack the scripts.
    */
   attachTo(session: ProtocolSession, startPage: string, source: string): Unsubscribe {
     const stopWatching = this.watch(session, startPage);

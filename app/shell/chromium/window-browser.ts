@@ -102,8 +102,9 @@ async function startSilentServer(): Promise<Server> {
 }
 
 /**
- * Returns the address of a page that never loads. The browser starts a separate process for each site. This page is on
- * the same site as the user interface, so it makes the browser start the process for the user interface in advance.
+ * Returns the address of a page that never loads. It makes the browser start the process for the user interface in
+ * advance, because the browser uses one process for each site, and the page belongs to the same site as the user
+ * interface.
  */
 const getSilentPageAddress = (server: Server, token: string): string =>
   `${INTERFACE_ORIGIN}:${(server.address() as AddressInfo).port}/?${token}`;
@@ -328,8 +329,8 @@ export class WindowBrowser {
     }
     const { targetId, openerId, url } = targetInfo;
     const isStray = /^https?:/.test(url);
-    // Closes windows that were opened by a page or by the browser itself. All other targets, such as the developer
-    // tools, were opened by the user and stay open.
+    // Closes windows that were opened by a page or by the browser itself. The user has opened all others, such as the
+    // developer tools, so they stay open.
     if (openerId || isStray) {
       connection.send('Target.closeTarget', { targetId }).catch(() => {});
       if (!openerId && !url.startsWith(INTERFACE_ORIGIN)) void this.openInUserBrowser(url);

@@ -42,7 +42,7 @@ it('a window gets the requested size even if its page reports another size befor
   await letBrowserAnswer();
   expect(bounds.height).toBe(787);
 
-  // Simulates that the user resizes the window, which must be possible from now on.
+  // Simulates that the user resizes the window. The window must keep the new size.
   Object.assign(bounds, { width: 900 });
   await frame.follow({ width: 900, height: 700, screen });
   expect([bounds.width, frame.bounds().width]).toEqual([900, 900]);
@@ -68,8 +68,8 @@ it('a window that is too small gets exactly its minimum size, even if its page n
   await frame.follow({ width: 700, height: 700, screen });
   vi.runAllTimers();
   expect(bounds.width).toBe(800);
-  // Simulates that the pointer enters the page. The page then reports its sizes, although it hasn't adapted to the
-  // window's new size yet.
+  // Simulates that the pointer enters the page. This makes the page report its size, which is still the one from before
+  // the window was resized.
   await frame.follow({ width: 700, height: 700, screen });
   vi.runAllTimers();
   await frame.follow({ width: 800, height: 700, screen });

@@ -170,8 +170,8 @@ export class WindowFrame {
       next.frameHeight = (windowBounds.height ?? next.height) - next.height;
       this.reportedSize = { width: next.width, height: next.height };
       if (this.previousSize && !isSameSize(this.previousSize, next)) this.previousSize = null;
-      // Ignores the sizes if the page hasn't adapted to its window's new size yet, because the page will report them
-      // again.
+      // Ignores the sizes if the page hasn't adapted to its window's new size yet. The page will report its sizes again
+      // when it has.
       if (this.isPageOutdated(next)) return;
     }
     const { initialSize } = this;

@@ -29,7 +29,7 @@ interface BrowserWindow {
   leave: Unsubscribe;
 }
 
-/** How long the application may take to show a window whose page has loaded, before the window is minimized. */
+/** How long a window may stay hidden after its page has loaded. After that, it is minimized. */
 const HIDING_MS = 1000;
 
 /** How long a dialog stays open if no window is visible. */
@@ -260,8 +260,9 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
     const answer = (accept: boolean) =>
       session.send('Page.handleJavaScriptDialog', { accept }).catch(() => {});
     if (type === 'beforeunload') {
-      // The browser asks whether the page may be left. Allows it if another document is about to replace the page.
-      // Otherwise, the user wants to close the window: the page stays open, and `close` asks the application first.
+      // The browser asks whether the user may leave the page. Allows it if another document is about to replace the
+      // page. Otherwise, the user wants to close the window: the page stays open, and `close` asks the application
+      // first.
       const isChanging = this.contents.isChangingDocument();
       answer(isChanging);
       if (!isChanging) this.close();

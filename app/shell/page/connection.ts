@@ -27,8 +27,8 @@ export class PageConnection implements PageEndpoint {
   private readonly pending = new Map<number, Pending>();
   private readonly listeners = new Map<string, Set<Listener>>();
   /**
-   * The pending delivery of events whose byte arrays haven't arrived yet. Later events wait for it, so that all arrive
-   * in the order of sending.
+   * Set while an event is waiting for its byte arrays. Later events wait too, so that all events arrive in the order in
+   * which they were sent.
    */
   private delivery: Promise<void> | null = null;
   // Stores these browser functions before the document's own scripts can replace them.
@@ -39,8 +39,8 @@ export class PageConnection implements PageEndpoint {
   /** The WebSocket that carries the messages once it is open. Until then, they are sent with `link.send`. */
   private stream: WebSocket | null = null;
   /**
-   * Messages that arrived over the new stream while earlier ones were still arriving over the debugging connection.
-   * They wait here to keep the order. Null once all messages arrive over the stream.
+   * Messages that have arrived over the new stream too early, because older ones are still arriving over the debugging
+   * connection. Null once all messages arrive over the stream.
    */
   private early: string[] | null = [];
 

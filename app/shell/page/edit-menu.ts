@@ -103,8 +103,7 @@ function openMenu(items: MenuItem[], x: number, y: number): () => void {
   };
   const closeFromOutside = (event: Event) => {
     if (event.target !== host) close();
-    // Hides this event from the page, which would otherwise treat it as a click outside of its own menus and dialogs,
-    // and close them.
+    // Hides a click on the menu from the page, which would otherwise close its own menus and dialogs.
     else event.stopImmediatePropagation();
   };
   const handleKey = (event: KeyboardEvent) => {

@@ -266,8 +266,8 @@ export abstract class GuestPageElement extends HTMLElement implements GuestEleme
   }
 
   /**
-   * Opens the given dialog of the page, or closes the open one if `dialog` is null. While the user types elsewhere, the
-   * dialog gets the keyboard focus only if the user has caused it.
+   * Opens the given dialog of the page, or closes the open one if `dialog` is null. If the user is typing elsewhere,
+   * the dialog doesn't get the keyboard focus, unless the user has caused the dialog.
    */
   private showDialog(dialog: PageDialog | null): void {
     const hasKeyboard = this.root.activeElement !== null;

@@ -35,8 +35,8 @@ export function forwardMouseEvents(
     });
   };
   const forwardButton = (event: MouseEvent, type: 'mousePressed' | 'mouseReleased') => {
-    // Keeps the default action when the middle button is released, because the browser then pastes the text that is
-    // selected in another program. Only the `paste` event of the invisible text field can read that text.
+    // Prevents the browser's own reaction, except when the middle button is released: the browser then pastes the text
+    // that is selected in another program. Only the `paste` event of the invisible text field can read that text.
     if (type === 'mousePressed' || event.button !== MIDDLE) event.preventDefault();
     forward(event, { type, button: BUTTONS[event.button] ?? 'none', clickCount: event.detail });
   };

@@ -39,9 +39,9 @@ function describeSuggestions(field: HTMLInputElement): SelectBox {
 }
 
 /**
- * Reports when the suggestions for a text field (`datalist`) have to be shown or hidden. Like the list of a
- * select box, they are missing in the picture of the page, and the guest element shows them instead. Returns
- * a function that enters the chosen suggestion.
+ * Reports when the suggestions for a text field (`datalist`) have to be shown or hidden. The browser would show them in
+ * a separate window, which is missing in the picture of the page, so the guest element shows them instead. Returns a
+ * function that enters the chosen suggestion.
  */
 export function watchSuggestions(
   showList: (box: SelectBox | null) => void,
@@ -73,7 +73,7 @@ export function watchSuggestions(
   addListenerAfterOthers('keydown', (event) => {
     if (event.key === 'ArrowDown' && !event.defaultPrevented && getTextField(event))
       updateSuggestions(event);
-    // Closes the list, because Enter confirms the text that is in the field.
+    // Closes the list when the user presses Enter, because this confirms the text that is in the field.
     if (event.key === 'Enter') close();
   });
   for (const name of ['focusout', 'scroll', 'resize']) {

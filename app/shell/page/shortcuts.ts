@@ -37,8 +37,8 @@ export function interceptShortcuts(connection: PageConnection, serverUrl: string
       meta: event.metaKey,
       isAutoRepeat: event.repeat,
     };
-    // In `data:` pages, only reports the key to the main process, because their content security policy allows no
-    // requests. These pages receive every key.
+    // In `data:` pages, reports the key to the main process without waiting for an answer, because the content security
+    // policy of these pages allows no requests. The page itself then handles every key.
     if (location.protocol === 'data:') {
       connection.notify({ name: 'key', key });
       return false;
@@ -68,8 +68,8 @@ export function interceptShortcuts(connection: PageConnection, serverUrl: string
   addListenerAfterOthers('keydown', (event) => {
     if (event.defaultPrevented) return;
     if (isReloadShortcut(event)) {
-      // Reloads the page with a script. If the browser itself did it, the main process would think that the window is
-      // being closed.
+      // Reloads the page from this script. If the browser did it, the main process would think that the user is closing
+      // the window.
       event.preventDefault();
       location.reload();
       return;

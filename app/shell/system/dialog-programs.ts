@@ -105,7 +105,7 @@ export const kdialog: DialogProgram = {
     '--getsavefilename',
     join(homedir(), suggestedName),
   ],
-  // Uses a list, because kdialog's question dialogs always preselect "Yes".
+  // Shows the message with a list of choices, because kdialog's question dialogs always preselect "Yes".
   message: (options) => [
     '--title',
     options.title,

@@ -18,7 +18,7 @@ interface Answer {
 
 /** Shows a dialog with this program. Returns null if the program is not installed. */
 async function ask(program: DialogProgram, parameters: string[]): Promise<Answer | null> {
-  // Closes the dialog when the application exits.
+  // Makes sure that the dialog closes when the application exits.
   const abortController = new AbortController();
   const close = () => abortController.abort();
   process.once('exit', close);

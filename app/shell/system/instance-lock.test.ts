@@ -45,8 +45,8 @@ afterAll(async () => {
 });
 
 /**
- * Starts the test program. `says` returns the next line that the program prints, and `told` contains the messages that
- * it has sent to the start script.
+ * Starts the test program. `says` returns the next line that the program prints. `told` contains the messages that the
+ * program has sent to the start script.
  */
 function start(userDataFolder: string, ...more: string[]) {
   const child = spawn(process.execPath, [program, userDataFolder, ...more], {
@@ -66,7 +66,7 @@ it('only one of several processes that start at the same time gets the lock, and
   for (let round = 0; round < 3; round++) {
     const starts = links.map((link) => start(userDataFolder, link));
     const answers = await Promise.all(starts.map(({ says }) => says()));
-    // Finds the process that got the lock. All others print `false`.
+    // Finds the one process that got the lock. All others print `false`.
     const won = answers.findIndex((answer) => answer !== false);
     expect(answers.filter((answer) => answer === false)).toHaveLength(7);
     const { child, says } = starts[won] as (typeof starts)[number];

@@ -106,9 +106,8 @@ export function createInstanceLock(onSecondLaunch: (launch: SecondLaunch) => voi
 }
 
 /**
- * Returns whether the application that listens on this socket was started before the last build that changed something.
- * The socket's file shows when the application was started. Windows has no such file, so the result is always false
- * there.
+ * Returns whether the running application was started before the last build that changed it. The time of its socket
+ * file shows when it was started. Windows has no such file, so the result is always false there.
  */
 function isOlderThanBuild(address: string): boolean {
   const builtAt = Number(process.env[SETTING.builtAt] ?? 0);

@@ -32,8 +32,8 @@ export async function getKeyFromKeyring({
     }
   };
 
-  // Searches for the key before calling `open`. The search starts the key store's service without blocking or asking
-  // for a password. Otherwise, `open` would block the main thread until the service is running.
+  // Searches for the key first, because this starts the key store's service without blocking and without asking for a
+  // password. If `open` had to start the service, it would block the main thread.
   let searchError: unknown = null;
   try {
     const credentials = await keyring.findCredentialsAsync(SERVICE);
@@ -44,7 +44,8 @@ export async function getKeyFromKeyring({
   }
   const entry = open();
   if (!entry) return null;
-  // If the search has failed, the key store may be locked. Reading the entry would then ask the user for the password.
+  // A failed search can mean that the key store is locked. In this case, reading the key would ask the user for the
+  // password.
   if (searchError !== null && !mayAskUser) throw searchError;
   const password = (await entry.getPassword()) ?? (await create(entry, createKey));
   return Buffer.from(password, 'base64');
@@ -56,8 +57,8 @@ interface Entry {
 }
 
 /**
- * Creates the key, unless another process has just done so. The lock prevents two applications that start for
- * the first time together from replacing each other's key.
+ * Creates the key, unless another process has just done so. The lock prevents two applications that start at the same
+ * time from replacing each other's key.
  */
 const create = (entry: Entry, createKey: () => Buffer): Promise<string> =>
   withSocketLock('keyring', async () => {

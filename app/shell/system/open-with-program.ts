@@ -5,10 +5,7 @@ import { spawn } from 'node:child_process';
  * user closes them.
  */
 const ASSUME_SUCCESS_AFTER_MS = 4000;
-/**
- * How long after the start of a program a failure is still reported, because a program may take long to fail on a busy
- * computer.
- */
+/** How long after its start a program can still report a failure. Programs may take long to fail on a busy computer. */
 const LATEST_FAILURE_MS = 30_000;
 
 /**

@@ -59,7 +59,7 @@ describe.skipIf(!hasDesktopTools)('with the desktop tools', () => {
 
   it("opens web addresses in the application's own browser if the system has none, and fails for other addresses", async () => {
     vi.stubEnv('BROWSER', join(folder, 'missing'));
-    // Stops the timers, so that a program doesn't count as successful just because it is still running.
+    // Fakes the timers. Otherwise, the program would count as successful if it were still running after the time limit.
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
     onTestFinished(() => void vi.useRealTimers());
     const url = 'https://example.com/?a=1&b=%20';

@@ -14,8 +14,9 @@ import { lockNameForPath, withSocketLock } from './socket-lock';
 
 export interface SystemSecrets extends ShellSecrets {
   /**
-   * Loads the key after `begin` has settled. Call this only after the process has locked the user data folder. Returns
-   * after three seconds even if the key store is still waiting for its password, so that the application can start.
+   * Loads the key after `begin` has settled. Must be called only after this process has locked the user data folder. If
+   * the key store is still waiting for its password after three seconds, returns without the key, so that the
+   * application can start.
    */
   open(userDataFolder: string, begin?: Promise<void>): Promise<void>;
 }
@@ -49,8 +50,8 @@ async function readKeyFile(path: string): Promise<Buffer | null> {
 }
 
 /**
- * Creates the key file, unless another process has just done so. The lock ensures that two applications that
- * start for the first time together use the same key.
+ * Creates the key file, unless another process has just done so. The lock ensures that two applications that start at
+ * the same time use the same key.
  */
 const createKeyFile = (path: string): Promise<Buffer> =>
   withSocketLock(lockNameForPath(path), async () => {
@@ -114,10 +115,12 @@ export function createSecretEncryption(): SystemSecrets {
   function getKey(requestedStore: Store | null): { store: Store; key: Buffer } {
     const key = requestedStore && keys.get(requestedStore);
     if (requestedStore && key) return { store: requestedStore, key };
-    // `store` is only set after all key files have been read. If the key is still unknown then, its file is missing.
+    // `store` is set only after all key files have been read. If the key is still missing at that time, its file
+    // doesn't exist.
     if (store !== null && requestedStore !== STORE.keyring)
       throw new Error('The key that encrypted this text is missing.');
-    // Reads the key store again, because the user may have unlocked it in the meantime. If so, the next call succeeds.
+    // Reads the key store again, because the user may have unlocked it in the meantime. This call still fails, but the
+    // next one can succeed.
     if (Date.now() - lastRead > RETRY_AFTER_MS) void read(false);
     const unavailableError: KeyStoreUnavailableError = Object.assign(
       new Error('This computer’s keychain is locked or does not respond. Try again later.'),

@@ -36,7 +36,8 @@ export function isSocketListening(socketPath: string): Promise<boolean> {
       socket.destroy();
       resolve(true);
     });
-    // Treats all other errors, such as a full queue or a missing permission, as a sign that a process is listening.
+    // Only these two errors mean that no process is listening. Others, such as a full queue or a missing permission,
+    // come from a socket that is in use.
     socket.once('error', ({ code }: NodeJS.ErrnoException) =>
       resolve(code !== 'ECONNREFUSED' && code !== 'ENOENT'),
     );

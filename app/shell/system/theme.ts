@@ -59,12 +59,12 @@ export class SystemTheme extends Emitter<{ changed: [] }> implements ShellTheme 
     if (this.chosen === 'system') this.emit('changed');
   }
 
-  /** Must be called when the desktop reports whether it is dark. Also records that this desktop reports changes. */
+  /** Must be called when the desktop reports whether it is dark. This also proves that the desktop reports changes. */
   follow(isDark: boolean): void {
     this.receivesSystemChanges = true;
     if (isDark !== this.systemIsDark) this.updateSystemDark(isDark);
-    // The desktop is still dark, as in the last run. Emits the event anyway, because a dark desktop is saved only after
-    // it is known to report changes.
+    // Emits the event even if the desktop is still dark, as in the last run. The dark theme is saved only once it is
+    // known that the desktop reports changes.
     else if (isDark) this.emit('changed');
   }
 

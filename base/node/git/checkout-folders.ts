@@ -23,8 +23,9 @@ export async function readCheckoutFolders(
 }
 
 /**
- * Returns whether a checkout's git folder refers back to the checkout. The checkout's `.git` file alone proves nothing,
- * because anybody may have written it. `linked` contains the paths of the repository's linked worktrees.
+ * Returns whether a checkout's git folder refers back to the checkout. The checkout's `.git` file alone doesn't prove
+ * that they belong together, because it may come from another person. `linked` contains the paths of the repository's
+ * linked worktrees.
  */
 export async function belongsToCheckout(
   { topLevel, own, common }: CheckoutFolders,

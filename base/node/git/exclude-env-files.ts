@@ -89,7 +89,7 @@ export async function ignoreEnvFilesNamedInText(folder: string, text: string): P
   const added = await addLocalIgnoreRules(folder, rules);
   if (added.length === 0) return;
   const root = getCheckoutRoot(folder);
-  // Reports only the files that git ignores from now on. Those that it already tracks are still committed.
+  // Reports only the files that git ignores from now on. Files that git already tracks are still committed.
   const patterns = added.map((name) => `*${name}`);
   const trackedFiles = await runGitListCommand(['ls-files', '-z', '--', ...patterns], root);
   const trackedNames = new Set(trackedFiles.map((path) => basename(path)));

@@ -10,8 +10,8 @@ import { type GitSetting, getFsyncSettings, gitSettingsFromEnvironment } from '.
 const CACHE_MS = 60_000;
 const TIMEOUT_MS = 10_000;
 /**
- * The tolerance for comparing file times with the current time, because the clock that file systems use is slightly
- * slow.
+ * The tolerance for comparing file times with the current time, because the clock of file systems may be slightly
+ * behind.
  */
 const TOLERANCE_MS = 20;
 /** The time limit for `sync`, which also waits for the files of all other programs, possibly for minutes. */
@@ -51,7 +51,8 @@ export function getMissingFsyncSettings(
 
 /**
  * Waits until all branches that git has moved since the given time are on the disk. Git itself waits only for the new
- * commits. So after a power cut, a branch could point to its previous commit again, and the new commits would be lost.
+ * commits. Without this function, a branch could point to its previous commit again after a power cut, and the new
+ * commits would be lost.
  */
 export async function flushBranches(gitFolder: string, changedSinceMs: number): Promise<void> {
   const commonGitFolder = await resolveCommonGitFolder(gitFolder);
@@ -110,7 +111,7 @@ export async function flushWorktreeLinks(worktree: string): Promise<void> {
  */
 export async function flushNewFolderToDisk(folder: string): Promise<void> {
   if (process.platform !== 'linux') return;
-  // At the time limit, stops waiting without ending `sync`, because it can't be killed while it waits for the disk.
+  // Stops waiting after the time limit, but doesn't end `sync`, which can't be killed while it waits for the disk.
   const timeout = new AbortController();
   await Promise.race([
     runProgram('sync', ['-f', folder]),

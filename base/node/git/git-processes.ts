@@ -25,9 +25,9 @@ const TOLERANCE_MS = 50;
 const calculateBootTime = () => Date.now() - uptime() * 1000;
 
 /**
- * The start time of the computer. This is the earliest value that was ever calculated, because later values are too
- * high if the clock has jumped forward, for example after a virtual machine was paused. With such a value, running git
- * processes would seem newer than their own lock files, and these files would be deleted as stale.
+ * When the computer was started. Always keeps the earliest value that was calculated: if the clock jumps forward, for
+ * example after a virtual machine was paused, later values are too high. Running git processes would then seem newer
+ * than their own lock files, and these files would be deleted as stale.
  */
 let bootedAt = calculateBootTime();
 

@@ -19,8 +19,8 @@ export async function fetchSubmoduleCommitIfMissing(
     hasGitCommandSucceeded(runGit(['cat-file', '-e', `${commit}^{commit}`], submoduleFolder));
   if (await hasCommit()) return true;
   const fetch = ['fetch', '--quiet', '--no-tags', '--recurse-submodules=no', 'origin'];
-  // Fetches all branches first, because some hosts refuse to send single commits. If the commit is on no branch, then
-  // fetches only the commit.
+  // Fetches all branches first, because some hosts refuse to send a single commit. If the commit isn't part of any
+  // branch, fetches only the commit afterwards.
   for (const refSpecs of [[], [commit]]) {
     let failure: string | null = null;
     try {
@@ -91,8 +91,8 @@ async function isOutdated(root: string, name: string, expectedCommit: string): P
   const folder = join(root, name);
   const current = await runGit(['rev-parse', 'HEAD'], folder);
   const isMerging = existsSync(join(findGitFolder(root) ?? '', 'MERGE_HEAD'));
-  // If the index and `HEAD` contain different commits of the submodule and no merge is in progress, the user has staged
-  // the change, so the submodule isn't outdated.
+  // Outside of a merge, the index and `HEAD` contain different commits of the submodule only if the user has staged a
+  // change of it. In this case, the submodule isn't outdated.
   if (!isMerging && (await runGit(['rev-parse', `HEAD:${name}`], root)) !== expectedCommit)
     return false;
   const arrival = await readCheckoutTime(folder, current);

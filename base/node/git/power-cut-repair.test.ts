@@ -159,9 +159,9 @@ it('files that a power cut has damaged are restored, and other changes are kept'
     writeFileSync(file, text);
     await utimes(file, earlier, earlier);
     const { ctimeNs, mtimeNs } = statSync(file, { bigint: true });
-    // Makes the index contain the current times of the damaged files, because a power cut doesn't change a file's
-    // times. For the other file, only the modification time is the same, as if a program had changed the file and then
-    // restored that time.
+    // Stores the current times of the damaged files in the index, because a power cut doesn't change a file's times.
+    // For the other file, only the modification time matches, as if a program had changed the file and then restored
+    // that time.
     const times = [name in damage ? ctimeNs : 0n, mtimeNs];
     const entry = known.indexOf(`${name}\0`) - 62;
     times.forEach((time, place) => {

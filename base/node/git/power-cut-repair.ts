@@ -60,9 +60,8 @@ async function readReflogCommits(log: string): Promise<string[]> {
 }
 
 /**
- * Returns the project folder's current commit, and a function that checks whether a commit is complete, which means
- * that all objects of the commit and its ancestors exist. The function skips everything that is also part of the
- * project folder's commit.
+ * Returns the project folder's current commit, and a function that checks whether all objects of a commit and its
+ * ancestors exist. To save time, the function skips everything that is also part of the project folder's commit.
  */
 async function createCompletenessCheck(git: Git, common: string) {
   const { stdout } = await git('--git-dir', common, 'rev-parse', '--verify', 'HEAD');
@@ -126,7 +125,8 @@ async function resetBranch(git: Git, gitFolder: string): Promise<string | null> 
 
 /**
  * Removes remote-tracking branches that a power cut has damaged, because every fetch and push would fail on them. The
- * next fetch creates them again. Checks only loose refs, because these include all recently updated branches.
+ * next fetch creates them again. Only branches with a file of their own are checked, because these include all that
+ * were updated recently.
  */
 async function removeDamagedRemoteBranches(git: Git, common: string, lacksObjects: boolean) {
   const remotes = join(common, 'refs/remotes');
@@ -185,14 +185,14 @@ async function hasBlockOfZeros(path: string, size: number): Promise<boolean> {
 interface StartTimes {
   /** When the computer was last started. */
   startedAt: number;
-  /** The start time of the computer at the last check that found the checkout undamaged, or 0 if there was none. */
+  /** When the computer had been started at the last check that found no damage, or 0 if there was no such check. */
   foundWhole: number;
 }
 
 /**
- * Makes git compare the content of recently written files while `check` runs, because after a power cut, a file may
- * have the right size and times, but contain only zeros. Git compares only sizes and times, unless a file is newer than
- * the index. So the index gets an earlier time while `check` runs.
+ * After a power cut, a recently written file can have the right size and times, but contain only zeros. Git compares
+ * the content of a file only if the file is newer than the index. So this function gives the index an earlier time
+ * while `check` runs.
  */
 async function withContentComparison<Result>(
   index: string,
@@ -216,8 +216,8 @@ async function withContentComparison<Result>(
 
 /**
  * Finds files that a power cut has damaged: they are empty or too short, but have the same times as in git's index. If
- * another program had changed them, their times would be different. Also returns the files with the right size as
- * `sameSize`, because the caller still has to search them for zeros.
+ * another program had shortened them, their times would be different. Also returns the files with the right size as
+ * `sameSize`, because they may still contain zeros, which the caller has to check.
  */
 function* findDamagedFiles(
   folder: string,
@@ -235,7 +235,7 @@ function* findDamagedFiles(
     ];
     const size = Number(entryFields[4]);
     if (!status?.isFile() || status.mtimeNs !== savedAt || size === 0) continue;
-    // If a file was written at the same moment as the index, equal times don't prove that it is unchanged.
+    // Equal times prove that a file is unchanged only if the file was written before the index.
     const isUntouched = status.ctimeNs === changedAt && savedAt < indexedAt;
     if (status.size === 0n || (isUntouched && status.size < size)) damaged.push(name);
     else if (isUntouched) sameSize.push([name, size]);
@@ -295,8 +295,8 @@ async function repairCheckout(
   if (note || !isIndexWhole) {
     await removeStaleLocksInGitFolder(gitFolder);
     if ((await git('read-tree', 'HEAD')).code !== 0) return false;
-    // In a sparse checkout, marks the excluded files again, which would otherwise count as deleted. In other checkouts,
-    // this command fails, which does no harm.
+    // Restores the marks of files that a sparse checkout leaves out. Without them, these files would count as deleted.
+    // In other checkouts, this command fails, which does no harm.
     await git('sparse-checkout', 'reapply');
     await git('update-index', '-q', '--refresh');
     note ||= `A power failure damaged the staged changes in ${basename(folder)}. They are now unstaged. Your files did not change.`;
@@ -304,8 +304,8 @@ async function repairCheckout(
   const file = join(gitFolder, 'index');
   const { mtimeNs: indexedAt, mtimeMs } = readFileStatusSync(file) ?? { mtimeNs: 0n, mtimeMs: 0n };
   const restore = () => restoreDamagedFiles(folder, indexedAt);
-  // In a chat's worktree, makes git compare the content of recently written files. In a large project folder, this
-  // would take too long, and it isn't needed, because Vostrel flushes the files that it writes there.
+  // In a chat's worktree, makes git compare the content of recently written files. This would take too long in a large
+  // project folder, and isn't necessary there, because Vostrel flushes the files that it writes to that folder.
   const restoredCount = await (isChatWorktree(folder)
     ? withContentComparison(file, Number(mtimeMs), startTimes, restore)
     : restore());

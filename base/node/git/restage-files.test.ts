@@ -81,7 +81,7 @@ it('files that a killed process had unstaged are staged again, unless the user h
 
   await commitAndKill('other.html');
   // Runs `git reset` with a date in the next second. Git records only whole seconds, so the reset could otherwise seem
-  // older than the saved list of staged files.
+  // to be older than the saved list of staged files.
   const later = `${Math.ceil(Date.now() / 1000) + 1} +0000`;
   await runGit(['reset', '-q'], folder, { env: { ...process.env, GIT_COMMITTER_DATE: later } });
   await restageFilesAfterKilledProcess(chat);

@@ -80,8 +80,8 @@ export async function saveStagedFilesToRestoreLater(
 }
 
 /**
- * Returns whether the process that wrote a note is still running and will stage the files itself. After a restart of
- * the computer, another process may have the same ID.
+ * Returns whether the process that wrote a note is still running, so that it will stage the files itself. If the
+ * computer was restarted after that, the process has ended, even if another one now has the same ID.
  */
 async function isStillPending(note: string, processId: number): Promise<boolean> {
   if (processId === process.pid) return pendingNotes.has(note);

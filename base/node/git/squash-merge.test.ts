@@ -94,8 +94,8 @@ describe.each([
     const { tree } = merged as { tree: string };
     expect(await git('diff', '--name-status', base, tree)).toBe('A\tnew.txt');
 
-    // Merges the two branches normally, and then adds a commit to each. The last squash-merged commit, `known`, is now
-    // older than their merge base, so `mergeTrees` has to ignore it.
+    // Merges both branches completely, and then adds a commit to each. This merge is newer than the last squash merge
+    // (`known`), so `mergeTrees` has to ignore `known`.
     const both = await git('commit-tree', tree, '-p', base, '-p', head, '-m', 'Publish');
     await git('reset', '--quiet', '--hard', both);
     await git('rm', '--quiet', 'new.txt');

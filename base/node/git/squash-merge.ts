@@ -100,7 +100,7 @@ const runGitIn = (
 
 /**
  * Returns whether `known`, the last commit that was squash-merged, is newer than the last common commit of both
- * branches. It is older if the branches were merged normally after that.
+ * branches. If it is older, the branches have been merged normally since then.
  */
 export async function wasSquashMergedSinceMergeBase(
   repository: RepositoryForMerge,
@@ -119,8 +119,8 @@ export async function wasSquashMergedSinceMergeBase(
 }
 
 /**
- * Returns a commit with the files of the base, and with `known` as a second parent. If this commit is used as the base,
- * git merges only the changes after `known`.
+ * Returns a commit with the files of the base, and with `known` as a second parent. With this commit as the base, git
+ * merges only the changes that were made after `known`.
  */
 async function createBaseAfterKnown(
   repository: RepositoryForMerge,

@@ -58,8 +58,8 @@ export async function findSubmoduleAtRisk(root: string, fromCommit: string, toCo
 }
 
 /**
- * Finds a new staged file that git would unstage, because the new commit has a file at the path of one of its parent
- * folders.
+ * Finds a new staged file that git would unstage, because the new commit has a file at the path of one of the folders
+ * that contain it.
  */
 async function findEndangeredStagedFile(root: string, added: ReadonlySet<string>) {
   const flags = ['--name-only', '--no-renames', '--diff-filter=A', '-z', 'HEAD'];
@@ -78,7 +78,8 @@ async function findEndangeredIgnoredFile(root: string, added: ReadonlySet<string
     input: [...added].join('\0'),
   }).catch(returnOnGitError([]));
   for (const name of ignoredFiles) {
-    // Also checks the parent folders, because git would replace a file at the path of such a folder with the folder.
+    // Also checks the folders in the path. If there is an ignored file in place of such a folder, git would replace the
+    // file with the folder.
     for (const path of [name, ...getParentFolders(name)]) {
       const status = await lstat(join(root, path)).catch(() => null);
       if (status && (path === name || !status.isDirectory())) return path;

@@ -45,8 +45,8 @@ export async function getHookPathSettings(
   const text = `[core]\n\thooksPath = ${quoteValue(hooks)}\n`;
   let isFileReady = (await readFileIfPresent(file).catch(() => null)) === text;
   if (!isFileReady) isFileReady = await succeeds(writePrivateFileAtomically(file, text));
-  // If the settings file can't be written, for example because the disk is full, sets the path of the hooks directly.
-  // This setting also applies to other repositories that the command uses.
+  // Sets the path of the hooks directly if the settings file can't be written, for example because the disk is full.
+  // This setting then also applies to other repositories that the command uses.
   if (!isFileReady) return [{ key: 'core.hooksPath', value: hooks }];
   const worktrees = `${escapePattern(join(common, 'worktrees'))}/*`;
   return [{ key: `includeIf.gitdir:${worktrees}.path`, value: file }];

@@ -41,8 +41,8 @@ const PAGE_FOLDERS = [
   '.output/public',
 ];
 /**
- * All folders in which builds create pages. They are searched only for files that the build has written, because
- * committed pages in some of these folders, such as `public`, usually don't come from a build.
+ * All folders in which builds create pages. Only files that the build has written count here, because some of these
+ * folders, such as `public`, usually also contain files that don't come from a build.
  */
 const BUILT_PAGE_FOLDERS = [
   ...PAGE_FOLDERS,
@@ -55,7 +55,7 @@ const BUILT_PAGE_FOLDERS = [
 ];
 /**
  * Folders that may contain either the app or other pages, such as the project's documentation. They are searched only
- * if the index.html in the top folder has no title. If it has one, the built page with the same title is the app.
+ * if the index.html in the top folder has no title. Otherwise, the built page with the same title is the app.
  */
 const FALLBACK_FOLDERS = ['dist/*'];
 const COMMITTED_PAGE_FOLDERS = [...PAGE_FOLDERS, ''];
@@ -81,14 +81,14 @@ export async function findServerOrPages(
   }
   for (const folderPattern of folders) {
     if (folderPattern === '') {
-      // Skips the top folder if its index.html can't be published as it is, because Eleventy builds the pages from it,
-      // or because it needs a server.
+      // The index.html in the top folder can't be published as it is if Eleventy builds the pages from it, or if the
+      // pages need a server.
       const isIncomplete = packages.includes('@11ty/eleventy') || (await findDynamicServer(files));
       if (isIncomplete) continue;
     }
     for (const pages of await expandPattern(files, folderPattern)) {
-      // Skips pages for which the build has also created a server, as with React Router. They may be incomplete without
-      // it.
+      // Skips pages if the build has also created a server for them, as with React Router, because the pages may be
+      // incomplete without it.
       const server = pages.replace(/\/client$/, '/server');
       if (server !== pages && (await files.names(server)).length > 0) continue;
       if (await files.has(join(pages, 'index.html'))) return { pages };
@@ -101,7 +101,7 @@ const titleOf = (page: string) => /<title>([^<]*)/i.exec(page)?.[1]?.trim();
 
 /**
  * Finds a page that the build has created in a folder with an unusual name. If `title` is given, the page must have
- * that title. If not, only folders at the top level are searched, because pages in deeper folders may belong to a
+ * that title. Otherwise, only folders at the top level are searched, because pages in deeper folders may belong to a
  * server.
  */
 async function findBuiltPage(
@@ -140,8 +140,8 @@ async function findAppInBuild(files: ProjectFiles, builtFiles: ProjectFiles): Pr
 }
 
 /**
- * Finds the app in a project that has been built. `builtFiles` contains only those of the project's files that the
- * build has written. With `keepNextDev`, `next dev` in the start script isn't replaced by the production server.
+ * Finds the app in a project that has been built. `builtFiles` contains only the files that the build has written. With
+ * `keepNextDev`, `next dev` stays in the start script. By default, the production server replaces it.
  */
 export async function findAppToPublish(
   files: ProjectFiles,
@@ -152,7 +152,7 @@ export async function findAppToPublish(
   const scripts = recordOrEmpty((await readPackageManifest(files))?.scripts);
   if (start !== null && !isPreviewScript(start, scripts)) return { script: start };
 
-  // The start script is missing or only meant for previews, so the files that the build has created are preferred.
+  // Prefers the files that the build has created, because the start script is missing or only meant for previews.
   const builtApp = await findAppInBuild(files, builtFiles);
   if (builtApp) return builtApp;
   if (start !== null) return { script: start };
@@ -161,8 +161,8 @@ export async function findAppToPublish(
 }
 
 /**
- * Returns whether a project lacks the server that it needs. New projects with SvelteKit or Hydrogen do, because their
- * authors have to choose a server before they publish.
+ * Returns whether a project lacks the server that it needs. This is the case for new projects with SvelteKit or
+ * Hydrogen, because their authors have to choose a server before they publish.
  */
 const lacksServer = (packages: readonly string[]) =>
   packages.includes('@shopify/mini-oxygen') ||

@@ -100,8 +100,8 @@ const IGNORED_FOLDERS =
 const MAX_DEPTH = 4;
 
 /**
- * Returns the patterns that match the source code of a server, or undefined if the file isn't one. Servers that only
- * deliver pages count too.
+ * Returns the patterns of the programming language for which the file contains a server, or undefined if it contains
+ * none. Servers that only deliver pages count too.
  */
 function findServerSigns(
   path: string,

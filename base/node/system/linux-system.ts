@@ -32,7 +32,7 @@ export function parseSocketTable(table: string, port?: number): Socket[] {
     });
 }
 
-/** A process that holds a socket, with the path of its file descriptor. */
+/** A process that has a socket open, with the path of the socket's file descriptor. */
 interface Holder {
   pid: number;
   file: string;
@@ -82,7 +82,7 @@ const readStatIfRunning = (pid: number) => {
 const readTable = (name: string): Promise<string> => readFile(`/proc/net/${name}`, 'utf8');
 
 export function createLinuxProcessManager(): PreviewProcessManager {
-  // The processes that held each socket during the last search. They are remembered, because `previewListeners` is
+  // The processes that had each socket open during the last search. They are remembered, because `previewListeners` is
   // called frequently while a server starts, and searching the open files of all processes takes long.
   let knownHolders = new Map<string, Holder[]>();
   const isKnown = ({ inode }: Socket) => {

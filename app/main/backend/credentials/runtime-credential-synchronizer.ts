@@ -296,7 +296,8 @@ export class RuntimeCredentialSynchronizer {
       applied &&
       current &&
       (current.generation > applied.generation || current.accessToken !== applied.accessToken);
-    // Doesn't renew the token if the runtime hasn't even received the current one yet.
+    // Doesn't renew the token if the runtime has never received the current one, because only an older token can have
+    // been rejected.
     if (force && isNewer) return current;
 
     const failed = (reason: string | null): TokenResolution => {
@@ -356,8 +357,8 @@ export class RuntimeCredentialSynchronizer {
     this.options.cloud.credentialProvider().accountId ?? this.options.getFallbackAccountId();
 
   /**
-   * Returns a function that throws if the account, session or client has changed since this call. Callers use it after
-   * each `await`.
+   * Returns a function that throws an error if the account, the session or the client has changed since the function
+   * was created. Callers use it after each `await`.
    */
   private createChangeCheck(client?: DeliveryClient): () => void {
     const isSame = createFence(() => this.epoch, this.currentAccountId);

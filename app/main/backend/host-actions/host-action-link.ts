@@ -20,7 +20,7 @@ export interface HostActionLinkOptions {
   execute?: HostActionExecutor;
   /**
    * Checks whether an operation may run, for example by asking the user about a collaborator's request. Returns null
-   * immediately if no check is needed. Otherwise, the promise resolves to null if the operation may run, or to the
+   * immediately if no check is needed. Otherwise, returns a promise of null if the operation may run, or of the
    * response that rejects it.
    */
   admit?: (

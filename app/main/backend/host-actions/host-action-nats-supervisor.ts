@@ -267,7 +267,7 @@ export class HostActionNatsSupervisor {
     this.report({ ...status, state: 'reconnecting', available: false });
     const statusDuringCheck = this.status;
     await this.health.checkNow();
-    // Restores the previous status, unless it has changed during the check.
+    // Restores the status from before the check, unless another status was reported during the check.
     if (this.active === active && this.status === statusDuringCheck) this.report(status);
   }
 }

@@ -329,8 +329,7 @@ describe('HostActionLink', () => {
     link.follow(IDENTITY);
     await reaches('connected');
     lifetimeMs = 3_600_000;
-    // Compares with the current number, because on a slow computer, credentials may have been issued several times by
-    // now.
+    // Remembers how many credentials have been issued so far. On a slow computer, there may already be several.
     const before = issued;
     const slow = ask();
     await vi.waitFor(() => expect(issued).toBeGreaterThan(before));

@@ -7,7 +7,8 @@ import { createSubmitPromptRequest } from './submit-prompt-request';
 
 /**
  * Sends a prompt through the real code of the main process and the agent runtime, for tests. Only the cloud service and
- * the connection between the two are simulated. Returns the result, and the data that the cloud service would receive.
+ * the connection between the two processes are simulated. Returns the result, and the data that the cloud service would
+ * receive.
  */
 export async function submitPromptThroughRuntime(
   payload: PromptSubmissionPayload,

@@ -53,7 +53,7 @@ const TRUSTED_PROMPT_ERROR_CODES = new Set([
   'sidecar_not_configured',
   'sidecar_operation_failed',
 ]);
-/** Errors that occur before the prompt has been accepted. */
+/** Errors that occur before the runtime has accepted the prompt. The prompt can therefore be sent again. */
 const NOT_ACCEPTED_CODES = ['missing_prompt_payload', 'sidecar_not_configured'];
 
 const MESSAGES: Record<Classification, string> = {
@@ -73,7 +73,10 @@ function classify(
   return REFUSED_PROMPT_CODES.has(code) ? 'terminal_actionable' : 'submission_ambiguous';
 }
 
-/** Converts an error to the information that the window receives about a failed submission. */
+/**
+ * Converts an error to the failure that the window receives. `admissionRejected` is true only if it is certain that the
+ * prompt wasn't accepted.
+ */
 export function structuredPromptIpcError(error: unknown): Omit<Failure, 'success'> {
   const details = typeof error === 'object' && error !== null ? error : {};
   const { code: receivedCode } = details as { code?: unknown };

@@ -234,7 +234,8 @@ it("detecting sign-ins waits once, for a limited time, until the agents' program
     expect(asked).rejects.toThrow('still being installed'),
   );
   await Promise.all(both);
-  // Stops the clock. If the next call waited for the programs again, it would never end.
+  // Stops the timers. The next call must fail immediately: if it waited for the installation again, its time limit
+  // would never pass.
   vi.useFakeTimers();
   await expect(getEnvironment()).rejects.toThrow('still being installed');
   vi.useRealTimers();

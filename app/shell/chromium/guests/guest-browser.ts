@@ -12,7 +12,7 @@ import { toHeaderEntries } from '../window-requests';
 import type { GuestSession } from './guest-session';
 import { setWebSocketHeaders } from './web-socket-headers';
 
-/** The methods of a guest page that its browser calls. */
+/** The methods of a guest page that `GuestBrowser` calls. */
 export interface GuestPage {
   readonly session: GuestSession;
   ownsFrame(frameId: string): boolean;
@@ -41,8 +41,8 @@ const GRAPHICS_SWITCHES =
   process.platform === 'linux' && !existsSync('/dev/dri') ? ['--use-angle=swiftshader'] : [];
 
 /**
- * How long a refused window stays open if its address is still unknown, because some pages request the address from a
- * server after they have opened the window.
+ * How long to wait for the address of a refused window before closing it. Some pages open an empty window first, and
+ * request its address from a server afterwards.
  */
 const REFUSAL_MS = 10_000;
 
@@ -66,7 +66,7 @@ export class GuestBrowser {
   private readonly sessions = new Map<GuestSession, string | undefined>();
   /** The refused windows that are still open. Maps the target ID of each one to that of the page that has opened it. */
   private readonly refused = new Map<string, string | undefined>();
-  /** For each session, the function that removes the listener for changes of its rules. */
+  /** Maps each session to the function that removes the listener for changes of its rules. */
   private readonly followed = new Map<GuestSession, Unsubscribe>();
   private opening: Promise<unknown> = Promise.resolve();
   private userAgent = '';
@@ -243,7 +243,7 @@ export class GuestBrowser {
 
   /**
    * Decides whether a new page or worker may run. The browser pauses it until then. Windows that pages have opened are
-   * refused: they run only until their address is known, and are then closed.
+   * always closed, but only after they have requested an address, so that the address can be reported.
    */
   private async handleNewTarget({
     sessionId,
@@ -304,8 +304,8 @@ export class GuestBrowser {
       if (!page.allowsNavigation(url)) return this.refuse(requestId, 'Aborted');
       await this.permit(page.session, new URL(url).origin);
     }
-    // The browser doesn't report to which page a worker belongs, so the rules of all sessions apply to a worker's
-    // requests.
+    // Applies the rules of all sessions to the requests of workers, because the browser doesn't report to which page a
+    // worker belongs.
     const owner = this.pageOf(frameId);
     const sessions = owner ? [owner.session] : [...this.sessions.keys()];
     if (!sessions.every((session) => session.allowsRequest(url))) {

@@ -21,8 +21,8 @@ export class GuestDisplay {
   async begin(): Promise<void> {
     const { guest, stream } = this;
     const page = await guest.attached();
-    // Stops here if the guest element was removed in the meantime. `onClose` has already been called, so the results of
-    // the following steps would never be cleaned up.
+    // Stops here if the guest element has been removed in the meantime. `onClose` has already run, so it would never
+    // clean up after the following steps.
     if (this.isClosed) return;
     this.tell({ kind: 'attached', contentsId: guest.id });
     this.follow();

@@ -2,8 +2,8 @@ import type { ProtocolSession } from '../../../../base/node/browser-session';
 import type { Unsubscribe } from '../../events';
 
 /**
- * The maximum number of pictures that were sent to the window, but haven't been drawn yet. At this limit, only the
- * newest of all further pictures is kept, and sent when the window has drawn one.
+ * How many pictures may be sent to the window before it has drawn them. Of all further pictures, only the newest one is
+ * kept, and sent when the window has drawn another one.
  */
 const MOST_UNDRAWN = 3;
 /** How long a page must stay unchanged before it is shown as a lossless picture again. */

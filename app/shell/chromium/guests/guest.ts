@@ -127,8 +127,8 @@ export class ChromiumGuest
   private lease: BrowserLease | null = null;
   private world: GuestIsolatedWorld | null = null;
   private readonly hangDetector = new HangDetector(
-    // The hang detector ignores a missing response while the user is answering a dialog, or another document is about
-    // to replace the page.
+    // Returns whether a missing response is normal: the user is answering a dialog, another document is about to
+    // replace the page, or a check is already running.
     () => this.awaitsDocument || this.asksUser || this.probe !== null,
     () => this.emit('stuck-changed'),
   );
@@ -136,7 +136,7 @@ export class ChromiumGuest
   private readonly frames = new Set<string>();
   /** The addresses that the main process itself is loading. */
   private readonly expected = new Set<string>();
-  /** The address that the main process is reloading. Null once the browser has requested it. */
+  /** The address that the main process is reloading, until the browser has requested it. Otherwise null. */
   private reloaded: string | null = null;
   /** The address that could not be loaded. It is set while the browser shows an error page. */
   private unreachable: string | null = null;
@@ -292,8 +292,8 @@ export class ChromiumGuest
     const page = this.target;
     if (!page) return;
     await this.dismissQuestion();
-    // Stops here while the page is waiting for another document, because the browser delays all commands during that
-    // time. The missing response doesn't mean that the page is stuck.
+    // Stops here while the page is waiting for another document. The browser delays all commands during that time, so a
+    // missing response wouldn't mean that the page is stuck.
     if (this.awaitsDocument) return;
     if ((await isResponding(page)) || this.isDestroyed()) return;
     this.isEnding = true;
@@ -648,12 +648,12 @@ export class ChromiumGuest
       if (reason === 'remove') this.frames.delete(frameId);
     });
     session.on('Page.windowOpen', ({ url, windowFeatures }) => {
-      // Forgets an earlier popup without an address, because the new window could be mistaken for it.
+      // Forgets an earlier popup without an address, because it could be mistaken for the new one.
       this.popups.delete(BLANK);
       // Ignores windows with a toolbar, because only windows without one are popups.
       if (windowFeatures.includes('toolbar')) return;
       this.popups.add(url || BLANK);
-      // Reports a popup without an address now, because it may never make a request.
+      // Reports a popup without an address immediately, because it may never send a request.
       if (!url || url === BLANK) {
         this.newWindowHandler({ url: BLANK, disposition: 'other', hasPostBody: false });
       }

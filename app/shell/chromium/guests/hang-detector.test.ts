@@ -23,7 +23,7 @@ it("a page is reported as stuck if it doesn't respond in time, and as working ag
   let answer = () => {};
   const late = silence.heed(new Promise<void>((resolve) => (answer = resolve)));
   await vi.advanceTimersByTimeAsync(HANG_TIMEOUT_MS - 1);
-  // Checks that a response to another request also counts as a sign that the page is working.
+  // Checks that the response to any request counts as a sign that the page is working.
   await silence.heed(Promise.resolve());
   await vi.advanceTimersByTimeAsync(HANG_TIMEOUT_MS - 1);
   expect(told).not.toHaveBeenCalled();

@@ -10,7 +10,9 @@ export class HangDetector {
   private alarm: NodeJS.Timeout | undefined;
 
   constructor(
-    /** Returns whether the page isn't expected to respond at the moment, for example because it shows a dialog. */
+    /**
+     * Returns whether it is normal that the page doesn't respond at the moment, for example because it shows a dialog.
+     */
     private readonly isExcused: () => boolean,
     private readonly onChange: (isStuck: boolean) => void,
   ) {}
