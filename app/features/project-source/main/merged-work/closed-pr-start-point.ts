@@ -241,7 +241,11 @@ export async function closedPrStartPoint(
       branches,
       pullRequests,
     );
-    const commits = { base: start.commit, head: initialState.head, lastSquashMergedCommit: lastMergedCommit };
+    const commits = {
+      base: start.commit,
+      head: initialState.head,
+      lastSquashMergedCommit: lastMergedCommit,
+    };
     const isMerged = await isMergedIntoBase(checkout.path, commits);
     if (!isMerged) {
       throw new Error(
