@@ -127,7 +127,7 @@ async function recordCopiedChanges(
   source: string,
   worktree: string,
   { gone, toCopy, added, submodules }: UncommittedFiles,
-  pendingFiles: { commit: string; whenThere: Promise<void> },
+  pendingFiles: { commit: string; whenCopied: Promise<void> },
 ): Promise<void> {
   const changes = {
     files: [...new Set([...gone, ...toCopy])],
@@ -155,7 +155,7 @@ async function copyState(
   const copyChanges = async () => {
     const files = await uncommittedFiles;
     const copy = checkout.then(() => copyUncommittedFiles(source, worktree, files));
-    const pendingFiles = commit && { commit, whenThere: copy };
+    const pendingFiles = commit && { commit, whenCopied: copy };
     await Promise.all([
       copy,
       pendingFiles && recordCopiedChanges(source, worktree, files, pendingFiles),
