@@ -93,5 +93,5 @@ it.each([
 });
 
 it('if the command of a preview contains arguments, the error says to put them into “args”', () => {
-  expect(() => received('preview_configure', { command: 'npm run dev' })).toThrow('into “args”');
+  expect(() => received('preview_configure', { command: 'npm run dev' })).toThrow('Arguments belong in “args”');
 });

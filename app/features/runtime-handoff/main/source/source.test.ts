@@ -145,7 +145,7 @@ describe.each(Object.entries(STARTS))('in a handoff through %s', (name, start) =
       expect(await git('rev-parse', 'HEAD')).toBe(revision.sha);
       expect(await git('status', '--porcelain')).toBe('');
     };
-    const reason = name === 'GitHub' ? /project secret path/ : /files with secrets/;
+    const reason = name === 'GitHub' ? /project secret path/ : /include secrets/;
     await refuses(await workElsewhere({ 'deep/.env': 'KEY=3' }), reason);
     await remote('update-ref', 'refs/heads/feature', revision.sha);
     const withSubmodule = await workElsewhere({}, async (there) => {
