@@ -40,6 +40,8 @@ const SUBMODULE = '160000';
 export interface ReplacedFiles {
   names: string[];
   commit: string;
+  /** Whether a submodule is among them. Git restores it only with a special option. */
+  hasSubmodule?: boolean;
 }
 
 /**
@@ -291,5 +293,11 @@ export async function replaceCarriedFiles(
     throw error;
   }
   await git(['update-ref', '-m', 'merge: Fast-forward', 'HEAD', mergedCommit, head]);
-  return stash && { names: replaced.map(([name]) => decodeGitPath(name)), commit: stash.commit };
+  if (!stash) return null;
+  const hasSubmodule = replaced.some(([, version]) => version.startsWith(`${SUBMODULE} `));
+  return {
+    names: replaced.map(([name]) => decodeGitPath(name)),
+    commit: stash.commit,
+    ...(hasSubmodule && { hasSubmodule }),
+  };
 }

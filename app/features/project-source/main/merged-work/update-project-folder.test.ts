@@ -10,6 +10,7 @@ import {
 } from '../../../../../base/node/git/unfinished-commit-fixture';
 import type { HostedProject } from '../../../../../local/cloud/git-host/git-host-fixture';
 import { createHostedProject, type HostedChat } from '../host-actions/hosted-chat-fixture';
+import { commitFile, createTemporaryFolder, setGitIdentity } from '../project-fixture';
 import { applyPendingUpdates } from './apply-pending-updates';
 import { recordPendingUpdate } from './pending-updates';
 import { describeProjectFolderUpdate, updateProjectFolder } from './update-project-folder';
@@ -319,3 +320,27 @@ it.each([
     await rm(join(folder, name));
   },
 );
+
+it('the command in the message restores a submodule that a merge has replaced', async () => {
+  const home = await createTemporaryFolder(onTestFinished);
+  const [shop, library] = [join(home, 'shop'), join(home, 'library')];
+  for (const repository of [shop, library]) {
+    await runGit(['init', '-q', repository], home);
+    await setGitIdentity(repository);
+    await commitFile(repository, 'one.txt', 'One');
+  }
+  const inShop = (...args: string[]) => runGit(args, shop);
+  await inShop('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', library, 'lib');
+  await inShop('commit', '-qm', 'The user’s version');
+  const commit = await inShop('rev-parse', 'HEAD');
+  const userVersion = await inShop('-C', 'lib', 'rev-parse', 'HEAD');
+  await setGitIdentity(join(shop, 'lib'));
+  await commitFile(join(shop, 'lib'), 'two.txt', 'Two');
+  await inShop('commit', '-qam', 'The merged version');
+
+  const replaced = { names: ['lib'], commit, hasSubmodule: true };
+  const message = describeProjectFolderUpdate('Merged PR #7.', { isUpdated: true, replaced });
+  const command = /Run git (.+) to restore/.exec(message)?.[1] ?? '';
+  await inShop(...command.split(' '));
+  expect(await inShop('-C', 'lib', 'rev-parse', 'HEAD')).toBe(userVersion);
+});

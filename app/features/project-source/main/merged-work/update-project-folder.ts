@@ -210,6 +210,7 @@ export function describeProjectFolderUpdate(
   const isOne = others.length === 0;
   const files = isOne ? first : `${first} and ${others.length} more`;
   const restore = ['git', 'restore', `--source=${replaced.commit.slice(0, 10)}`];
+  if (replaced.hasSubmodule) restore.push('--recurse-submodules');
   const command = formatCommandLine([...restore, isOne ? first : 'FILE']);
   return `${mergeMessage} The merge replaced your uncommitted changes in ${files}. Run ${command} to restore them.`;
 }
