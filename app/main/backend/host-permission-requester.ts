@@ -89,7 +89,7 @@ export function createHostPermissionRequester({
     const { isArchived, name } = await readChatState();
     if (isArchived) throw createArchivedError();
     if (!name) return false;
-    /** Returns whether the question should stay open. Nobody would see it in an archived chat. */
+    /** Returns whether to keep asking. Ends the question if the chat is archived or the collaborator has left. */
     const isStillAllowedToAsk = async () => {
       const now = await readChatState();
       return now.name !== null && !now.isArchived;

@@ -53,7 +53,7 @@ const isScreenshotUploading = (pill: ContextPill) =>
   !pill.screenshotAttachmentId &&
   !pill.warning;
 
-/** Determines what the user can do in the composer, and why something isn't possible. */
+/** Returns which actions of the composer are available, and the reasons why others are disabled. */
 export function getComposerStatus(conditions: ComposerConditions): ComposerStatus {
   const { attachments, contextPills, chat, isSubmitting, isTurnRunning } = conditions;
   const areAllReady = attachments.every(({ status }) => status === 'ready');

@@ -25,7 +25,7 @@ function moveBetweenTabs(event: KeyboardEvent<HTMLElement>): void {
   const tabs = [...event.currentTarget.querySelectorAll<HTMLElement>('[role="tab"]')];
   const current = tabs.indexOf(event.target as HTMLElement);
   const targets: Record<string, number> = {
-    // From the first tab, this results in -1, which stands for the last tab.
+    // From the first tab, this results in -1, which selects the last tab.
     ArrowLeft: current - 1,
     ArrowRight: (current + 1) % tabs.length,
     Home: 0,

@@ -27,7 +27,7 @@ export interface SidebarState {
 
   pinnedState: SidebarSectionState;
   pinnedConversations: Conversation[];
-  /** The lists of chats by project ID. The key `none` stands for chats without a project. */
+  /** The lists of chats by project ID. Chats without a project have the key `none`. */
   projectConversationStates: Readonly<Record<string, SidebarSectionState>>;
   loadedConversations: Conversation[];
   busyMap: Readonly<Record<string, boolean>>;

@@ -9,7 +9,7 @@ export interface BrowserError {
 
 export const emptyBrowserError = (): BrowserError => ({ code: '', message: '' });
 
-/** Contains either a valid address or the error. An empty `url` stands for a blank tab. */
+/** Contains either a valid address or the error. For a blank tab, `url` is empty. */
 export type BrowserUrlResult =
   { url: string; error?: undefined } | { url?: undefined; error: BrowserError };
 

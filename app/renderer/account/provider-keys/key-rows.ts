@@ -52,7 +52,7 @@ export interface ApiKeyRowView {
 const withoutLabel = (message: string, label: string) =>
   message.startsWith(`${label}: `) ? message.slice(label.length + 2) : message;
 
-/** Returns what the field for a provider's API key shows, and what its button does. */
+/** Returns the content of the field for a provider's API key, and the action of its button. */
 export function createApiKeyRowView(
   provider: KeyProvider,
   { drafts, busy, error }: ApiKeysState,

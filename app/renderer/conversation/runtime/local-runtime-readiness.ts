@@ -24,7 +24,7 @@ export interface ReadinessFacts {
 }
 
 export const REPORT_INTERRUPTION_AFTER_MS = 500;
-/** The delay before the user is told what has failed. Most failures are resolved sooner. */
+/** The delay before a failure is shown, because most failures are resolved sooner. */
 export const REPORT_FAILURE_AFTER_MS = 3000;
 /** The delay after which the composer explains what takes so long, even if nothing has failed. */
 export const REPORT_DELAY_AFTER_MS = 20_000;

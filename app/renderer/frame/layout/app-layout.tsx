@@ -55,7 +55,7 @@ export interface AppLayoutProps {
   isPanelFullscreen: boolean;
   sidebarProps: AppSidebarProps;
   tabsProps: WorkspaceTabStripProps;
-  /** Whether the project tabs are still being loaded. Meanwhile, the tab bar is already shown without them. */
+  /** Whether the project tabs are still loading. Until they are loaded, the tab bar is shown without them. */
   isReadingTabs: boolean;
   topBarProps: Omit<AppTopBarProps, 'leadingSlot'>;
   inviteJoinProps: InviteJoinPageProps;

@@ -1,7 +1,7 @@
 import { ProgressBar } from '../../kit';
 import { remainingPercent, usageResetText } from './usage-texts';
 
-/** Shows what is left of an allowance, and when it is reset. */
+/** Shows the remaining part of an allowance, and when the allowance is reset. */
 export function UsageMeter({
   label,
   usedPercent,

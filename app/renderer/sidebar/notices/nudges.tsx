@@ -9,7 +9,7 @@ export const publishedSitesText = (count: number | null): string =>
     ? 'unlimited published websites'
     : `${count} published website${count === 1 ? '' : 's'}`;
 
-/** Tells a new user what the Free plan includes. */
+/** Lists the features of the Free plan for a new user. */
 export function FreePlanWelcomeNudge({
   publishedSites,
   upgrading,

@@ -52,7 +52,7 @@ function getStatusText(
   prompt: string | null,
   { isBusy, awaitsPermission, hasAttention }: RowState,
 ): string {
-  // The marker of a running chat always stands for a question from its agent.
+  // If a running chat has a marker, its agent has asked a question.
   if (isBusy && hasAttention) return 'Waiting for your answer';
   if (isBusy) return awaitsPermission ? 'Waiting for permission' : WORKING_LABEL;
   // If the user has only sent files, there is no prompt text, but `last_message_at` is set.

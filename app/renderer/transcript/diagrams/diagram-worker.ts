@@ -11,7 +11,7 @@ export interface DiagramRequest {
   theme: 'light' | 'dark';
 }
 
-/** A message from the worker. The worker first reports that it has begun, and later sends the result. */
+/** A message from the worker: first that rendering has started, and later the result. */
 export type DiagramResponse = { hasBegun: true } | { svg: string } | { error: string };
 
 const WRAPPING_WIDTH = 200;

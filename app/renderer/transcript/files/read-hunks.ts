@@ -17,7 +17,7 @@ export interface DiffHunk {
   lines: HunkLine[];
 }
 
-/** Matches a hunk's header. A missing number of lines stands for a single line. */
+/** Matches a hunk's header. If the number of lines is missing, it is 1. */
 const HUNK =
   /^@@ -(?<oldStart>\d+)(?:,(?<oldCount>\d+))? \+(?<newStart>\d+)(?:,(?<newCount>\d+))? @@(?<context>.*)/;
 const COMBINED_HUNK = /^@@@+ .*?@@@+(.*)/;

@@ -53,7 +53,7 @@ function plainTexts({ content, messageId }: AssistantTranscriptRow): TurnText[] 
   return [{ blockId, sourceKind: 'assistant_markdown', text: content, mayTellError: true }];
 }
 
-/** Returns what the chat shows of a running or finished turn. */
+/** Returns the visible parts of a running or finished turn. */
 export function createTurnView(row: AssistantTranscriptRow, isTurnRunning: boolean): TurnView {
   const { status, completedAt, messageId, answerText, timelineBlocks } = row;
   const isLive = isTurnRunning && completedAt === null && !ENDED.includes(status);

@@ -34,7 +34,7 @@ export function createWebSocketHeaderRules(entries: WebSocketHeaders[]): unknown
         })),
       },
       condition: {
-        // The character “|” stands for the beginning or the end of the address.
+        // The character “|” matches the beginning or the end of the address.
         urlFilter: `|${address}${address.endsWith('*') ? '' : '|'}`,
         resourceTypes: ['websocket'],
       },

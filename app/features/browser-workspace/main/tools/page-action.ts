@@ -50,7 +50,7 @@ export class PageAction {
     return this.revision !== null && this.revision !== this.runtime.revision(this.guest);
   }
 
-  /** Throws an error if the call was canceled, or its page is gone or shows a document that the call must not use. */
+  /** Throws if the call was canceled, its page was closed, or the page shows a document that the call must not use. */
   check(): void {
     if (this.signal.aborted) throwError(CANCELLED_ERROR);
     if (!this.runtime.isAvailable(this.guest)) {

@@ -5,7 +5,7 @@ export interface ReviewStep extends CreatePullRequest {
   action: string;
   number: number | null;
   reviewedSha: string;
-  /** The same as `reviewedSha` if the branch has newer commits by now, otherwise null. */
+  /** Equals `reviewedSha` if the branch has newer commits than the reviewed one. Otherwise null. */
   previousSha: string | null;
   findings: string[];
 }
