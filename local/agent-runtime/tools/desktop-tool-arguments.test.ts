@@ -93,5 +93,7 @@ it.each([
 });
 
 it('if the command of a preview contains arguments, the error says to put them into “args”', () => {
-  expect(() => received('preview_configure', { command: 'npm run dev' })).toThrow('Arguments belong in “args”');
+  expect(() => received('preview_configure', { command: 'npm run dev' })).toThrow(
+    'Arguments belong in “args”',
+  );
 });
