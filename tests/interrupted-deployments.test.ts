@@ -9,7 +9,7 @@ import { fileURLToPath } from 'node:url';
 import { expect, it, onTestFinished } from 'vitest';
 import { removeFolderWithRetries } from '../base/node/remove-folder-fixture';
 import {
-  createPublishableProject,
+  createPublishableTestProject,
   requestLikeBrowser,
 } from '../local/cloud/deployments/deployment-fixture';
 import { eventually } from './eventually';
@@ -64,7 +64,7 @@ it('a published app and its stored files survive when the cloud service is kille
     body: JSON.stringify({ profile: 'host' }),
   });
   const { access_token } = (await signedIn.json()) as { access_token: string };
-  const project = await createPublishableProject(
+  const project = await createPublishableTestProject(
     {
       async json<Answer>(method: string, path: string, body?: unknown) {
         const headers = { Authorization: `Bearer ${access_token}` };

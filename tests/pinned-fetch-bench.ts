@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { readManagedCheckout } from '../app/features/project-source/main/custody/managed-checkout';
+import { readVostrelGitCheckout } from '../app/features/project-source/main/custody/managed-checkout';
 import { fetchPinnedGitBranch } from '../app/features/project-source/main/custody/pinned-fetch';
 import { configureManagedRemote } from '../app/features/project-source/main/publishing/managed-remote';
 import { createHostedTestProject } from '../local/cloud/git-host/git-host-fixture';
@@ -38,7 +38,7 @@ export async function measurePinnedFetch(): Promise<number> {
       await forget();
       pinned.push(
         await measureTime(async () => {
-          const managed = await readManagedCheckout(work);
+          const managed = await readVostrelGitCheckout(work);
           if (!managed) throw new Error('The checkout is not managed.');
           await fetchPinnedGitBranch(work, managed.remote, 'main');
         }),

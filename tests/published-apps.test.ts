@@ -2,8 +2,8 @@ import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
 import {
-  createPublishableProject,
-  createServerFiles,
+  createPublishableTestProject,
+  createTestServerFiles,
   requestLikeBrowser,
 } from '../local/cloud/deployments/deployment-fixture';
 import { getPortsOfProcessTree } from '../local/cloud/deployments/process-tree-ports';
@@ -18,10 +18,10 @@ it('killing the cloud service ends all programs of published apps, and unfinishe
   const cloud = await TestCloud.start();
   let ask = await createCloudClient(cloud);
   const owner = { json: (...request: Parameters<typeof ask>) => ask(...request) };
-  const shop = await createPublishableProject(owner as unknown as TestCaller, 'Shop');
+  const shop = await createPublishableTestProject(owner as unknown as TestCaller, 'Shop');
   try {
     const { cloud_run_uri } = await shop.until(
-      await shop.publish(shop.commit(createServerFiles('open'))),
+      await shop.publish(shop.commit(createTestServerFiles('open'))),
       'live',
     );
     const url = String(cloud_run_uri);
@@ -38,7 +38,7 @@ it('killing the cloud service ends all programs of published apps, and unfinishe
       `echo pid $$; if mkdir ${shop.folder}/.git/first; then sleep 1000 & sleep 1000; fi`,
       `until test -e ${second}; do sleep 0.1; done`,
     ].join('; ');
-    const files = createServerFiles('new');
+    const files = createTestServerFiles('new');
     const scripts = { build, start: 'node server.js' };
     const run = await shop.publish(
       shop.commit({ ...files, 'package.json': JSON.stringify({ scripts }) }),

@@ -5,7 +5,7 @@ import { ForgeCustodyService } from '../app/features/project-source/main/custody
 import { ForgeCustodyClient } from '../app/features/project-source/main/custody/forge-custody-client';
 import { createCertificateInstaller } from '../app/features/project-source/main/custody/trusted-certificate';
 import { initializeManagedCheckout } from '../app/features/project-source/main/publishing/initialize-managed-checkout';
-import { createAccountPaths } from '../app/main/credentials/account-paths';
+import { getAccountPaths } from '../app/main/credentials/account-paths';
 
 interface Person {
   accessToken: string;
@@ -49,7 +49,7 @@ export async function startBackups(address: string, home: string, scripts: strin
   const service = new ForgeCustodyService({
     client,
     getAuth: () => person,
-    checkpointRepositoryPath: createAccountPaths(home).checkpointRepositoryPath,
+    checkpointRepositoryPath: getAccountPaths(home).checkpointRepositoryPath,
     onState: () => {},
     debounceMs: 0,
     initializeCheckout: ({ projectPath, ...checkout }) =>

@@ -4,7 +4,7 @@ import { dirname, join } from 'node:path';
 import { getErrorMessage } from '../../base/common/message-of';
 import { keepRunningAfterOutputCloses } from '../../base/node/ignore-closed-output';
 import { runProgramsThroughLauncher } from '../../base/node/program-launcher';
-import { setScriptThatRefusesOtherUsers } from '../../base/node/visitor-guard';
+import { setAccessGuardScript } from '../../base/node/visitor-guard';
 import { startDesktopShell } from '../shell/start-desktop-shell';
 import { startApplication } from './start-application';
 
@@ -12,7 +12,7 @@ keepRunningAfterOutputCloses();
 
 const scriptFolder = import.meta.dirname;
 runProgramsThroughLauncher(join(scriptFolder, 'program-launcher.js'));
-setScriptThatRefusesOtherUsers(join(scriptFolder, 'visitor-guard.cjs'));
+setAccessGuardScript(join(scriptFolder, 'visitor-guard.cjs'));
 const applicationFolder = dirname(dirname(dirname(scriptFolder)));
 const { version } = JSON.parse(readFileSync(join(applicationFolder, 'package.json'), 'utf8')) as {
   version: string;

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { copyAsIfSent, packValue, unpackValue } from './value-serialization';
+import { copyThroughSerialization, packValue, unpackValue } from './value-serialization';
 
 it.each([
   ['plain records', { a: [1, 'two', null, true], b: { c: '' } }],
@@ -10,7 +10,7 @@ it.each([
   ['a long text with half a character', '\ud800'.repeat(300_000)],
   ['bytes deep inside', [{ files: [{ name: 'a', content: new Uint8Array([0, 255]) }] }, 5]],
 ])('returns an equal value after packing and unpacking %s', (_name, value) => {
-  expect(copyAsIfSent(value)).toEqual(value);
+  expect(copyThroughSerialization(value)).toEqual(value);
 });
 
 it('packValue does not modify the given value', () => {

@@ -102,7 +102,7 @@ export function unpackValue(packed: PackedValue, bytes: readonly Uint8Array[]): 
 }
 
 /** Returns a copy of a value as the receiving process would get it. */
-export function copyAsIfSent<Value>(value: Value): Value {
+export function copyThroughSerialization<Value>(value: Value): Value {
   const { packed, bytes } = packValue(value);
   return unpackValue(
     JSON.parse(JSON.stringify(packed)),

@@ -19,12 +19,12 @@ export interface BrowserLaunch {
  * milliseconds. All other browser features to enable must be passed as `otherFeaturesToEnable`, because the browser
  * reads only one switch that enables features.
  */
-export const getMemoryReuseBrowserSwitches = (...otherFeaturesToEnable: string[]): string[] => [
+export const getMemoryReuseBrowserSwitches = (...additionalBrowserFeatures: string[]): string[] => [
   `--enable-features=${[
     'PartitionAllocLargeEmptySlotSpanRing',
     'PartitionAllocLargeThreadCacheSize',
     'BlinkUseLargeEmptySlotSpanRingForBufferRoot',
-    ...otherFeaturesToEnable,
+    ...additionalBrowserFeatures,
   ]}`,
   '--js-flags=--min-semi-space-size=16',
 ];

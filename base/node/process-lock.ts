@@ -81,7 +81,7 @@ interface ProcessLockOptions {
   /** The error message if another process still holds the lock after the time limit. */
   busy: string;
   /** The error message if this process can't release the lock. */
-  stuck: string;
+  stuckMessage: string;
 }
 
 /**
@@ -95,7 +95,7 @@ export async function acquireProcessLock(
     draft: temporaryPathPrefix = `${lockPath}.`,
     timeoutMs = TIMEOUT_MS,
     busy: busyMessage,
-    stuck: stuckMessage,
+    stuckMessage,
   }: ProcessLockOptions,
 ): Promise<() => Promise<void>> {
   const randomSuffix = randomBytes(8).toString('hex');

@@ -11,10 +11,7 @@ import {
   requestAsOtherUser,
   sendRequestsAsOtherUser,
 } from '../../tests/requests-as-other-user';
-import {
-  getNodeOptionsThatRefuseOtherUsers,
-  setScriptThatRefusesOtherUsers,
-} from './visitor-guard';
+import { getNodeOptionsWithAccessGuard, setAccessGuardScript } from './visitor-guard';
 
 const SERVER = `const cluster = require('node:cluster');
 const { isMainThread, Worker } = require('node:worker_threads');
@@ -47,13 +44,13 @@ beforeAll(async () => {
   folder = mkdtempSync(join(tmpdir(), 'a "guard" \\'));
   writeFileSync(join(folder, 'server.cjs'), SERVER);
   await bundleScriptThatRefusesOtherUsers(folder);
-  setScriptThatRefusesOtherUsers(join(folder, 'visitor-guard.cjs'));
+  setAccessGuardScript(join(folder, 'visitor-guard.cjs'));
 });
 afterAll(() => rmSync(folder, { recursive: true }));
 
 async function serve(way: string) {
   const server = spawn(process.execPath, [join(folder, 'server.cjs'), way], {
-    env: { ...process.env, NODE_OPTIONS: getNodeOptionsThatRefuseOtherUsers('--no-deprecation') },
+    env: { ...process.env, NODE_OPTIONS: getNodeOptionsWithAccessGuard('--no-deprecation') },
   });
   onTestFinished(() => void server.kill());
   let output = '';

@@ -1,6 +1,6 @@
 import type { Hono } from 'hono';
 import { stream } from 'hono/streaming';
-import { refuseOtherUsers } from './request-checks';
+import { refuseOtherOsUsers } from './request-checks';
 import { type CloudEnvironment, CloudError } from './service-module';
 
 const SHUTDOWN_DELAY_MS = 60_000;
@@ -48,7 +48,7 @@ export function createRunningApplicationTracker(
       return applicationListeners.size > 0;
     },
     routes(app: Hono<CloudEnvironment>) {
-      app.get('/lease', refuseOtherUsers, (c) => {
+      app.get('/lease', refuseOtherOsUsers, (c) => {
         // Refuses requests from web pages, which browsers mark with this header. Otherwise, any page could keep the
         // service running by requesting the lease as an image.
         if (c.req.header('Sec-Fetch-Site')) {

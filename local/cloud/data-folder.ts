@@ -7,7 +7,7 @@ import {
   writePrivateFileAtomically,
 } from '../../base/node/private-file';
 import { readStoredPort } from './stored-port';
-import { openDatabase, refuseEmptyDatabase } from './tables/open-database';
+import { assertDatabaseNotEmpty, openDatabase } from './tables/open-database';
 
 /** Thrown if another process of the service is already using the data folder. */
 export class DataFolderInUse extends Error {}
@@ -42,7 +42,7 @@ function lockFolder(folder: string): { release(): void } {
 /**
  * Returns the path of the file that contains the installation's key. Only the owner of the folder can read this file.
  */
-export const getKeyFilePath = (folder: string) => join(folder, 'signing-key');
+export const getKeyFilePath = (dataFolder: string) => join(dataFolder, 'signing-key');
 
 const deriveKey = (key: Buffer, purpose: string) =>
   new Uint8Array(hkdfSync('sha256', key, '', purpose, 32));
@@ -51,8 +51,8 @@ const deriveKey = (key: Buffer, purpose: string) =>
  * Returns a secret that can be derived only from the folder's key file. It proves to the running service that a request
  * comes from the same user. Returns null before the service's first start.
  */
-export async function deriveOwnerProof(folder: string): Promise<string | null> {
-  const text = await readFileIfPresent(getKeyFilePath(folder));
+export async function deriveOwnerProof(dataFolder: string): Promise<string | null> {
+  const text = await readFileIfPresent(getKeyFilePath(dataFolder));
   if (text === null) return null;
   return Buffer.from(deriveKey(Buffer.from(text, 'base64url'), 'owner')).toString('base64url');
 }
@@ -83,7 +83,7 @@ export async function openDataFolder(folder: string): Promise<DataFolder> {
     const path = join(folder, 'cloud.db');
     // If a port is stored, the service has run before, so an empty database means that its data was lost. Without a
     // stored port, the first start may only have been interrupted.
-    if ((await readStoredPort(folder)) !== null) refuseEmptyDatabase(path);
+    if ((await readStoredPort(folder)) !== null) assertDatabaseNotEmpty(path);
     const database = openDatabase(path);
     return {
       database,

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { cacheJson, stringifyWithCache, wrapJsonText } from './json-cache';
+import { cacheJsonText, stringifyWithCache, wrapJsonText } from './json-cache';
 
 it('a cached value is converted to JSON only once, wherever it appears', () => {
   let read = 0;
@@ -10,7 +10,7 @@ it('a cached value is converted to JSON only once, wherever it appears', () => {
     },
   };
   const around = {
-    first: cacheJson(answer),
+    first: cacheJsonText(answer),
     list: [1, null, answer],
     last: wrapJsonText('{"a":[]}'),
   };

@@ -7,7 +7,7 @@ const PLACEHOLDER = randomUUID();
  * Converts a value that will never change to JSON, and caches the text. `stringifyWithCache` then uses the cached text
  * wherever it finds this value.
  */
-export function cacheJson<Value extends object>(value: Value): Value {
+export function cacheJsonText<Value extends object>(value: Value): Value {
   if (!texts.has(value)) texts.set(value, JSON.stringify(value));
   return value;
 }

@@ -5,15 +5,15 @@ import { join, resolve } from 'node:path';
 import { parseArgs } from 'node:util';
 import { DEV_SERVER_FALLBACK, SETTING } from '../../base/common/setting-names';
 import { keepRunningAfterOutputCloses } from '../../base/node/ignore-closed-output';
-import { setScriptThatRefusesOtherUsers } from '../../base/node/visitor-guard';
+import { setAccessGuardScript } from '../../base/node/visitor-guard';
 import { type CloudService, type RunMode, startCloudService } from './cloud-service';
 import { DataFolderInUse, deriveOwnerProof, getKeyFilePath } from './data-folder';
 import { readGitHubApp } from './github/github-app';
 import { isDatabaseLockedError } from './locked-database';
 import { isProgramOnPortTrusted } from './program-owner';
 import {
-  detectWaitingApplication,
   getInheritedSocketDescriptors,
+  isApplicationWaiting,
   RETRY_EXIT_CODE,
   restartServiceAfterCrash,
 } from './restart-after-crash';
@@ -204,7 +204,7 @@ async function run() {
       if (isFolderInUse) retryForMs = OTHER_START_MS;
       else if (isPortTaken) retryForMs = PORT_RELEASE_MS;
       if (Date.now() - startedAt >= retryForMs) {
-        const isAwaited = options.inherited && (await detectWaitingApplication(options.inherited));
+        const isAwaited = options.inherited && (await isApplicationWaiting(options.inherited));
         // Ends with an exit code that requests another attempt, because an application is waiting for the service.
         if (isAwaited) process.exit(RETRY_EXIT_CODE);
         throw error;
@@ -244,7 +244,7 @@ function explain(error: unknown): string {
 }
 
 keepRunningAfterOutputCloses();
-setScriptThatRefusesOtherUsers(join(import.meta.dirname, 'visitor-guard.cjs'));
+setAccessGuardScript(join(import.meta.dirname, 'visitor-guard.cjs'));
 run().catch((error) => {
   console.error(explain(error));
   process.exit(1);

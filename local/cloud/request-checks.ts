@@ -88,17 +88,17 @@ const notOwner = () =>
  * system can't tell who has sent a request, accepts the request. It then has to prove in another way that it comes from
  * this user.
  */
-export const refuseOtherUsers: MiddlewareHandler<CloudEnvironment> = async (c, next) => {
+export const refuseOtherOsUsers: MiddlewareHandler<CloudEnvironment> = async (c, next) => {
   const owner = await findPeerOwner(c.env.incoming.socket);
   if (owner !== 'self' && owner !== 'unknown') throw notOwner();
   await next();
 };
 
 /**
- * Refuses requests unless the operating system confirms that they come from this user. Unlike `refuseOtherUsers`, also
+ * Refuses requests unless the operating system confirms that they come from this user. Unlike `refuseOtherOsUsers`, also
  * refuses a request if the operating system can't tell who has sent it.
  */
-export async function refuseUnidentifiedUsers({ env }: Context<CloudEnvironment>): Promise<void> {
+export async function requireConfirmedOsUser({ env }: Context<CloudEnvironment>): Promise<void> {
   const { socket } = env.incoming;
   const owner = await findPeerOwner(socket);
   if (owner !== 'unknown') return;

@@ -66,7 +66,7 @@ export function restartServiceAfterCrash(
  * Closes all new connections for a while, so that clients learn immediately that the service isn't running. Returns
  * whether an application has tried to connect.
  */
-export async function detectWaitingApplication(socketDescriptors: number[]): Promise<boolean> {
+export async function isApplicationWaiting(socketDescriptors: number[]): Promise<boolean> {
   let isAwaited = false;
   for (const fd of socketDescriptors) {
     createServer((socket) => {

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { readFileIfPresent, writePrivateFileAtomically } from '../../base/node/private-file';
 import { type LogFile, listLogFiles, type Positions, readLogFile } from './log-files';
-import { type LogRecord, parseRecord, splitRecords } from './log-records';
+import { type LogRecord, parseLogRecord, splitLogRecords } from './log-records';
 import { redactLog } from './redact-log';
 
 export interface CollectorOptions {
@@ -136,8 +136,8 @@ export class Collector {
     this.waitingSince = null;
     if (batch.records.length === 0) return { positions: newPositions, batch: null };
     // Loads the encoder only when it is needed, because there is usually nothing to encode.
-    const { encodeBatch } = await import('./encode-batch');
-    const bytes = encodeBatch(batch.records);
+    const { encodeLogBatch } = await import('./encode-batch');
+    const bytes = encodeLogBatch(batch.records);
     return { positions: newPositions, batch: Buffer.from(bytes).toString('base64') };
   }
 
@@ -153,11 +153,11 @@ export class Collector {
       // The slice is also empty if the file was deleted in the meantime.
       const isAtEnd = slice.length === 0 || position + slice.length >= file.size;
       const hasSettled = isAtEnd && this.now() - file.modifiedAt >= SETTLED_MS;
-      let texts = splitRecords(slice, hasSettled);
+      let texts = splitLogRecords(slice, hasSettled);
       // If a record is longer than the part of the file that is read at once, cuts it off there.
       if (texts.length === 0 && !isAtEnd) texts = [slice];
       for (const text of texts) {
-        const record = parseRecord(text.toString());
+        const record = parseLogRecord(text.toString());
         if (record) {
           const message = truncate(redactLog(record.message, this.options.homeFolder), BATCH_BYTES);
           const isAdded = batch.add({ ...record, message });

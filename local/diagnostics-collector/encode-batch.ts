@@ -42,7 +42,7 @@ function toOpenTelemetryRecord(record: LogRecord): ReadableLogRecord {
   };
 }
 
-export function encodeBatch(records: readonly LogRecord[]): Uint8Array {
+export function encodeLogBatch(records: readonly LogRecord[]): Uint8Array {
   const batch = ProtobufLogsSerializer.serializeRequest(records.map(toOpenTelemetryRecord));
   if (!batch) throw new Error('The log records could not be encoded.');
   return batch;

@@ -13,7 +13,7 @@ const HEADER =
   /^\[(?<time>[^\]]+)\] \[launch=(?<launchId>[^\]]+)\] \[record=(?<number>\d+)\] \[source=(?<source>\w+)\] \[stream=(?<stream>\w+)\] \[level=(?<level>\w+)\] /;
 
 /** Parses a record. Returns null if the text isn't one, for example because the disk was full. */
-export function parseRecord(text: string): LogRecord | null {
+export function parseLogRecord(text: string): LogRecord | null {
   const header = HEADER.exec(text);
   if (!header?.groups) return null;
   const {
@@ -32,7 +32,7 @@ export function parseRecord(text: string): LogRecord | null {
  * Splits the content of a log file into records. Each unindented line begins a new record. The last record may still be
  * incomplete, so it is left out unless `isFileComplete` is true.
  */
-export function splitRecords(bytes: Buffer, isFileComplete: boolean): Buffer[] {
+export function splitLogRecords(bytes: Buffer, isFileComplete: boolean): Buffer[] {
   const records: Buffer[] = [];
   let start = 0;
   for (;;) {

@@ -1,4 +1,4 @@
-import { excludeSensitivePathsIfAny } from '../../app/features/runtime-handoff/main/private-files/sensitive-paths';
+import { excludeSensitivePathsFromGit } from '../../app/features/runtime-handoff/main/private-files/sensitive-paths';
 import { assertClean } from '../../app/features/runtime-handoff/main/source/checkout-checks';
 import { exclusive } from '../../app/features/runtime-handoff/main/source/handoff-lock';
 import { isHandoffBranch } from '../../app/features/runtime-handoff/main/source/revision';
@@ -23,7 +23,7 @@ export const saveAndPush = (
     if (!isHandoffBranch(branch)) throw new Error('Invalid handoff branch.');
     if ((await readBranchName(workspace)) !== branch)
       await git(['switch', '--quiet', '-C', branch]);
-    await excludeSensitivePathsIfAny(workspace);
+    await excludeSensitivePathsFromGit(workspace);
     await git(['add', '--all', '--', '.']);
     const by = ['-c', `user.name=${IDENTITY.name}`, '-c', `user.email=${IDENTITY.email}`];
     const message = 'Save work before moving between local and cloud';

@@ -9,21 +9,21 @@ const RETRY_MS = 2000;
  * response to report invitations that the user has opened in a browser.
  */
 export function keepCloudServiceRunning(
-  address: string,
-  onInvitation: (token: string) => void,
+  leaseUrl: string,
+  onInvitationToken: (token: string) => void,
   retryMs = RETRY_MS,
 ): void {
-  const request = get(address, { agent: false }, (response) => {
+  const request = get(leaseUrl, { agent: false }, (response) => {
     // Ignores errors of the response, because the `close` event of the request below reports a lost connection too.
     const lines = createInterface(response).on('error', () => {});
     lines.on('line', (line) => {
       const [, token] = /^\{"invitation":"([\w-]+)"\}$/.exec(line) ?? [];
-      if (token) onInvitation(token);
+      if (token) onInvitationToken(token);
     });
   });
   // Ignores errors of the request. Without this listener, a lost connection would cause an uncaught exception.
   request.on('error', () => {});
   request.on('close', () => {
-    setTimeout(keepCloudServiceRunning, retryMs, address, onInvitation, retryMs).unref();
+    setTimeout(keepCloudServiceRunning, retryMs, leaseUrl, onInvitationToken, retryMs).unref();
   });
 }

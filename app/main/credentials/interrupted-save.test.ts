@@ -10,7 +10,7 @@ import { build } from 'esbuild';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { removeFolderWithRetries } from '../../../base/node/remove-folder-fixture';
 import { createFakeShell } from '../../shell/fake';
-import { createAccountPaths } from './account-paths';
+import { getAccountPaths } from './account-paths';
 import { createProviderCredentialStore } from './provider-credential-store';
 import { createSealedSecrets } from './sealed-secrets';
 
@@ -23,11 +23,11 @@ let program: string;
 /** The source code of a program that saves one API key after another, each with its own label and status. */
 const SAVING_PROGRAM = `
   import { createFakeShell } from '../../shell/fake';
-  import { createAccountPaths } from './account-paths';
+  import { getAccountPaths } from './account-paths';
   import { createProviderCredentialStore } from './provider-credential-store';
   import { createSealedSecrets } from './sealed-secrets';
   const [home, first, count] = process.argv.slice(2);
-  const folders = createAccountPaths(home);
+  const folders = getAccountPaths(home);
   const store = createProviderCredentialStore(folders, createSealedSecrets(createFakeShell().secrets));
   for (let n = Number(first); n < Number(first) + Number(count); n++) {
     const openai = { redacted_label: 'label ' + n, validation_status: n % 2 ? 'valid' : 'invalid' };
@@ -60,7 +60,7 @@ afterAll(async () => {
 /** Returns the number of the saved key, after checking that its label and status belong to it. */
 async function readSavedNumber(): Promise<number> {
   const secrets = createSealedSecrets(createFakeShell().secrets);
-  const store = createProviderCredentialStore(createAccountPaths(home), secrets);
+  const store = createProviderCredentialStore(getAccountPaths(home), secrets);
   const { credentials, metadata } = await store.readLocalProviderCredentialSnapshot('ann');
   const number = Number(credentials.openai?.api_key.slice('key '.length));
   expect(metadata.openai).toMatchObject({
@@ -93,6 +93,6 @@ it('the previous API key is kept if the disk is full', async () => {
   expect(stdout).toBe('EFBIG\n');
   expect(await readSavedNumber()).toBe(before);
   await run(process.execPath, [program, home, '7', '1']);
-  const path = await createAccountPaths(home).providerCredentialPath('ann');
+  const path = await getAccountPaths(home).providerCredentialPath('ann');
   expect(await readdir(dirname(path))).toEqual(['providers.json']);
 });

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { createFakeShell } from '../../shell/fake';
-import { createAccountPaths } from './account-paths';
+import { getAccountPaths } from './account-paths';
 import { createProviderCredentialStore } from './provider-credential-store';
 import { createSealedSecrets } from './sealed-secrets';
 
@@ -22,7 +22,7 @@ afterEach(async () => {
 
 function createStore() {
   const { secrets } = createFakeShell();
-  const folders = createAccountPaths(home);
+  const folders = getAccountPaths(home);
   return {
     secrets,
     folders,
@@ -137,7 +137,7 @@ describe('API keys', () => {
 });
 
 it('a folder that an earlier version created for an account is renamed, and all other folders are kept', async () => {
-  const { accountDir, checkpointRepositoryPath } = createAccountPaths(home);
+  const { accountDir, checkpointRepositoryPath } = getAccountPaths(home);
   const accounts = join(home, '.vostrel', 'accounts');
   await mkdir(join(accounts, 'ann'), { recursive: true });
   await writeFile(join(accounts, 'ann', 'file'), '');

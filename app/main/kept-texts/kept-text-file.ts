@@ -6,7 +6,7 @@ import {
   writePrivateFileAtomically,
 } from '../../../base/node/private-file';
 import { removeLeftoverTemporaryFiles } from '../../../base/node/verified-file';
-import { isDraftName, type KeptTexts, type TextChanges } from '../../shared/channels/kept-texts';
+import { isUnsentDraft, type KeptTexts, type TextChanges } from '../../shared/channels/kept-texts';
 
 /**
  * How long to wait before writing a change to the file. If the application crashes, the changes that are still waiting
@@ -77,7 +77,7 @@ export class KeptTextFile {
     // If the file couldn't be read, assumes that text would be lost, because new text can't be saved either.
     if (!this.lines) return true;
     const lines = [...(await this.lines)];
-    return lines.some(([name, line]) => isDraftName(name) && this.written.get(name) !== line);
+    return lines.some(([name, line]) => isUnsentDraft(name) && this.written.get(name) !== line);
   }
 
   private async writeChanges(): Promise<boolean> {

@@ -5,7 +5,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { SimulatedAccounts } from '../../../tests/simulated-accounts';
 import { OPENROUTER_CREDITS_REQUIRED } from '../../shared/user-messages';
 import { createFakeShell } from '../../shell/fake';
-import { createAccountPaths } from '../credentials/account-paths';
+import { getAccountPaths } from '../credentials/account-paths';
 import { createProviderCredentialStore } from '../credentials/provider-credential-store';
 import { createSealedSecrets } from '../credentials/sealed-secrets';
 import { OpenRouterModelAccess } from './openrouter-model-access';
@@ -86,7 +86,7 @@ describe('connecting OpenRouter', () => {
     const env = await accounts.start();
     const { opener, secrets } = createFakeShell();
     const store = createProviderCredentialStore(
-      createAccountPaths(home),
+      getAccountPaths(home),
       createSealedSecrets(secrets),
     );
     let message = 'OpenRouter does not know this key.';

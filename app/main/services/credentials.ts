@@ -20,7 +20,7 @@ import {
 import type { GetRuntimeEnvironment } from '../backend/initialize-backend';
 import { validateProviderKey } from '../backend/validate-provider-key';
 import { CodexOAuthService, NO_CHATGPT_ACCOUNT } from '../codex-oauth/codex-oauth-service';
-import { createAccountPaths } from '../credentials/account-paths';
+import { getAccountPaths } from '../credentials/account-paths';
 import { setupApiKeyIpc } from '../credentials/api-key-channels';
 import { createSignInDetectionStorage } from '../credentials/detected-sign-in-files';
 import { setupMachineCredentialsIpc } from '../credentials/machine/machine-credential-channels';
@@ -112,7 +112,7 @@ export const accountCredentials: Service<AccountCredentials, AccountCredentialNe
       });
     };
     const homeFolder = shell.application.homeFolder();
-    const folders = createAccountPaths(homeFolder);
+    const folders = getAccountPaths(homeFolder);
     const files = createSignInDetectionStorage(folders);
     const store = createProviderCredentialStore(folders, createSealedSecrets(shell.secrets));
     const openRouterModels = new OpenRouterModelAccess({

@@ -14,7 +14,7 @@ import { createCertificateInstaller } from '../../features/project-source/main/c
 import { initializeManagedCheckout } from '../../features/project-source/main/publishing/initialize-managed-checkout';
 import { delayChannelsUntilFoldersAreKnown } from '../../features/project-source/main/roots/account-folders';
 import type { Unsubscribe } from '../../shell';
-import { createAccountPaths } from '../credentials/account-paths';
+import { getAccountPaths } from '../credentials/account-paths';
 import { accessTokenForRequest } from '../session/access-token-for-request';
 import type { DesktopSessionSupervisor } from '../session/desktop-session-supervisor';
 import { sendToRenderer } from '../window/send-to-renderer';
@@ -74,7 +74,7 @@ export interface CodeBackups {
 export const codeBackups: Service<CodeBackups, CustodyNeeds & { conversations: Conversations }> = {
   create({ shell, mainWindow }, services) {
     const { credentialBroker, custodyClient, projectAccess, projectCalls, projectRoots } = services;
-    const folders = createAccountPaths(shell.application.homeFolder());
+    const folders = getAccountPaths(shell.application.homeFolder());
     const service = new ForgeCustodyService({
       client: custodyClient,
       getAuth: projectCalls.getCheckoutLinkAuth,

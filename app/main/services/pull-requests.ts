@@ -1,7 +1,7 @@
 import type { GetManagedGitConnection } from '../../features/project-source/main/custody/managed-connection';
 import type { PullRequestDraftServices } from '../../features/project-source/main/pull-requests/commit-for-pr';
 import { createGitHubPullRequestService } from '../../features/project-source/main/pull-requests/github/github-pull-requests';
-import { createManagedPullRequestService } from '../../features/project-source/main/pull-requests/managed-pull-requests';
+import { createVostrelGitPullRequestService } from '../../features/project-source/main/pull-requests/managed-pull-requests';
 import { createPullRequestService } from '../../features/project-source/main/pull-requests/pull-requests';
 import type { PullRequestService } from '../../features/project-source/main/workspace/observation/pull-requests';
 import type { Backend } from '../backend/backend';
@@ -38,7 +38,7 @@ export const pullRequests: Service<
       generatePullRequestDraft: createPullRequestDraftGenerator(backendLifecycle.current),
       resolveIdentity: createCommitIdentityResolver(services),
     };
-    const vostrel = createManagedPullRequestService({
+    const vostrel = createVostrelGitPullRequestService({
       apiBaseUrl,
       getAccessToken: () => accessTokenForRequest(sessionSupervisor),
       writing,

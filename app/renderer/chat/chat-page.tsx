@@ -20,7 +20,7 @@ import {
   describeRemotePermissionRequest,
   findPreviewStartCall,
   isActiveTurnRow,
-  setPermissionRequestStatus,
+  replacePermissionStatusText,
 } from './turn-rows';
 import { useChatInputProps } from './use-chat-input';
 import { useChatOverlayOffsets } from './use-chat-overlay-offsets';
@@ -70,7 +70,7 @@ function StreamingRow({ thread, message, question, ...answer }: StreamingRowProp
   const newest = withLatestAnswerText(message, state);
   return (
     <ChatMessageRow
-      message={question === null ? newest : setPermissionRequestStatus(question, newest)}
+      message={question === null ? newest : replacePermissionStatusText(question, newest)}
       {...answer}
     />
   );

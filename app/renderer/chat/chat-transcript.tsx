@@ -6,7 +6,7 @@ import { Icon, WorkingIndicator } from '../kit';
 import { ChatViewportLatestButton } from '../transcript/scrolling/chat-latest-button';
 import { ChatMessageList } from '../transcript/scrolling/chat-message-list';
 import { ConversationMinimap } from '../transcript/scrolling/conversation-minimap';
-import { useViewportReady } from '../transcript/scrolling/use-chat-viewport';
+import { useIsViewportReady } from '../transcript/scrolling/use-chat-viewport';
 import { ChatFetchStatus } from './chat-fetch-status';
 import type { ChatSession } from './use-chat-session';
 
@@ -40,7 +40,7 @@ export function ChatTranscript(props: ChatTranscriptProps) {
   const { conversationId, session, rows, landing, isWorking } = props;
   const { thread, viewport, history } = session;
   const { scrollState, messagesContainerRef, followLatest } = viewport;
-  const isViewportReady = useViewportReady(viewport.viewport);
+  const isViewportReady = useIsViewportReady(viewport.viewport);
   const { navigateToSection } = viewport;
   const isEmpty = rows.length === 0;
   const isHidden =

@@ -20,7 +20,7 @@ export interface CreditAccess {
   /** The IDs of the models that the cloud service pays for. */
   paidModels: ReadonlySet<string>;
   /** The models that the plan includes according to an outdated response. Empty if the current credits are known. */
-  formerlyIncluded: ReadonlySet<string>;
+  unconfirmedIncludedModels: ReadonlySet<string>;
   /** All models that the user can use, whether through their own providers or paid by the cloud service. */
   providers: ProviderAvailability;
 }
@@ -86,7 +86,7 @@ export function getCreditAccess(
     isWalletOn,
     isBalanceConfirmed: confirmedCredits !== null,
     paidModels,
-    formerlyIncluded: new Set(confirmedCredits ? [] : includedModels),
+    unconfirmedIncludedModels: new Set(confirmedCredits ? [] : includedModels),
     providers: withPaidModels(ownProviders, paidModels),
   };
 }
@@ -117,7 +117,7 @@ export function getModelAccess(
   const needsCredits = !isModelUsable(selection, ownProviders, true);
   const isPaidFor =
     needsCredits && isBalanceConfirmed && credits.paidModels.has(selection.model_id);
-  const wasIncluded = needsCredits && credits.formerlyIncluded.has(selection.model_id);
+  const wasIncluded = needsCredits && credits.unconfirmedIncludedModels.has(selection.model_id);
   return {
     isModelUnavailable: isCatalogKnown && !isModelUsable(selection, providers, true),
     isBalanceUnconfirmed:

@@ -1,5 +1,8 @@
 import { AiProviderNudge } from '../account/nudges/ai-provider-nudge';
-import { useHideProviderNudge, useProviderNudge } from '../account/nudges/use-provider-nudge';
+import {
+  useConnectProviderNudge,
+  useHideConnectProviderNudge,
+} from '../account/nudges/use-provider-nudge';
 import { useAuth } from '../services/session/auth-provider';
 import type { ChatPageProps } from './chat-page-props';
 import { useFocusComposerAfterCardCloses } from './use-focus-after-card';
@@ -18,9 +21,9 @@ export function MissingProviderNotice({
   isForHost?: boolean;
   focusComposer(): void;
 }) {
-  const { isNeededFirst, isShown, dismiss } = useProviderNudge(useAuth().user?.id ?? '');
+  const { isNeededFirst, isShown, dismiss } = useConnectProviderNudge(useAuth().user?.id ?? '');
   const isShownInChat = isNeededFirst && isBeforeFirstPrompt && !isForHost;
-  useHideProviderNudge(isShownInChat || isForHost);
+  useHideConnectProviderNudge(isShownInChat || isForHost);
   // Moves the focus to the composer after the suggestion was closed, either here or in the sidebar.
   useFocusComposerAfterCardCloses(isShownInChat || isShown, focusComposer);
   if (!isShownInChat) return null;

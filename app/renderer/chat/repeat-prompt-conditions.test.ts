@@ -1,7 +1,7 @@
 import { act, renderHook } from '@testing-library/react';
 import { expect, it, vi } from 'vitest';
 import type { ProviderAvailability } from '../services/cloud/credentials/model-selection';
-import { canAiAnswerPrompt, isPromptUnreadByAi } from './repeat-prompt-conditions';
+import { canRepeatPrompt, isPromptUnreadByAi } from './repeat-prompt-conditions';
 import { promptsUnreadByAi } from './stored-prompt-ids';
 import type { ChatSession } from './use-chat-session';
 import { useRepeatPromptAlert } from './use-repeat-prompt-offer';
@@ -41,8 +41,8 @@ it.each([
       isTurnActive: false,
     };
     expect(isPromptUnreadByAi(facts)).toBe(unheard);
-    expect(canAiAnswerPrompt(facts)).toBe(heard);
-    expect(canAiAnswerPrompt({ ...facts, isTurnActive: true })).toBe(false);
+    expect(canRepeatPrompt(facts)).toBe(heard);
+    expect(canRepeatPrompt({ ...facts, isTurnActive: true })).toBe(false);
   },
 );
 

@@ -25,8 +25,8 @@ export const isPromptUnreadByAi = ({
   prompt !== null && isFallbackToRehearsalModel(selection, providers);
 
 /** Returns whether the last prompt can be repeated, because an AI is now available that could answer it. */
-export const canAiAnswerPrompt = (facts: RepeatPromptConditions): boolean => {
-  const { selection, providers, isAuto, prompt, isTurnActive } = facts;
+export const canRepeatPrompt = (conditions: RepeatPromptConditions): boolean => {
+  const { selection, providers, isAuto, prompt, isTurnActive } = conditions;
   if (prompt === null || isTurnActive) return false;
   return (
     isAuto || (!isRehearsalModel(selection, providers) && isModelUsable(selection, providers, true))

@@ -30,10 +30,10 @@ export const createNoticeAfter = (
 /** Adds a notice about a change of the model. Before the first message, only the latest of these notices is kept. */
 export const addModelChangeNotice = (
   notices: readonly TranscriptNotice[],
-  added: TranscriptNotice,
+  newNotice: TranscriptNotice,
 ): TranscriptNotice[] => [
-  ...notices.filter(({ afterRowIds }) => afterRowIds.length + added.afterRowIds.length > 0),
-  added,
+  ...notices.filter(({ afterRowIds }) => afterRowIds.length + newNotice.afterRowIds.length > 0),
+  newNotice,
 ];
 
 const createNoticeRow = ({ id, notice }: TranscriptNotice): NoticeTranscriptRow => ({

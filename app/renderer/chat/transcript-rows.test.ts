@@ -9,7 +9,7 @@ import { FinishedCommands } from './finished-commands';
 import { createPreparingTurn, updateLatestTurn } from './latest-user-turn';
 import { addModelChangeNotice, createNoticeAfter, insertNotices } from './transcript-notices';
 import { isLoadingTurnMessages } from './turn-progress';
-import { describeRemotePermissionRequest, setPermissionRequestStatus } from './turn-rows';
+import { describeRemotePermissionRequest, replacePermissionStatusText } from './turn-rows';
 import { useTranscriptNotices } from './use-transcript-notices';
 import { getSuggestedNextActions, getVisibleRows } from './visible-rows';
 
@@ -164,10 +164,10 @@ it('replaces the status of steps that were waiting for a permission once the use
       timelineBlocks: [{ groups: [{ tool_calls: texts.map((status_text) => ({ status_text })) }] }],
     });
   const asked = steps('Waiting for permission', 'Running', 'Waiting for the host');
-  expect(setPermissionRequestStatus('', asked)).toEqual(steps('', 'Running', ''));
+  expect(replacePermissionStatusText('', asked)).toEqual(steps('', 'Running', ''));
   // A row without steps that wait for a permission must stay the same object, so that it isn't rendered again.
   const other = steps('Running', 'Reading');
-  expect(setPermissionRequestStatus('', other)).toBe(other);
+  expect(replacePermissionStatusText('', other)).toBe(other);
 });
 
 it('names the other computer on which the user is asked for a permission', async () => {

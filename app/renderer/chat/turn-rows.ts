@@ -33,7 +33,7 @@ export function describeRemotePermissionRequest(conversation: Conversation | nul
 }
 
 /** Replaces the status text of all steps that wait for a permission. */
-export function setPermissionRequestStatus(statusText: string, row: TranscriptRow): TranscriptRow {
+export function replacePermissionStatusText(statusText: string, row: TranscriptRow): TranscriptRow {
   if (row.type !== 'ai' || !listToolCalls(row.timelineBlocks ?? []).some(awaitsPermission)) {
     return row;
   }

@@ -10,7 +10,7 @@ import { deriveComposerState } from './composer-state';
 import { createSendObstacleNotice } from './obstacle-notice';
 import { useStopProgressNotice } from './stop-progress';
 import type { ChatSession } from './use-chat-session';
-import { useIsComposerReplacedByRequest } from './use-is-composer-replaced';
+import { useIsComposerReplacedByPermissionRequest } from './use-is-composer-replaced';
 import { useNewChatHostStatus } from './use-new-chat-host';
 
 const nothing = () => () => {};
@@ -28,7 +28,7 @@ function useSendFacts(
   const { isModelUnavailable } = modelAccess;
   const { access: place } = runtime;
   const isLoadingChat = thread.isLoading;
-  const isQuestionOpen = useIsComposerReplacedByRequest(
+  const isQuestionOpen = useIsComposerReplacedByPermissionRequest(
     chat.pendingPermissionPrompt,
     conversationId,
   );

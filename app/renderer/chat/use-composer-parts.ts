@@ -17,7 +17,7 @@ import { useContextPills } from '../quotes/use-context-pills';
 import { isFallbackToRehearsalModel } from '../services/cloud/credentials/model-selection';
 import type { ChatPageProps } from './chat-page-props';
 import { getCreditAccess, getModelAccess } from './credit-access';
-import { useSeparateDraftsForNewChat } from './use-separate-drafts';
+import { useDraftsDuringChatCreation } from './use-separate-drafts';
 
 interface ComposerStateInputs
   extends Pick<
@@ -77,7 +77,7 @@ export function useComposerState(inputs: ComposerStateInputs) {
   }, [status, summary, billingEnabled, walletSpendMode, walletPreference, availableProviders]);
 
   const { separateKey, createdConversationId, keepApart, rejoin } =
-    useSeparateDraftsForNewChat(activeConversationIdRef);
+    useDraftsDuringChatCreation(activeConversationIdRef);
   const conversationFacts = {
     conversationId: conversationId ?? createdConversationId,
     activeConversationIdRef,

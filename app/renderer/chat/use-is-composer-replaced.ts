@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import type { PermissionPrompt } from '../../shared/permission-prompt';
-import { isComposerVisibleDuringRequest } from '../conversation/permissions/open-question';
+import { isComposerVisibleDuringPermissionRequest } from '../conversation/permissions/open-question';
 
 const FIELDS = '.u-chat-input :is(textarea, [contenteditable="true"])';
 
@@ -16,7 +16,7 @@ const isWriting = (wasFieldKept: boolean): boolean =>
  * Returns whether a permission request replaces the composer. If the user was writing when the request appeared, the
  * composer stays visible, also during further requests that follow immediately.
  */
-export function useIsComposerReplacedByRequest(
+export function useIsComposerReplacedByPermissionRequest(
   permissionRequest: PermissionPrompt | null,
   conversationId: string | null,
 ): boolean {
@@ -28,7 +28,7 @@ export function useIsComposerReplacedByRequest(
   }
   return (
     permissionRequest !== null &&
-    !isComposerVisibleDuringRequest(permissionRequest) &&
+    !isComposerVisibleDuringPermissionRequest(permissionRequest) &&
     !asked.keepsField
   );
 }

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import type { ChatAlert } from './chat-alerts';
 import { findLatestUserRow } from './latest-user-turn';
-import { canAiAnswerPrompt, isPromptUnreadByAi } from './repeat-prompt-conditions';
+import { canRepeatPrompt, isPromptUnreadByAi } from './repeat-prompt-conditions';
 import { promptsUnreadByAi } from './stored-prompt-ids';
 import type { ChatSession } from './use-chat-session';
 
@@ -33,7 +33,7 @@ export function useRepeatPromptAlert(
     if (commandId && isUnheardNow) promptsUnreadByAi.add(commandId);
   }, [commandId, isUnheardNow]);
 
-  if (!canAiAnswerPrompt(facts) || !commandId || !prompt || !promptsUnreadByAi.has(commandId))
+  if (!canRepeatPrompt(facts) || !commandId || !prompt || !promptsUnreadByAi.has(commandId))
     return null;
   const forget = () => {
     promptsUnreadByAi.delete(commandId);

@@ -24,7 +24,7 @@ interface SeparateDrafts {
  * While the first prompt of a new chat creates the conversation, stores further input in separate drafts. Afterwards,
  * the drafts move to the conversation, even if another chat is open.
  */
-export function useSeparateDraftsForNewChat(activeConversationIdRef: RefObject<string | null>) {
+export function useDraftsDuringChatCreation(activeConversationIdRef: RefObject<string | null>) {
   const texts = useAccountDraft(DraftStore);
   const files = useAccountDraft(AttachmentDrafts);
   const quotes = useAccountDraft(ContextPillDrafts);

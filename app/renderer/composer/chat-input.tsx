@@ -6,7 +6,7 @@ import { AttachButton, SendButton, StopButton, VoiceButton } from './composer-bu
 import { ComposerChips } from './composer-chips';
 import { ComposerFooter } from './composer-footer';
 import { getComposerPlaceholder } from './composer-labels';
-import { ComposerModel, ComposerPermissions } from './composer-settings';
+import { ModelSetting, PermissionModeSetting } from './composer-settings';
 import { PromptEditor } from './editor/prompt-editor';
 import { UnsavedDraftsNotice } from './unsaved-notice';
 import { useComposer } from './use-composer';
@@ -92,9 +92,9 @@ export const ChatInput = memo(function ChatInput(props: ChatInputProps) {
                 ) : (
                   <>
                     <AttachButton status={status} onClick={() => chooser.current?.click()} />
-                    {!compact && <ComposerPermissions {...props} isLocked={isHostLocked} />}
+                    {!compact && <PermissionModeSetting {...props} isLocked={isHostLocked} />}
                     <span className="u-prompt__spring" />
-                    {!compact && <ComposerModel {...props} isLocked={isHostLocked} />}
+                    {!compact && <ModelSetting {...props} isLocked={isHostLocked} />}
                     {!compact && recorder.isOffered && (
                       <VoiceButton status={status} recorder={recorder} />
                     )}

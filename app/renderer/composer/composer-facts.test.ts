@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import type { ComposerAttachment } from '../attachments/composer-attachment';
 import { type ComposerConditions, getComposerStatus } from './composer-facts';
-import { getKeyAction, type PromptKey } from './composer-key-actions';
+import { getComposerKeyAction, type PromptKey } from './composer-key-actions';
 import {
   getAttachButtonLabel,
   getComposerPlaceholder,
@@ -69,32 +69,34 @@ it.each([
 ] as const)(
   'for the key %s in the situation %j, returns the action: %s',
   (keys, situation, action) => {
-    expect(getKeyAction(press(keys), factsOf(situation))).toBe(action);
+    expect(getComposerKeyAction(press(keys), factsOf(situation))).toBe(action);
   },
 );
 
 it('recalls a queued message if the prompt is empty and the user isn’t browsing earlier prompts', () => {
   const canRecall = true;
-  expect(getKeyAction(press('ArrowUp', { canRecall }), factsOf({}))).toBe('recall');
-  expect(getKeyAction(press('ArrowUp', { canRecall }), factsOf(text))).toBe('older');
-  expect(getKeyAction(press('ArrowUp', { canRecall, isBrowsing: true }), factsOf({}))).toBe(
+  expect(getComposerKeyAction(press('ArrowUp', { canRecall }), factsOf({}))).toBe('recall');
+  expect(getComposerKeyAction(press('ArrowUp', { canRecall }), factsOf(text))).toBe('older');
+  expect(getComposerKeyAction(press('ArrowUp', { canRecall, isBrowsing: true }), factsOf({}))).toBe(
     'older',
   );
   const caret = { atStart: false, atEnd: false, isInBlock: false };
-  expect(getKeyAction(press('ArrowUp', { canRecall, caret }), factsOf({}))).toBeNull();
+  expect(getComposerKeyAction(press('ArrowUp', { canRecall, caret }), factsOf({}))).toBeNull();
 });
 
 it('leaves Enter in an empty list item or quotation to the editor, which ends the list or quotation', () => {
   const caret = { atStart: true, atEnd: true, isInBlock: true };
-  expect(getKeyAction(press('Enter', { caret }), factsOf({}))).toBeNull();
+  expect(getComposerKeyAction(press('Enter', { caret }), factsOf({}))).toBeNull();
 });
 
 it.each(['ArrowUp', 'ArrowDown'])(
   'uses %s in a list to move the cursor, unless the user is browsing earlier prompts',
   (key) => {
     const caret = { atStart: true, atEnd: true, isInBlock: true };
-    expect(getKeyAction(press(key, { caret }), factsOf(text))).toBeNull();
-    expect(getKeyAction(press(key, { caret, isBrowsing: true }), factsOf(text))).not.toBeNull();
+    expect(getComposerKeyAction(press(key, { caret }), factsOf(text))).toBeNull();
+    expect(
+      getComposerKeyAction(press(key, { caret, isBrowsing: true }), factsOf(text)),
+    ).not.toBeNull();
   },
 );
 

@@ -22,7 +22,7 @@ function getEnterAction(press: PromptKey, status: ComposerStatus): KeyAction {
   return status.isReadyToSend ? 'send' : 'nothing';
 }
 
-export function getKeyAction(press: PromptKey, status: ComposerStatus): KeyAction {
+export function getComposerKeyAction(press: PromptKey, status: ComposerStatus): KeyAction {
   const { key, caret, isBrowsing } = press;
   if (key === 'Enter') return getEnterAction(press, status);
   const hasModifier = press.shiftKey || press.metaKey || press.ctrlKey || press.altKey;

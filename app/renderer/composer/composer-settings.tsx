@@ -18,7 +18,7 @@ interface SettingProps extends ChatInputProps {
 const getLockedReason = ({ isForHost }: ChatInputProps) =>
   isForHost ? ONLY_HOST_MAY_CHANGE : HOST_DISCONNECTED;
 
-export function ComposerPermissions({ isLocked, ...props }: SettingProps) {
+export function PermissionModeSetting({ isLocked, ...props }: SettingProps) {
   const { permissionMode, onPermissionModeChange } = props;
   if (!permissionMode || !onPermissionModeChange) return null;
   return (
@@ -33,7 +33,7 @@ export function ComposerPermissions({ isLocked, ...props }: SettingProps) {
   );
 }
 
-export function ComposerModel({ isLocked, ...props }: SettingProps) {
+export function ModelSetting({ isLocked, ...props }: SettingProps) {
   const { modelSelection, availableProviders, onModelChange } = props;
   if (!modelSelection || !availableProviders || !onModelChange) return null;
   return (

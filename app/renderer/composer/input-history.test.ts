@@ -2,12 +2,12 @@ import { beforeEach, expect, it } from 'vitest';
 import { listSentTexts, moveSentText } from '../conversation/sending/sent-texts';
 import { deleteUnsentTexts } from '../services/kept-texts/kept-texts-fixture';
 import { getUnsentTexts } from '../services/kept-texts/texts-of-account';
-import { createInputHistory } from './input-history';
+import { createPromptHistory } from './input-history';
 
 beforeEach(() => deleteUnsentTexts());
 
 const sent = (...texts: string[]) => {
-  const history = createInputHistory();
+  const history = createPromptHistory();
   for (const text of texts) history.sent('p:c1', text);
   return history;
 };
@@ -23,11 +23,11 @@ it('goes back through the sent prompts, and forward again to the draft', () => {
 it('keeps the last hundred prompts after a restart', () => {
   sent(...Array.from({ length: 101 }, (_, index) => ` text ${index}`));
   expect([listSentTexts().length, listSentTexts()[0]]).toEqual([100, ' text 1']);
-  expect(createInputHistory().older('')).toBe(' text 100');
+  expect(createPromptHistory().older('')).toBe(' text 100');
 });
 
 it('lists the prompts of all chats, except those of deleted chats', () => {
-  const history = createInputHistory();
+  const history = createPromptHistory();
   history.sent('p:new-conversation', 'Begin');
   moveSentText('p:new-conversation', 'p:c8', (text) => text === 'Begin');
   history.sent('p:c9', 'Go on');

@@ -12,7 +12,7 @@ export interface InputHistory {
 }
 
 /** Creates a history in which the user can browse earlier prompts before returning to the current draft. */
-export function createInputHistory(): InputHistory {
+export function createPromptHistory(): InputHistory {
   let entries: string[] = [];
   let index = NOT_BROWSING;
   let savedDraft = '';

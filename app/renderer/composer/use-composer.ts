@@ -3,7 +3,7 @@ import type { ComposerAttachment } from '../attachments/composer-attachment';
 import { useVoiceRecorder } from '../dictation/use-voice-recorder';
 import { toast } from '../kit';
 import { joinTypeAheadText, TypeAheadContext, type TypeAheadText } from '../kit/early-input';
-import { isFocusReturning } from '../kit/focus-place';
+import { isRestoringFocus } from '../kit/focus-place';
 import { OPEN_SURFACE, SURFACE } from '../kit/open-surface';
 import { useLatest } from '../kit/use-latest';
 import { createSnapshotStore } from '../services/snapshot-store';
@@ -11,9 +11,9 @@ import { useDeferredSnapshot } from '../services/use-deferred-snapshot';
 import { appendDictatedText, appendParagraph, prependRecalledMessage } from './add-to-draft';
 import type { ChatInputProps } from './chat-input-props';
 import { type ComposerStatus, getComposerStatus } from './composer-facts';
-import { getKeyAction } from './composer-key-actions';
+import { getComposerKeyAction } from './composer-key-actions';
 import type { CaretPlace } from './editor/prompt-field';
-import { createInputHistory } from './input-history';
+import { createPromptHistory } from './input-history';
 import { createPromptSubmitter, type PromptSubmissionInputs } from './prompt-submission';
 import { useComposerFiles } from './use-composer-files';
 import { useDraftText } from './use-draft-text';
@@ -66,7 +66,7 @@ export function useComposer(props: ChatInputProps) {
   const { field, hasText, read, write, leave } = draft;
 
   const actions = useMemo(() => {
-    const history = createInputHistory();
+    const history = createPromptHistory();
     const getStatusFor = (text: string) =>
       getStatus(latest().props, text.trim() !== '', latest().isSubmitting);
     const host: PromptSubmissionInputs = {
@@ -132,7 +132,7 @@ export function useComposer(props: ChatInputProps) {
         // Ignores Enter while it is held down after sending a prompt, or after opening this chat from the search.
         if (key === 'Enter' && press.repeat && !shiftKey) return press.preventDefault();
         const known = getStatusFor(read());
-        const action = getKeyAction(
+        const action = getComposerKeyAction(
           {
             key,
             shiftKey,
@@ -227,7 +227,7 @@ export function useComposer(props: ChatInputProps) {
     const onFocus = ({ target }: FocusEvent) => {
       if (target instanceof Element && target.closest(SURFACE)) return;
       listener.abort();
-      const isReturning = isFocusReturning();
+      const isReturning = isRestoringFocus();
       // Focuses the field immediately, so that no key press reaches another element behind the dialog.
       if (isReturning && !document.querySelector(OPEN_SURFACE)) field.current?.focus();
       decide(isReturning);

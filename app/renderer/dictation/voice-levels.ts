@@ -35,4 +35,4 @@ export function addVolumeLevels(
   };
 }
 
-export const getHalfBarHeight = (level: number): number => 0.5 + level * 9.5;
+export const getVolumeBarHalfHeight = (level: number): number => 0.5 + level * 9.5;

@@ -4,7 +4,7 @@ import {
   addVolumeLevels,
   BAR_COUNT,
   createSilentVolumeLevels,
-  getHalfBarHeight,
+  getVolumeBarHalfHeight,
   measureVolume,
 } from './voice-levels';
 
@@ -29,8 +29,8 @@ export function VoiceSignalWave({ analyser }: { analyser: AnalyserNode | null })
       if (next.levels !== wave.levels) {
         for (const [index, level] of next.levels.entries()) {
           const bar = drawing.current?.children[index];
-          bar?.setAttribute('y1', String(MIDDLE - getHalfBarHeight(level)));
-          bar?.setAttribute('y2', String(MIDDLE + getHalfBarHeight(level)));
+          bar?.setAttribute('y1', String(MIDDLE - getVolumeBarHalfHeight(level)));
+          bar?.setAttribute('y2', String(MIDDLE + getVolumeBarHalfHeight(level)));
         }
       }
       wave = next;

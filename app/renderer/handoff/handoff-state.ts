@@ -73,7 +73,10 @@ const LONG_DELAY_MS = 15_000;
 const MAX_DELAY_MS = 30_000;
 
 /** Returns the delay before the handoff status is requested again. It grows with the number of failures. */
-export function getPollDelay(status: RuntimeHandoffStatus | null, failureCount: number): number {
+export function getHandoffPollDelay(
+  status: RuntimeHandoffStatus | null,
+  failureCount: number,
+): number {
   const isSettled = status !== null && isCloudAuthority(status);
   const usual =
     isSettled && status.cloud_runtime_state !== 'waking' ? LONG_DELAY_MS : SHORT_DELAY_MS;

@@ -1,5 +1,5 @@
 /** The types of tokens in highlighted code. Each has its own color. */
-export const wordKinds = [
+export const tokenKinds = [
   'plain',
   'comment',
   'keyword',
@@ -11,25 +11,25 @@ export const wordKinds = [
   'deleted',
 ] as const;
 
-export type WordKind = (typeof wordKinds)[number];
+export type TokenKind = (typeof tokenKinds)[number];
 
 /**
  * The tokens of a text, in order. `ends` contains the position after each token, and `kinds` the index of its type in
- * `wordKinds`.
+ * `tokenKinds`.
  */
-export interface CodeWords {
+export interface CodeTokens {
   ends: Uint32Array;
   kinds: Uint8Array;
 }
 
-export interface CodeWord {
+export interface CodeToken {
   start: number;
   text: string;
-  kind: WordKind;
+  kind: TokenKind;
 }
 
 /** Returns the index of the first token that ends after the given position. */
-function firstWordAfter({ ends }: CodeWords, position: number): number {
+function findFirstTokenAfter({ ends }: CodeTokens, position: number): number {
   let low = 0;
   let high = ends.length;
   while (low < high) {
@@ -41,18 +41,18 @@ function firstWordAfter({ ends }: CodeWords, position: number): number {
 }
 
 /** Returns the tokens between two positions. Tokens that extend beyond these positions are cut off. */
-export function getWordsBetween(
+export function getTokensBetween(
   code: string,
-  words: CodeWords,
+  tokens: CodeTokens,
   from: number,
   to: number,
-): CodeWord[] {
-  const wordsInRange: CodeWord[] = [];
+): CodeToken[] {
+  const wordsInRange: CodeToken[] = [];
   let start = from;
-  let wordIndex = firstWordAfter(words, from);
+  let wordIndex = findFirstTokenAfter(tokens, from);
   while (start < to) {
-    const end = Math.min(words.ends[wordIndex] ?? to, to);
-    const kind = wordKinds[words.kinds[wordIndex] ?? 0] ?? 'plain';
+    const end = Math.min(tokens.ends[wordIndex] ?? to, to);
+    const kind = tokenKinds[tokens.kinds[wordIndex] ?? 0] ?? 'plain';
     wordsInRange.push({ start, text: code.slice(start, end), kind });
     start = end;
     wordIndex++;

@@ -1,7 +1,7 @@
 import { expect, it, vi } from 'vitest';
-import { getWordsBetween } from './code-words';
+import { getTokensBetween } from './code-words';
 import { createHighlightCache, hasLongLine } from './highlight-cache';
-import { findCodeWords } from './highlighter';
+import { tokenizeCode } from './highlighter';
 
 it('the cache for syntax highlighting keeps the 50 most recently used texts', async () => {
   const findNone = vi.fn(async () => null);
@@ -18,10 +18,10 @@ it('the cache for syntax highlighting keeps the 50 most recently used texts', as
 
 it('an excerpt of highlighted code starts and ends exactly at the given positions, even within a word', () => {
   const code = 'const a = `x $' + '{b(1)}`; /* one\ntwo */\nlet c;';
-  const words = findCodeWords(code, 'ts');
+  const words = tokenizeCode(code, 'ts');
   if (!words) throw new Error('No words');
   const between = (from: number, to?: number) =>
-    getWordsBetween(code, words, from, to ?? code.length).map(
+    getTokensBetween(code, words, from, to ?? code.length).map(
       ({ text, kind }) => `${kind}:${text}`,
     );
 
@@ -32,7 +32,7 @@ it('an excerpt of highlighted code starts and ends exactly at the given position
   expect(between(line, code.indexOf('\n', line))).toEqual(['comment:two */']);
   expect(between(code.indexOf('let'))).toEqual(['keyword:let', 'plain: c;']);
   expect(between(code.length)).toEqual([]);
-  expect(findCodeWords(code, 'klingon')).toBeNull();
+  expect(tokenizeCode(code, 'klingon')).toBeNull();
 });
 
 it('a line of more than 10,000 characters is found at the start, in the middle and at the end of a text', () => {

@@ -1,4 +1,4 @@
-import type { CodeWords } from './code-words';
+import type { CodeTokens } from './code-words';
 import type { HighlightAnswer, HighlightRequest } from './highlight-worker';
 
 const MAX_CACHED_TEXTS = 50;
@@ -22,7 +22,7 @@ export function hasLongLine(code: string): boolean {
 
 interface PendingRequest {
   request: HighlightRequest;
-  settle(words: CodeWords | null): void;
+  settle(words: CodeTokens | null): void;
 }
 
 let worker: Worker | null = null;
@@ -31,7 +31,7 @@ let timeout: ReturnType<typeof setTimeout> | undefined;
 /** The requests to which the worker hasn't responded yet. The worker processes one request at a time, in this order. */
 const pending = new Map<number, PendingRequest>();
 
-function settle(id: number, words: CodeWords | null): void {
+function settle(id: number, words: CodeTokens | null): void {
   pending.get(id)?.settle(words);
   pending.delete(id);
   restartTimeout();
@@ -79,7 +79,7 @@ function post(request: HighlightRequest): void {
   }
 }
 
-function findWordsInWorker(code: string, language: string): Promise<CodeWords | null> {
+function tokenizeInWorker(code: string, language: string): Promise<CodeTokens | null> {
   const request = { id: ++lastId, code, language };
   return new Promise((resolve) => {
     pending.set(request.id, { request, settle: resolve });
@@ -89,9 +89,9 @@ function findWordsInWorker(code: string, language: string): Promise<CodeWords | 
 }
 
 /** Creates a cache of highlighted code, because a transcript often shows the same code again. */
-export function createHighlightCache(findWords: typeof findWordsInWorker) {
+export function createHighlightCache(tokenize: typeof tokenizeInWorker) {
   // An array, because a map would need keys that contain a copy of the code, which may be very long.
-  const entries: { code: string; language: string; words: CodeWords | null }[] = [];
+  const entries: { code: string; language: string; words: CodeTokens | null }[] = [];
   /** Returns undefined if the code isn't in the cache. */
   const find = (code: string, language: string) => {
     const index = entries.findIndex((entry) => entry.language === language && entry.code === code);
@@ -104,10 +104,10 @@ export function createHighlightCache(findWords: typeof findWordsInWorker) {
   };
   return {
     find,
-    async highlight(code: string, language: string): Promise<CodeWords | null> {
+    async highlight(code: string, language: string): Promise<CodeTokens | null> {
       const cachedWords = find(code, language);
       if (cachedWords !== undefined) return cachedWords;
-      const words = hasLongLine(code) ? null : await findWords(code, language);
+      const words = hasLongLine(code) ? null : await tokenize(code, language);
       entries.push({ code, language, words });
       if (entries.length > MAX_CACHED_TEXTS) entries.shift();
       return words;
@@ -115,4 +115,4 @@ export function createHighlightCache(findWords: typeof findWordsInWorker) {
   };
 }
 
-export const highlightCache = createHighlightCache(findWordsInWorker);
+export const highlightCache = createHighlightCache(tokenizeInWorker);

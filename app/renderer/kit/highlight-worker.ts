@@ -1,5 +1,5 @@
-import type { CodeWords } from './code-words';
-import { findCodeWords } from './highlighter';
+import type { CodeTokens } from './code-words';
+import { tokenizeCode } from './highlighter';
 
 /** Highlights code in a worker, because highlighting a long text in the page itself would block the window. */
 
@@ -11,11 +11,11 @@ export interface HighlightRequest {
 
 export interface HighlightAnswer {
   id: number;
-  words: CodeWords | null;
+  words: CodeTokens | null;
 }
 
 addEventListener('message', ({ data: { id, code, language } }: MessageEvent<HighlightRequest>) => {
-  const words = findCodeWords(code, language);
+  const words = tokenizeCode(code, language);
   const answer = { id, words } satisfies HighlightAnswer;
   postMessage(answer, { transfer: words ? [words.ends.buffer, words.kinds.buffer] : [] });
 });

@@ -2,7 +2,7 @@ import { act, render, waitFor } from '@testing-library/react';
 import { expect, it, vi } from 'vitest';
 import type { HighlightAnswer, HighlightRequest } from './highlight-worker';
 import { HighlightedCode } from './highlighted-code';
-import { findCodeWords } from './highlighter';
+import { tokenizeCode } from './highlighter';
 
 vi.stubGlobal(
   'Worker',
@@ -12,9 +12,7 @@ vi.stubGlobal(
     postMessage({ id, code, language }: HighlightRequest) {
       this.isHanging ||= code === 'hang';
       if (this.isHanging) return;
-      queueMicrotask(() =>
-        this.onmessage?.({ data: { id, words: findCodeWords(code, language) } }),
-      );
+      queueMicrotask(() => this.onmessage?.({ data: { id, words: tokenizeCode(code, language) } }));
     }
     terminate() {}
   },

@@ -1,7 +1,7 @@
 import { type CSSProperties, memo, type ReactNode, useMemo } from 'react';
-import { type CodeWords, getWordsBetween } from './code-words';
+import { type CodeTokens, getTokensBetween } from './code-words';
 import { hasLongLine } from './highlight-cache';
-import { useCodeWords } from './use-code-words';
+import { useCodeTokens } from './use-code-words';
 
 /** The maximum length of code that can be shown in color without blocking the page. */
 const MAX_HIGHLIGHTED_LENGTH = 12_000;
@@ -32,7 +32,7 @@ const renderPlain = (code: string): ReactNode =>
 
 interface CodePartProps {
   code: string;
-  words: CodeWords | null;
+  words: CodeTokens | null;
   from?: number;
   to?: number;
 }
@@ -46,7 +46,7 @@ export const CodePart = memo(function CodePart({
 }: CodePartProps) {
   const renderedCode = useMemo(() => {
     if (!words) return renderPlain(code.slice(from, to));
-    return getWordsBetween(code, words, from, to).map(({ start, text, kind }) =>
+    return getTokensBetween(code, words, from, to).map(({ start, text, kind }) =>
       // Tokens without a color, such as brackets and commas, need no element. They are about half of all tokens.
       kind === 'plain' ? (
         text
@@ -69,6 +69,6 @@ interface HighlightedCodeProps {
 
 /** Code with syntax highlighting. The surrounding element determines font and background. */
 export function HighlightedCode({ code, language }: HighlightedCodeProps) {
-  const words = useCodeWords(code, code.length > MAX_HIGHLIGHTED_LENGTH ? null : language);
+  const words = useCodeTokens(code, code.length > MAX_HIGHLIGHTED_LENGTH ? null : language);
   return <CodePart code={code} words={words} />;
 }

@@ -31,7 +31,7 @@ import swift from 'refractor/swift';
 import toml from 'refractor/toml';
 import tsx from 'refractor/tsx';
 import yaml from 'refractor/yaml';
-import { type CodeWords, type WordKind, wordKinds } from './code-words';
+import { type CodeTokens, type TokenKind, tokenKinds } from './code-words';
 
 /** The languages with syntax highlighting. */
 
@@ -82,7 +82,7 @@ refractor.alias({
   rust: 'rs',
 });
 
-const kindsOfNames: Record<WordKind, string> = {
+const kindsOfNames: Record<TokenKind, string> = {
   plain: 'operator punctuation',
   comment: 'comment prolog cdata',
   keyword: 'keyword important',
@@ -94,7 +94,7 @@ const kindsOfNames: Record<WordKind, string> = {
   deleted: 'deleted',
 };
 const kindIndexByName = new Map(
-  wordKinds.flatMap((kind, kindIndex) =>
+  tokenKinds.flatMap((kind, kindIndex) =>
     kindsOfNames[kind].split(' ').map((name) => [name, kindIndex]),
   ),
 );
@@ -102,7 +102,7 @@ const kindIndexByName = new Map(
 type Tree = ReturnType<typeof refractor.highlight>['children'];
 
 /** Splits code into tokens of different kinds. Returns null if the language is unknown. */
-export function findCodeWords(code: string, language: string): CodeWords | null {
+export function tokenizeCode(code: string, language: string): CodeTokens | null {
   if (!refractor.registered(language)) return null;
   const ends: number[] = [];
   const kinds: number[] = [];

@@ -1,5 +1,5 @@
 import { useEffect, useMemo, useState } from 'react';
-import type { CodeWords } from './code-words';
+import type { CodeTokens } from './code-words';
 import { highlightCache } from './highlight-cache';
 import { runWhenIdle } from './run-when-idle';
 
@@ -7,11 +7,14 @@ import { runWhenIdle } from './run-when-idle';
  * Returns the tokens of the code for syntax highlighting. Returns null until highlighting has finished and the page is
  * idle, or if the language is unknown.
  */
-export function useCodeWords(code: string, language: string | null | undefined): CodeWords | null {
+export function useCodeTokens(
+  code: string,
+  language: string | null | undefined,
+): CodeTokens | null {
   const [result, setResult] = useState<{
     code: string;
     language: string;
-    words: CodeWords | null;
+    words: CodeTokens | null;
   }>();
   const words = useMemo(() => {
     if (!language) return null;

@@ -5,7 +5,7 @@ const LEAVE_MS = 100;
 /**
  * Manages a popover that opens and closes with the pointer. It stays open after a click, and while the focus is inside.
  */
-export function useHoverPopover(staysOpen: boolean) {
+export function useHoverPopover(staysOpenOnPointerLeave: boolean) {
   // `isPinned` is true if the popover was opened by a click instead of hovering. It isn't reset when the popover
   // closes, because `leaveFocus` still needs it.
   const [{ isOpen, isPinned }, setState] = useState({ isOpen: false, isPinned: false });
@@ -28,7 +28,7 @@ export function useHoverPopover(staysOpen: boolean) {
       stay();
       setState((current) => (current.isOpen ? current : { isOpen: true, isPinned: false }));
     },
-    onPointerLeave: staysOpen ? stay : leave,
+    onPointerLeave: staysOpenOnPointerLeave ? stay : leave,
   };
   /** Doesn't move the focus if the popover was opened by hovering. */
   const leaveFocus = (event: Event) => {

@@ -1,6 +1,6 @@
 import { Check, LoaderCircle } from 'lucide-react';
 import { type ReactNode, useId, useState } from 'react';
-import { SelectorTrigger, TriggerChevron } from '../composer/models/selector-trigger';
+import { DropdownChevron, SelectorTrigger } from '../composer/models/selector-trigger';
 import { Icon, PickerItem, PickerPanel } from '../kit';
 
 export interface SelectOption<Value extends string> {
@@ -66,7 +66,7 @@ export function SelectField<Value extends string>({
         {isSaving ? (
           <Icon icon={LoaderCircle} size={12} className="is-spinning" />
         ) : (
-          <TriggerChevron />
+          <DropdownChevron />
         )}
       </SelectorTrigger>
       <PickerPanel

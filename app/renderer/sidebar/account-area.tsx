@@ -7,7 +7,7 @@ import { AccountNotices } from './notices/account-notices';
  * Shows the account with its plan and notices. It is a component of its own, so that changes of this data don't render
  * the rest of the sidebar again.
  */
-export function AccountArea(account: {
+export function SidebarAccountArea(account: {
   userId: string;
   isWorkspaceEmpty: boolean | null;
   isConversationBusy: boolean;

@@ -10,7 +10,7 @@ import type { Project } from '../services/cloud/projects/project';
 import { runsNewChatsOnHostComputer } from '../services/placement/can-use-project-here';
 import { onChatLeft } from '../services/placement/leave-announcements';
 import { useAuth } from '../services/session/auth-provider';
-import { AccountArea } from './account-area';
+import { SidebarAccountArea } from './account-area';
 import { ActionMenu } from './action-menu';
 import { changeProject } from './actions/change-project';
 import { useSidebarActions } from './actions/use-sidebar-actions';
@@ -197,7 +197,7 @@ function AccountSidebar({ userId, ...frame }: AppSidebarProps & { userId: string
         label="Chat options"
         onClose={menus.closeMenu}
       />
-      <AccountArea
+      <SidebarAccountArea
         userId={userId}
         isWorkspaceEmpty={isWorkspaceEmpty}
         isConversationBusy={activeConversationBusy}

@@ -2,7 +2,7 @@ import {
   getLocaleEnvironmentForFolderName,
   SANDBOX_SWITCHES,
 } from '../../../base/node/browser-process';
-import { openWithProgram } from '../system/open-with-program';
+import { launchProgram } from '../system/open-with-program';
 import { removeStaleProfileLock } from './stale-profile-lock';
 
 /**
@@ -23,7 +23,7 @@ export async function openInApplicationBrowser(
     '--password-store=basic',
     ...SANDBOX_SWITCHES,
   ];
-  await openWithProgram(
+  await launchProgram(
     browserPath,
     [...switches, url],
     'your browser',

@@ -54,7 +54,7 @@ export function watchSelectedText(onSelected: (text: string) => void): void {
  * page copies. Returns a function that puts the user's content into the browser's clipboard, so that the page
  * can paste it.
  */
-export function connectClipboard(
+export function synchronizeClipboard(
   onCopied: (content: CopiedContent) => void,
 ): (content: CopiedContent) => void {
   let contentToPaste: CopiedContent | null = null;

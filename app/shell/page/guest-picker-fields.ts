@@ -28,7 +28,7 @@ function closePicker(box: HTMLInputElement): void {
  * separate window, which is missing in the picture of the page, so the guest element opens its own picker
  * instead. Returns a function that enters the chosen value.
  */
-export function watchPickerFields(
+export function interceptPickerFields(
   openPicker: (field: PickerField) => void,
 ): (chosenValue: string) => void {
   let openField: HTMLInputElement | null = null;

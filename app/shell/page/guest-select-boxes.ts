@@ -30,7 +30,7 @@ function describeSelectBox(select: HTMLSelectElement): SelectBox {
  * window, which is missing in the picture of the page, so the guest element shows it instead. Returns a
  * function that applies the user's choice.
  */
-export function watchSelectBoxes(
+export function interceptSelectBoxes(
   showList: (box: SelectBox | null) => void,
 ): (chosenIndex: number | null) => void {
   let open: HTMLSelectElement | null = null;

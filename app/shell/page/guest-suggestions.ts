@@ -43,7 +43,7 @@ function describeSuggestions(field: HTMLInputElement): SelectBox {
  * a separate window, which is missing in the picture of the page, so the guest element shows them instead. Returns a
  * function that enters the chosen suggestion.
  */
-export function watchSuggestions(
+export function interceptSuggestions(
   showList: (box: SelectBox | null) => void,
 ): (chosenIndex: number | null) => void {
   let open: HTMLInputElement | null = null;

@@ -9,14 +9,14 @@ import {
   RECORDING_REQUESTED,
 } from '../guest-messages';
 import { isPrintShortcut, isReloadShortcut } from './browser-keys';
-import { connectClipboard, watchSelectedText } from './guest-clipboard';
+import { synchronizeClipboard, watchSelectedText } from './guest-clipboard';
 import { GuestConnection } from './guest-connection';
 import { watchCursorAndTooltip } from './guest-cursor';
 import { blockExternalProgramsInFrames } from './guest-external-programs';
 import { watchFullScreenAndPointerLock } from './guest-full-screen';
-import { watchPickerFields } from './guest-picker-fields';
-import { watchSelectBoxes } from './guest-select-boxes';
-import { watchSuggestions } from './guest-suggestions';
+import { interceptPickerFields } from './guest-picker-fields';
+import { interceptSelectBoxes } from './guest-select-boxes';
+import { interceptSuggestions } from './guest-suggestions';
 import { watchTitleAndFavicons } from './guest-title-and-favicons';
 import type { GuestEndpoint } from './guest-transport';
 import { addListenerAfterOthers } from './last-listener';
@@ -34,10 +34,14 @@ const connection = new GuestConnection(shellLink, (order) => {
 });
 shellLink.provide(connection);
 
-const choose = watchSelectBoxes((box) => connection.notify({ kind: 'select-box', box }));
-const chooseSuggestion = watchSuggestions((box) => connection.notify({ kind: 'select-box', box }));
-const enter = watchPickerFields((box) => connection.notify({ kind: 'value-box', box }));
-const fillClipboard = connectClipboard((content) => connection.notify({ kind: 'copied', content }));
+const choose = interceptSelectBoxes((box) => connection.notify({ kind: 'select-box', box }));
+const chooseSuggestion = interceptSuggestions((box) =>
+  connection.notify({ kind: 'select-box', box }),
+);
+const enter = interceptPickerFields((box) => connection.notify({ kind: 'value-box', box }));
+const fillClipboard = synchronizeClipboard((content) =>
+  connection.notify({ kind: 'copied', content }),
+);
 watchSelectedText((text) => connection.notify({ kind: 'marked', text }));
 // Reports title and icons only for the page itself, not for embedded frames.
 if (window === window.top) {

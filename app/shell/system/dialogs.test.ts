@@ -3,9 +3,9 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { MessageBoxOptions } from '../system';
-import { createDialogs } from './dialogs';
+import { createDialogService } from './dialogs';
 
-const dialogs = createDialogs();
+const dialogs = createDialogService();
 let folder: string;
 
 beforeEach(async () => {

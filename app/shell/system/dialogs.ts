@@ -57,7 +57,7 @@ const chosenPath = ({ code, text }: Answer) =>
 const withoutGitFolder = (path: string) => path.replace(/(?!^)\/\.git$/, '');
 
 /** Creates the dialogs. Each one is shown by a program such as zenity or kdialog. */
-export function createDialogs(): ShellDialogs {
+export function createDialogService(): ShellDialogs {
   return {
     async chooseFolder(options) {
       const path = chosenPath(await show((program) => program.folder(options)));

@@ -1,8 +1,8 @@
 import sharp from 'sharp';
 import { expect, it } from 'vitest';
-import { createImages } from './images';
+import { createImageDecoder } from './images';
 
-const images = createImages();
+const images = createImageDecoder();
 const RED = [255, 0, 0, 255];
 
 /** Creates an icon file that contains the given square pictures. */

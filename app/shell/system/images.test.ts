@@ -1,8 +1,8 @@
 import sharp from 'sharp';
 import { expect, it } from 'vitest';
-import { createImages } from './images';
+import { createImageDecoder } from './images';
 
-const images = createImages();
+const images = createImageDecoder();
 
 /** Creates an image of 2 × 1 pixels: red, then half-transparent blue. */
 const twoPixels = () =>

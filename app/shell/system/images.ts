@@ -78,7 +78,7 @@ function bytesOf(address: string): Uint8Array {
 }
 
 /** Creates the decoder for images. It returns an empty image for content that is not an image. */
-export function createImages(): ShellImages {
+export function createImageDecoder(): ShellImages {
   return {
     async decode(source) {
       try {

@@ -1,6 +1,6 @@
 import type { SecondLaunch } from '../application';
-import { createDialogs } from './dialogs';
-import { createImages } from './images';
+import { createDialogService } from './dialogs';
+import { createImageDecoder } from './images';
 import { createInstanceLock } from './instance-lock';
 import { isLinkSchemeHandler, registerLinkScheme } from './link-scheme';
 import { createSystemOpener } from './opener';
@@ -21,10 +21,10 @@ export function createSystemServices(
   const lock = createInstanceLock(onSecondLaunch);
   const secrets = createSecretEncryption();
   return {
-    dialogs: createDialogs(),
+    dialogs: createDialogService(),
     opener: createSystemOpener(openInBrowser),
     secrets,
-    images: createImages(),
+    images: createImageDecoder(),
     theme: createSystemTheme(),
     power: createPowerMonitor(),
     updates,

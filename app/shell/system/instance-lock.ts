@@ -6,7 +6,7 @@ import { SETTING } from '../../../base/common/setting-names';
 import { readFileStatusSync } from '../../../base/node/file-status';
 import { reportToStartScript } from '../../../base/node/start-script-messages';
 import type { SecondLaunch } from '../application';
-import { lockNameForPath, trySocketLock } from './socket-lock';
+import { getLockNameForPath, trySocketLock } from './socket-lock';
 
 export interface InstanceLock {
   /**
@@ -50,7 +50,7 @@ function readLaunch(message: string): SecondLaunch {
 function lockNameFor(folder: string): string {
   // Creates the folder first, because symbolic links can only be resolved if the folder exists.
   mkdirSync(folder, { recursive: true, mode: 0o700 });
-  return lockNameForPath(realpathSync(folder));
+  return getLockNameForPath(realpathSync(folder));
 }
 
 export function createInstanceLock(onSecondLaunch: (launch: SecondLaunch) => void): InstanceLock {

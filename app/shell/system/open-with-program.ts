@@ -13,10 +13,10 @@ const LATEST_FAILURE_MS = 30_000;
  * program can't be started or fails within four seconds. If it fails later, but within 30 seconds, `onLateFailure` is
  * called. `nameInErrors` is the name for error messages, such as "your browser".
  */
-export function openWithProgram(
+export function launchProgram(
   program: string,
   parameters: string[],
-  nameInErrors = 'it',
+  targetNameInErrors = 'it',
   env: Record<string, string> = {},
   onLateFailure: () => void = () => {},
 ): Promise<void> {
@@ -43,7 +43,7 @@ export function openWithProgram(
       else
         reject(
           new Error(
-            `The system could not open ${nameInErrors} (${program} exited with code ${code}).`,
+            `The system could not open ${targetNameInErrors} (${program} exited with code ${code}).`,
           ),
         );
     });

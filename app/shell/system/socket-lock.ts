@@ -55,7 +55,7 @@ async function listen(address: string, onConnection: (socket: Socket) => void): 
 }
 
 /** Returns the name of the lock for a file or folder. */
-export const lockNameForPath = (path: string): string =>
+export const getLockNameForPath = (path: string): string =>
   createHash('sha256').update(path).digest('hex').slice(0, 32);
 
 /** Tries once to get the lock. `name` must be short, and consist of letters and digits. */

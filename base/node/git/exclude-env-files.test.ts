@@ -4,8 +4,8 @@ import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
 import {
   describeFilesNewlyExcludedFromCommits,
+  excludeMentionedEnvFilesFromGit,
   excludeNewEnvFilesFromCommit,
-  ignoreEnvFilesNamedInText,
 } from './exclude-env-files';
 import { runGit } from './run-git-fixture';
 
@@ -52,7 +52,7 @@ it('environment files that a command mentions are ignored by git, and reported a
   await writeFile(join(folder, '.env'), 'PUBLIC=1\n');
   await runGit(['add', '.env'], folder);
   const command = `cp a/.env.local "$HOME"; git add .env; git commit -m 'Read process.env.PORT'`;
-  await ignoreEnvFilesNamedInText(folder, command);
+  await excludeMentionedEnvFilesFromGit(folder, command);
   expect(describeFilesNewlyExcludedFromCommits(folder, '')).toMatch(/^“\.env\.local” was left out/);
   expect(await readFile(join(folder, '.git/info/exclude'), 'utf8')).not.toContain('PORT');
 });

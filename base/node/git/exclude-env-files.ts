@@ -83,7 +83,7 @@ const NAMED_FILE = /(?<![\w)\]?])\.env[\w.-]*/g;
  * Makes git ignore all environment files that are named in a text, for example in an agent's command. This includes
  * files that don't exist yet.
  */
-export async function ignoreEnvFilesNamedInText(folder: string, text: string): Promise<void> {
+export async function excludeMentionedEnvFilesFromGit(folder: string, text: string): Promise<void> {
   const names = [...text.matchAll(NAMED_FILE)].map(([name]) => name);
   const rules = [...new Set(names.filter(isPrivateEnvFile))];
   const added = await addLocalIgnoreRules(folder, rules);

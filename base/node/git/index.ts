@@ -13,8 +13,8 @@ export {
   commitWithoutNewEnvFiles,
   describeFilesExcludedFromCommits,
   describeFilesNewlyExcludedFromCommits,
+  excludeMentionedEnvFilesFromGit,
   excludeNewEnvFilesFromCommit,
-  ignoreEnvFilesNamedInText,
   isPrivateEnvFile,
   listNewEnvFiles,
 } from './exclude-env-files';
@@ -54,7 +54,7 @@ export { type CommitExtent, listHiddenFilesInCommit } from './hidden-files-in-co
 export { correctIgnoreCaseSetting } from './ignore-case-setting';
 export { isIgnoredByGit } from './ignored-by-git';
 export { describeGitLockHolder } from './lock-holder';
-export { findMissingIdentityParts, type IdentityPart } from './missing-identity';
+export { findMissingGitIdentityFields, type IdentityPart } from './missing-identity';
 export { getEnvironmentForGitCommand, setNetworkEnvironmentProvider } from './network-environment';
 export {
   checkOutSubmodule,

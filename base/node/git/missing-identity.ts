@@ -9,7 +9,7 @@ export type IdentityPart = 'name' | 'email';
  * Returns which parts of the author's identity are missing for a commit in this folder. They can be set by environment
  * variables or by git's settings.
  */
-export async function findMissingIdentityParts(
+export async function findMissingGitIdentityFields(
   folder: string,
   gitOptions: GitRunOptions = {},
 ): Promise<IdentityPart[]> {

@@ -16,16 +16,14 @@ export function appendScriptsCalledByCommand(
 }
 
 /** Replaces calls of scripts in a command with the scripts themselves, but only if these contain a given program. */
-export function inlineScriptsThatRunProgram(
-  program: string,
+export function expandScriptCalls(
+  requiredProgram: string,
   command: string,
   scripts: Readonly<Record<string, unknown>>,
 ): string {
   return command.replace(SCRIPT_CALL, (call, name: string) => {
     const { [name]: script, ...otherScripts } = scripts;
-    const inlined = hasText(script)
-      ? inlineScriptsThatRunProgram(program, script, otherScripts)
-      : '';
-    return inlined.includes(program) ? inlined : call;
+    const inlined = hasText(script) ? expandScriptCalls(requiredProgram, script, otherScripts) : '';
+    return inlined.includes(requiredProgram) ? inlined : call;
   });
 }

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { recordOrEmpty } from '../../common/is-record';
-import { findDynamicServer } from './find-server';
+import { findNonStaticServer } from './find-server';
 import { getDependencyNames, readPackageManifest } from './package-manager';
 import { isPreviewScript } from './preview-scripts';
 import { readProjectCommands } from './project-commands';
@@ -83,7 +83,8 @@ export async function findServerOrPages(
     if (folderPattern === '') {
       // The index.html in the top folder can't be published as it is if Eleventy builds the pages from it, or if the
       // pages need a server.
-      const isIncomplete = packages.includes('@11ty/eleventy') || (await findDynamicServer(files));
+      const isIncomplete =
+        packages.includes('@11ty/eleventy') || (await findNonStaticServer(files));
       if (isIncomplete) continue;
     }
     for (const pages of await expandPattern(files, folderPattern)) {
@@ -184,7 +185,7 @@ export async function lacksQwikServer(files: ProjectFiles): Promise<boolean> {
  * Returns whether a project can be published: "files" if its files show that it can, "build" if this is only known
  * after its build, or null if it can't.
  */
-export async function findEvidenceOfPublishability(
+export async function determinePublishability(
   files: ProjectFiles,
 ): Promise<'files' | 'build' | null> {
   if (await lacksQwikServer(files)) return null;

@@ -148,7 +148,7 @@ async function findServerInFolder(
  * Finds a server in the project's top folder that does more than deliver pages. Pages may not work without such a
  * server.
  */
-export const findDynamicServer = async (files: ProjectFiles): Promise<ProjectServer | null> =>
+export const findNonStaticServer = async (files: ProjectFiles): Promise<ProjectServer | null> =>
   findServerInFolder(files, '', await files.names(''));
 
 /**

@@ -82,10 +82,7 @@ const isAlwaysGenerated = (folders: readonly string[]) => {
  * Returns the outermost folder in a path whose name is common both for generated files and for people's own files, or
  * null if there is none.
  */
-export function findPossiblyGeneratedFolderInPath(
-  path: string,
-  isDirectory: boolean,
-): string | null {
+export function findPossiblyGeneratedFolder(path: string, isDirectory: boolean): string | null {
   const folders = foldersOf(path, isDirectory);
   const depth = folders.findIndex((name) => isAmbiguousName(name.toLowerCase()));
   return depth < 0 ? null : folders.slice(0, depth + 1).join('/');
@@ -103,7 +100,7 @@ export function generatedDirectory(
 ): boolean {
   if (!MAY_BE_GENERATED.test(path)) return false;
   if (isAlwaysGenerated(foldersOf(path, isDirectory))) return true;
-  const folder = findPossiblyGeneratedFolderInPath(path, isDirectory);
+  const folder = findPossiblyGeneratedFolder(path, isDirectory);
   return folder !== null && !isKept(folder);
 }
 

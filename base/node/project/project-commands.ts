@@ -1,7 +1,7 @@
 import { delimiter, join } from 'node:path';
 import { recordOrEmpty } from '../../common/is-record';
 import { hasText } from '../../common/non-empty-text';
-import { inlineScriptsThatRunProgram } from './called-scripts';
+import { expandScriptCalls } from './called-scripts';
 import {
   getDependencyNames,
   getPackageManagerSpecifier,
@@ -85,7 +85,7 @@ export async function readProjectCommands(
     packages.length > 0;
   const scripts = recordOrEmpty(manifest.scripts);
   const writtenStart = [scripts.prestart, scripts.start].filter(hasText).join(' && ');
-  const start = inlineScriptsThatRunProgram(NEXT_DEV, writtenStart, scripts);
+  const start = expandScriptCalls(NEXT_DEV, writtenStart, scripts);
   // New Expo projects have no build script, and their "start" script is only for development on phones.
   const isExpo = /\bexpo start\b/.test(start) && isPreviewScript(start, scripts);
   let build: string | null = null;

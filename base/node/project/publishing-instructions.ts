@@ -3,7 +3,7 @@ import { recordOrEmpty } from '../../common/is-record';
 import { hasText } from '../../common/non-empty-text';
 import { lacksQwikServer } from './find-app';
 import {
-  findDynamicServer,
+  findNonStaticServer,
   findServerForProjectWithoutPages,
   findServerOrFunction,
   type ProjectServer,
@@ -145,7 +145,7 @@ async function explainWithoutPages(files: ProjectFiles): Promise<string> {
 export async function explainHowToPublish(files: ProjectFiles): Promise<string> {
   const [manifest, server] = await Promise.all([
     readPackageManifest(files),
-    findDynamicServer(files),
+    findNonStaticServer(files),
   ]);
   if (server) return explainServerSetup(files, server);
   if (!manifest) return explainWithoutPages(files);

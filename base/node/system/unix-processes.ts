@@ -10,7 +10,7 @@ type UnixFunctions = Pick<PreviewProcessManager, 'ownsListeners' | 'terminatePre
  * ID of a process's parent, or 0 if it is unknown.
  */
 export function createUnixProcessManager(
-  parentOf: (pid: number) => Promise<number>,
+  getParentId: (pid: number) => Promise<number>,
 ): UnixFunctions {
   const belongsTo = async (leader: number, { pid, group }: PreviewListener): Promise<boolean> => {
     if (pid === 0) return false;
@@ -19,7 +19,7 @@ export function createUnixProcessManager(
     let ancestor = pid;
     while (ancestor > 1 && !visited.has(ancestor)) {
       visited.add(ancestor);
-      ancestor = await parentOf(ancestor);
+      ancestor = await getParentId(ancestor);
       if (ancestor === leader) return true;
     }
     return false;

@@ -18,7 +18,7 @@ function separateInstructions(body: string): string {
 }
 
 /** Gives access to OpenAI's models through the user's ChatGPT plan, which pays for the requests. */
-export const createChatGptPlanAccess = (signIns: ChatGptSignIns, accountId: string) => ({
+export const createChatGptConnection = (signIns: ChatGptSignIns, accountId: string) => ({
   url: `${getAccountServiceUrl('chatGptUrl', process.env)}/backend-api/codex`,
 
   through(send: typeof fetch): typeof fetch {
@@ -42,4 +42,4 @@ export const createChatGptPlanAccess = (signIns: ChatGptSignIns, accountId: stri
   },
 });
 
-export type ChatGptPlanAccess = ReturnType<typeof createChatGptPlanAccess>;
+export type ChatGptConnection = ReturnType<typeof createChatGptConnection>;

@@ -1,6 +1,6 @@
 import { CloudRefusal } from '../cloud/cloud-requests';
 import { chooseModel, type ModelAccess } from './choose-model';
-import { type ModelSelection, readModelSelection } from './model';
+import { type ModelSelection, parseModelSelection } from './model';
 
 const encodeHeader = (state: object) => Buffer.from(JSON.stringify(state)).toString('base64url');
 
@@ -25,7 +25,7 @@ async function chooseModelByCloudService(
       },
       signal,
     });
-    return readModelSelection(choice.model_selection);
+    return parseModelSelection(choice.model_selection);
   } catch (error) {
     if (error instanceof CloudRefusal) return null;
     throw error;
@@ -33,13 +33,13 @@ async function chooseModelByCloudService(
 }
 
 /** Replaces a selected model that isn't available. */
-export async function chooseReplacementForUnavailableModel(
-  selection: ModelSelection,
+export async function chooseReplacementModel(
+  unavailableModel: ModelSelection,
   prompt: string,
   access: ModelAccess,
   signal: AbortSignal,
 ): Promise<Awaited<ReturnType<typeof chooseModel>> | null> {
-  const replacement = await chooseModelByCloudService(prompt, selection, access, signal);
+  const replacement = await chooseModelByCloudService(prompt, unavailableModel, access, signal);
   return replacement && chooseModel(replacement, access, signal);
 }
 
@@ -56,6 +56,6 @@ export async function chooseModelForCollaborator(
   const chosen = await chooseModel(selection, access, signal);
   const isAvailable = !('code' in chosen) && !chosen.rehearsal;
   if (isAvailable || !selection) return chosen;
-  const replacement = await chooseReplacementForUnavailableModel(selection, prompt, access, signal);
+  const replacement = await chooseReplacementModel(selection, prompt, access, signal);
   return replacement ?? chosen;
 }

@@ -2,7 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { REHEARSAL_MODEL_ID, type TurnError } from '../../runtime-link';
 import type { CloudRequests } from '../cloud/cloud-requests';
 import type { Credentials } from '../credentials';
-import { createChatGptPlanAccess } from './chatgpt-connection';
+import { createChatGptConnection } from './chatgpt-connection';
 import type { ChatGptSignIns } from './chatgpt-sign-in';
 import { createMissingApiKeyError } from './missing-key-error';
 import type { AgentModel, ModelSelection } from './model';
@@ -14,7 +14,7 @@ import {
 } from './provider-errors';
 import { ProviderFailure, toProviderFailure } from './provider-failure';
 import { createProviderModel } from './provider-model';
-import { isProvider, PROVIDERS } from './providers';
+import { isProviderName, PROVIDERS } from './providers';
 import { createRehearsalModel } from './rehearsal-model';
 import { createRetryingModel } from './retrying-model';
 
@@ -75,7 +75,7 @@ export async function chooseModel(
   const hasKey = Boolean(providerKeys[provider]);
   const codex = machineState.codex as Record<string, unknown> | undefined;
   const hasPlan = provider === 'openai' && codex?.subscription_connected === true;
-  if (!isProvider(provider) || (!hasKey && !hasPlan)) {
+  if (!isProviderName(provider) || (!hasKey && !hasPlan)) {
     return createMissingApiKeyError(provider, machineState);
   }
 
@@ -89,7 +89,7 @@ export async function chooseModel(
   }
 
   const payer = isPaidByPlan
-    ? { chatGpt: createChatGptPlanAccess(chatGptSignIns, accountId) }
+    ? { chatGpt: createChatGptConnection(chatGptSignIns, accountId) }
     : { apiKey: currentKey(credentials, provider) };
   const label = isPaidByPlan ? 'ChatGPT' : PROVIDERS[provider].label;
   return {

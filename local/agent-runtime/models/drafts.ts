@@ -9,8 +9,8 @@ import { getErrorMessage } from '../../../base/common/message-of';
 import { RuntimeFailure } from '../runtime-failure';
 import { generateTextWithModel } from './ask-for-text';
 import { chooseModel, type ModelAccess } from './choose-model';
-import { chooseReplacementForUnavailableModel } from './choose-model-for-collaborator';
-import { readModelSelection } from './model';
+import { chooseReplacementModel } from './choose-model-for-collaborator';
+import { parseModelSelection } from './model';
 
 const TIMEOUT_MS = 45_000;
 
@@ -34,7 +34,7 @@ function hasAnyAccount({ credentials }: ModelAccess): boolean {
  * either, or null if no AI provider is connected.
  */
 async function chooseAvailableModel(
-  selection: NonNullable<ReturnType<typeof readModelSelection>>,
+  selection: NonNullable<ReturnType<typeof parseModelSelection>>,
   instructions: string,
   access: ModelAccess,
   signal: AbortSignal,
@@ -43,12 +43,7 @@ async function chooseAvailableModel(
   const isAvailable = !('code' in modelOrError);
   if (isAvailable) return modelOrError;
   if (!hasAnyAccount(access)) return null;
-  const replacement = await chooseReplacementForUnavailableModel(
-    selection,
-    instructions,
-    access,
-    signal,
-  );
+  const replacement = await chooseReplacementModel(selection, instructions, access, signal);
   // Without a replacement, returns the error that says why the selected model isn't available.
   return replacement ?? modelOrError;
 }
@@ -61,7 +56,7 @@ async function ask(
   access: ModelAccess,
   failureCode: string,
 ): Promise<string | null> {
-  const selection = readModelSelection(
+  const selection = parseModelSelection(
     requestedModel && { ...requestedModel, model_id: requestedModel.modelId },
   );
   if (!selection) return null;

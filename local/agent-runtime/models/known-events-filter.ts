@@ -47,7 +47,9 @@ function readEvent(text: string): Event | null {
  * Removes events that the provider's client library doesn't know. The library would discard the whole answer, which the
  * user has to pay for.
  */
-export function createUnknownEventFilter(provider: ProviderName): TransformStream<string, string> {
+export function createFilterForUnknownEvents(
+  provider: ProviderName,
+): TransformStream<string, string> {
   const isKnown = EVENT_FILTERS[provider]();
   let incompleteEvent = '';
   return new TransformStream({

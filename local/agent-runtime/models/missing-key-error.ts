@@ -1,5 +1,5 @@
 import type { TurnError } from '../../runtime-link';
-import { isProvider, PROVIDERS } from './providers';
+import { isProviderName, PROVIDERS } from './providers';
 
 type Fields = Record<string, unknown>;
 
@@ -16,7 +16,7 @@ function findOtherSignIn(provider: string, detectedSignIns: Fields): string | nu
 
 /** Returns the error for a missing API key. The window displays it with a link to the settings. */
 export function createMissingApiKeyError(provider: string, detectedSignIns: Fields): TurnError {
-  const label = isProvider(provider) ? PROVIDERS[provider].label : provider;
+  const label = isProviderName(provider) ? PROVIDERS[provider].label : provider;
   const signedInAgent = findOtherSignIn(provider, detectedSignIns);
   return {
     code: 'provider_credentials_missing',

@@ -5,11 +5,11 @@ import type { CloudRequests } from '../cloud/cloud-requests';
  */
 export async function fetchProviderModelName(
   requests: CloudRequests,
-  modelId: string,
+  catalogModelId: string,
   signal: AbortSignal,
 ): Promise<string | null> {
   const configuration = await requests.json({ path: '/config/credentials/providers', signal });
   const names = new Map(Object.entries(configuration.resolved_model_names ?? {}));
-  const name = names.get(modelId);
+  const name = names.get(catalogModelId);
   return typeof name === 'string' && name ? name : null;
 }

@@ -66,7 +66,7 @@ export interface ModelSelection {
   effort?: string;
 }
 
-export function readModelSelection(value: unknown): ModelSelection | null {
+export function parseModelSelection(value: unknown): ModelSelection | null {
   if (typeof value !== 'object' || value === null) return null;
   const { provider, model_id, effort } = value as Record<string, unknown>;
   if (typeof provider !== 'string' || typeof model_id !== 'string') return null;

@@ -170,10 +170,10 @@ function formatDuration(milliseconds: number): string {
 export function describeRetryPause(
   { kind }: ProviderFailure,
   provider: string,
-  milliseconds: number,
+  pauseMs: number,
 ): string {
   const reason = kind === 'unknown-model' ? '' : ERROR_TEXTS[kind].text(provider);
-  return `${reason} Trying again in ${formatDuration(milliseconds)}.`;
+  return `${reason} Trying again in ${formatDuration(pauseMs)}.`;
 }
 
 export function createModelUnavailableError(reason: string): TurnError {

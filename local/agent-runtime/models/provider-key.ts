@@ -1,5 +1,5 @@
 import type { ValidateProviderCredentialResponse } from 'vostrel-sidecar-runtime/proto/generated/vostrel/local_runtime';
-import { getProviderUrl, isProvider, PROVIDERS } from './providers';
+import { getProviderUrl, isProviderName, PROVIDERS } from './providers';
 
 interface KeyCheck {
   label: string;
@@ -14,7 +14,7 @@ function createKeyCheck(provider: string, key: string): KeyCheck | null {
       process.env.VOSTREL_GOOGLE_MODELS_URL || 'https://generativelanguage.googleapis.com/v1beta';
     return { label: 'Google', url: `${url}/models`, headers: { 'x-goog-api-key': key } };
   }
-  if (!isProvider(provider)) return null;
+  if (!isProviderName(provider)) return null;
   const { label } = PROVIDERS[provider];
   const base = getProviderUrl(provider);
   if (provider === 'anthropic') {

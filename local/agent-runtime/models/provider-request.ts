@@ -2,7 +2,7 @@ import { createAnthropic } from '@ai-sdk/anthropic';
 import { createOpenAI } from '@ai-sdk/openai';
 import { createOpenRouter } from '@openrouter/ai-sdk-provider';
 import type { JSONValue, LanguageModel } from 'ai';
-import type { ChatGptPlanAccess } from './chatgpt-connection';
+import type { ChatGptConnection } from './chatgpt-connection';
 import { sendsProgressMessages } from './model-family';
 import { getProviderUrl, type ProviderName } from './providers';
 import { createStreamingFetch } from './streaming-fetch';
@@ -17,7 +17,7 @@ export interface NamedModel {
  * The account that pays for requests: the provider account to which the user's API key belongs or, only for OpenAI's
  * models, a ChatGPT account.
  */
-export type PayingAccount = { apiKey: () => string } | { chatGpt: ChatGptPlanAccess };
+export type PayingAccount = { apiKey: () => string } | { chatGpt: ChatGptConnection };
 
 export interface ProviderRequestSettings {
   model: LanguageModel;

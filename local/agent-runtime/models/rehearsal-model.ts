@@ -46,7 +46,7 @@ function textOf(message: ModelMessage): string {
  * Stores the texts that the user typed in a separate property of the message, for the rehearsal model. The message
  * itself also describes attachments, quotes and marks.
  */
-export const addTextsTypedByUser = (
+export const attachTypedTexts = (
   message: UserModelMessage,
   typedTexts: string[],
 ): UserModelMessage => ({
@@ -117,7 +117,7 @@ function findSubagentResult(work: ModelMessage[]): string | null {
 
 /** Creates a model that follows simple instructions without a network, for tests and for people without an API key. */
 export function createRehearsalModel(
-  pause: (milliseconds: number, signal: AbortSignal) => Promise<void>,
+  wait: (milliseconds: number, signal: AbortSignal) => Promise<void>,
 ): AgentModel {
   return {
     window: Number.POSITIVE_INFINITY,
@@ -151,7 +151,7 @@ export function createRehearsalModel(
       const words = answer.match(/\s*\S+/g) ?? [];
       const wordsPerPiece = Math.ceil(words.length / MOST_PIECES);
       for (let index = 0; index < words.length; index += wordsPerPiece) {
-        await pause(PAUSE_MS, signal);
+        await wait(PAUSE_MS, signal);
         yield { type: 'text', text: words.slice(index, index + wordsPerPiece).join('') };
       }
       yield { type: 'end', messages: [{ role: 'assistant', content: answer }] };

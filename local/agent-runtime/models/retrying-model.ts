@@ -22,13 +22,13 @@ const PATIENCE_MS = 15 * 60_000;
 /** Returns how long to wait before the next attempt, or null if another attempt wouldn't help. */
 export function getRetryDelay(
   { kind, details }: ProviderFailure,
-  retries: number,
-  waitedMs: number,
+  retryCount: number,
+  totalWaitMs: number,
 ): number | null {
-  if (retries >= (MAX_RETRIES[kind] ?? 0)) return null;
-  const growing = Math.min(FIRST_PAUSE_MS * 2 ** retries, LONGEST_PAUSE_MS);
+  if (retryCount >= (MAX_RETRIES[kind] ?? 0)) return null;
+  const growing = Math.min(FIRST_PAUSE_MS * 2 ** retryCount, LONGEST_PAUSE_MS);
   const pause = Math.max(details.retryAfterMs ?? 0, growing);
-  return waitedMs + pause > PATIENCE_MS ? null : pause;
+  return totalWaitMs + pause > PATIENCE_MS ? null : pause;
 }
 
 /** Wraps a model, so that it repeats requests after temporary failures. Other failures end the step at once. */

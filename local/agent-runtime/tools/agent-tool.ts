@@ -161,9 +161,9 @@ export const MAX_ANSWER_LENGTH = 40_000;
  * Removes the middle of a text that is too long. The beginning and the end of a command's output are the most helpful
  * parts.
  */
-export function shortenMiddle(text: string, limit = MAX_ANSWER_LENGTH): string {
-  if (text.length <= limit) return text;
-  const half = Math.max(0, Math.floor(limit / 2));
+export function truncateMiddle(text: string, maxLength = MAX_ANSWER_LENGTH): string {
+  if (text.length <= maxLength) return text;
+  const half = Math.max(0, Math.floor(maxLength / 2));
   const omittedLength = text.length - 2 * half;
   return `${text.slice(0, half)}\n[… ${omittedLength} characters omitted …]\n${text.slice(text.length - half)}`;
 }

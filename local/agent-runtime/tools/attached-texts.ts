@@ -10,7 +10,7 @@ import {
 } from '../../../base/node/private-file';
 import { type AgentTool, defineTool } from './agent-tool';
 import { ToolRefusal } from './contained-path';
-import { createLineRangeAnswer, lineRangeInput } from './read-line-range';
+import { lineRangeInput, readLineRangeForAgent } from './read-line-range';
 
 const shortDigest = (text: string) => createHash('sha256').update(text).digest('hex').slice(0, 16);
 
@@ -39,7 +39,7 @@ export class AttachedTexts {
           throw new ToolRefusal(`There is no attached text named ${name}.`);
         });
         const pieces = createReadStream(path, { encoding: 'utf8', signal });
-        return await createLineRangeAnswer({ name, pieces }, lines);
+        return await readLineRangeForAgent({ name, pieces }, lines);
       },
     });
   }

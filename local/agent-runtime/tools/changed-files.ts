@@ -4,7 +4,7 @@ import { isSameContent, readBytes } from './project-files';
 import { countLines } from './read-line-range';
 import { isSecretFileName } from './secret-file-in-call';
 import { hashContent } from './seen-files';
-import { decodeStoredText } from './text-encoding';
+import { decodeTextFile } from './text-encoding';
 
 export interface FileDiff {
   path: string;
@@ -83,7 +83,7 @@ function createUndoEntry(
 }
 
 /** Compares two versions of a file. Leaves out the patch if the file isn't text, or if the patch is too long. */
-export function createDiffOfContents(
+export function createDiffFromBuffers(
   path: string,
   before: Buffer | null,
   after: Buffer | null,
@@ -97,7 +97,7 @@ export function createDiffOfContents(
 }
 
 const textOf = (content: Buffer | null): string | undefined =>
-  content ? decodeStoredText(content)?.text : '';
+  content ? decodeTextFile(content)?.text : '';
 
 /**
  * Collects the changes of one turn. For file tools, compares each file's content before the first change with the
@@ -142,7 +142,7 @@ export class ChangedFiles {
     const until = Date.now() + DIFFS_TIME_MS;
     return changes.map(({ path, before, after, holdsSecrets }) => {
       const timeMs = Math.min(DIFF_TIME_MS, Math.max(0, until - Date.now()));
-      const { patch, ...counts } = createDiffOfContents(path, before, after, timeMs);
+      const { patch, ...counts } = createDiffFromBuffers(path, before, after, timeMs);
       return { ...counts, ...(patch && !holdsSecrets && { patch }) };
     });
   }
@@ -163,7 +163,7 @@ export class ChangedFiles {
     for (const [path, formerFile] of this.#before) {
       const currentContent = await readBytes(folder, path).catch(() => null);
       if (isSameContent(formerFile.content, currentContent)) continue;
-      const { patch, ...counts } = createDiffOfContents(path, formerFile.content, currentContent);
+      const { patch, ...counts } = createDiffFromBuffers(path, formerFile.content, currentContent);
       addDiff({ ...counts, ...(patch && !isSecretFileName(path) && { patch }) });
       undo_manifest.push(createUndoEntry(path, formerFile, currentContent));
     }

@@ -28,10 +28,8 @@ function searchPath(environment: NodeJS.ProcessEnv): string {
 }
 
 /** Returns the path of a program, as a command would find it. */
-export const findProgramAvailableToCommands = (
-  name: string,
-  environment = process.env,
-): string | undefined => findProgram(name, searchPath(environment));
+export const findProgramInPath = (name: string, environment = process.env): string | undefined =>
+  findProgram(name, searchPath(environment));
 
 /**
  * Uses the program `true` as the editor of all commands, because it ends at once and leaves the text unchanged. A real
@@ -45,24 +43,24 @@ const NO_EDITOR = Object.fromEntries(
 
 /** Returns the environment for an agent's command: the user's environment without the application's own keys. */
 export function createCommandEnvironment(
-  environment: NodeJS.ProcessEnv,
-  identifyingVariable: string,
+  userEnvironment: NodeJS.ProcessEnv,
+  processMarkerVariable: string,
   gitSettings: NodeJS.ProcessEnv = {},
 ) {
   // `GIT_SEQUENCE_EDITOR` is removed, because git would open it in spite of the settings in `NO_EDITOR`.
   const ownVariables = /^(?:VOSTREL_.*(?:SOCKET_PATH|TOKEN|SECRET|KEY)|GIT_SEQUENCE_EDITOR)$/;
-  const inherited = Object.entries(environment).filter(([name]) => !ownVariables.test(name));
+  const inherited = Object.entries(userEnvironment).filter(([name]) => !ownVariables.test(name));
   return {
     ...withGitSettings(Object.fromEntries(inherited), [
       ...getGitSettingsForAgents(),
       ...gitSettingsFromEnvironment(gitSettings),
     ]),
-    PATH: searchPath(environment),
+    PATH: searchPath(userEnvironment),
     ...NO_EDITOR,
     GIT_TERMINAL_PROMPT: '0',
     GIT_PAGER: 'cat',
     PAGER: 'cat',
     // The variable has the form "NAME=value".
-    [MARK]: identifyingVariable.slice(MARK.length + 1),
+    [MARK]: processMarkerVariable.slice(MARK.length + 1),
   };
 }

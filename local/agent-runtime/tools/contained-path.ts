@@ -17,9 +17,9 @@ export const runWithHiddenFiles = <Result>(rule: HidingRule, operation: () => Re
   hiding.run(rule, operation);
 
 /** Returns the rule that hides files from the current operation, or undefined if the operation may access all files. */
-export const getCurrentFileHidingRule = (): HidingRule | undefined => hiding.getStore();
+export const getActiveFileHidingRule = (): HidingRule | undefined => hiding.getStore();
 
-export function isInside(folder: string, path: string): boolean {
+export function isPathInside(folder: string, path: string): boolean {
   const relativePath = relative(folder, path);
   return (
     relativePath === '' ||
@@ -65,8 +65,8 @@ export async function resolvePathInside(folder: string, path: string): Promise<s
   }
 
   const fullPath = join(realPath, ...missingNames);
-  if (!isInside(root, fullPath)) throw new ToolRefusal(`${path} is outside the project.`);
-  const rule = getCurrentFileHidingRule();
+  if (!isPathInside(root, fullPath)) throw new ToolRefusal(`${path} is outside the project.`);
+  const rule = getActiveFileHidingRule();
   const isHidden =
     rule && (await isFileHiddenByRule(rule, root, relative(root, fullPath), getGitPath()));
   if (isHidden) throw new ToolRefusal(`Only the host of this chat can see ${path}.`);

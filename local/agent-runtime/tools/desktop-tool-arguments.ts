@@ -1,7 +1,7 @@
 import { isAbsolute, join, relative, resolve } from 'node:path';
 import type { ToolCallContext } from './agent-tool';
-import { findProgramAvailableToCommands } from './command-environment';
-import { isInside, ToolRefusal } from './contained-path';
+import { findProgramInPath } from './command-environment';
+import { isPathInside, ToolRefusal } from './contained-path';
 
 type Arguments = Record<string, unknown>;
 
@@ -37,7 +37,7 @@ function moveToChatFolder(
   { folder, project }: Pick<ToolCallContext, 'folder' | 'project'>,
 ): unknown {
   if (typeof path !== 'string' || !isAbsolute(path)) return path;
-  const isOnlyInProject = isInside(project, path) && !isInside(folder, path);
+  const isOnlyInProject = isPathInside(project, path) && !isPathInside(folder, path);
   return isOnlyInProject ? join(folder, relative(project, path)) : path;
 }
 
@@ -47,7 +47,7 @@ function resolvePreviewPaths({ cwd = '.', command }: Arguments, folder: string):
   const workingFolder = resolve(folder, cwd);
   const name = command.trim();
   if (/[/\\]/.test(name)) return { cwd: workingFolder, command: resolve(workingFolder, name) };
-  const program = findProgramAvailableToCommands(name);
+  const program = findProgramInPath(name);
   if (program) return { cwd: workingFolder, command: program };
   throw new ToolRefusal(
     `The program “${name}” was not found. Arguments belong in “args”. For a program of the project, give the path, such as "node_modules/.bin/vite".`,

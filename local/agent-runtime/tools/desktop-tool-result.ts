@@ -1,7 +1,7 @@
 import { ToolResult } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
 import type { BrowserSnapshotResult } from 'vostrel-sidecar-runtime/proto/generated/vostrel/tool_payloads/browser';
 import { recordOrEmpty } from '../../../base/common/is-record';
-import { shortenMiddle, type ToolAnswer } from './agent-tool';
+import { type ToolAnswer, truncateMiddle } from './agent-tool';
 import { formatPageSnapshot } from './page-snapshot-text';
 
 type Fields = Record<string, unknown>;
@@ -70,7 +70,7 @@ function convertOutcome(outcome: Outcome, lastPages: LastPageDescriptions): Tool
     ? formatBrowserResult(content, toolName === 'browserStatus', lastPages)
     : JSON.stringify(content);
   return {
-    text: shortenMiddle(text),
+    text: truncateMiddle(text),
     files: [],
     failed,
     ...(failed && returned && { reason: reasonOf(returned) }),
@@ -88,7 +88,7 @@ function convertSnapshot(
     files.push({ data, mediaType: 'image/png' });
   }
   const text = formatPageSnapshot(snapshot.snapshotJson);
-  if (text !== null) return { text: shortenMiddle(text), files };
+  if (text !== null) return { text: truncateMiddle(text), files };
   const browserSnapshot = { ...snapshot, imagePng: new Uint8Array() };
   return { ...convertOutcome({ $case: 'browserSnapshot', browserSnapshot }, lastPages), files };
 }

@@ -2,7 +2,7 @@ import { expect, it } from 'vitest';
 import { ToolResult } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
 import type { EventStream } from '../event-stream';
 import type { ToolCallContext } from './agent-tool';
-import { findProgramAvailableToCommands } from './command-environment';
+import { findProgramInPath } from './command-environment';
 import { DesktopTools } from './desktop-tools';
 
 it('a permanent permission allows an agent either to use pages, to read pages, or to run a single program', async () => {
@@ -25,7 +25,7 @@ it('a permanent permission allows an agent either to use pages, to read pages, o
     (await find('preview_configure')?.askFor?.({ command: 'npm', ...input }, use))?.view;
   const args = ['run', 'dev', '--', '--title=My shop'];
   const command = "npm run dev -- '--title=My shop'";
-  const subject = `preview ${findProgramAvailableToCommands('npm')}${command.slice('npm'.length)}`;
+  const subject = `preview ${findProgramInPath('npm')}${command.slice('npm'.length)}`;
   for (const cwd of ['.', '/shop', '/trees/shop']) {
     expect(await start({ args, cwd, expected_url: 'http://localhost:1' })).toEqual({
       command,

@@ -11,7 +11,7 @@ import type {
   ToolAnswer,
   ToolCallContext,
 } from './agent-tool';
-import { isInside, ToolRefusal } from './contained-path';
+import { isPathInside, ToolRefusal } from './contained-path';
 import { DESCRIBED_ARGUMENTS, describeBrowserToolCall } from './describe-browser-call';
 import { convertAgentArgumentsForDesktopTool } from './desktop-tool-arguments';
 import { convertDesktopToolResultForModel, type LastPageDescriptions } from './desktop-tool-result';
@@ -82,7 +82,7 @@ function getCommandLine(
   if (typeof command !== 'string') return '';
   const words = [command, ...(Array.isArray(args) ? args.map(String) : [])];
   const workingFolder = resolve(folder, String(cwd));
-  const root = isInside(folder, workingFolder) ? folder : project;
+  const root = isPathInside(folder, workingFolder) ? folder : project;
   return formatLaunchCommand(words, recordOrEmpty(env), relative(root, workingFolder));
 }
 
@@ -94,7 +94,7 @@ function getDesktopCommandLine(input: Arguments, context: ToolCallContext): stri
     context,
   );
   if (typeof command !== 'string' || typeof cwd !== 'string') return '';
-  const program = isInside(cwd, command) ? `./${relative(cwd, command)}` : command;
+  const program = isPathInside(cwd, command) ? `./${relative(cwd, command)}` : command;
   const words = [program, ...(Array.isArray(args) ? args.map(String) : [])];
   return formatLaunchCommand(words, recordOrEmpty(env), relative(context.folder, cwd));
 }

@@ -12,13 +12,13 @@ import { createDiff, type FileDiff } from './changed-files';
 import { openFileInside, ToolRefusal } from './contained-path';
 import type { PreviousFileContents } from './previous-file-contents';
 import { MAX_FILE_BYTES, readBytes, readExistingContent, writeProjectFile } from './project-files';
-import { countLines, createLineRangeAnswer, lineRangeInput } from './read-line-range';
+import { countLines, lineRangeInput, readLineRangeForAgent } from './read-line-range';
 import type { SeenFiles } from './seen-files';
 import { ALL_LINES, findUnseenLines, type LineRange, updateSeenLines } from './seen-lines';
 import { describeSimilarLines } from './similar-lines';
 import {
   createTextDecoder,
-  decodeStoredText,
+  decodeTextFile,
   type Encoding,
   encodeChangedText,
   toUnixLineEndings,
@@ -142,7 +142,7 @@ function createUnreadLinesError(path: string, unread: readonly LineRange[]): Too
 
 export function createFileTools(
   seenFiles: SeenFiles,
-  formerContents: PreviousFileContents,
+  previousContents: PreviousFileContents,
 ): AgentTool[] {
   const outdated = (path: string) =>
     new ToolRefusal(
@@ -153,7 +153,7 @@ export function createFileTools(
     { path, before, after, known, answer }: FileChange,
     context: ToolCallContext,
   ): Promise<ToolAnswer> {
-    const isKept = before !== null && (await formerContents.save(before));
+    const isKept = before !== null && (await previousContents.save(before));
     const writtenPath = await writeProjectFile(context.folder, path, before, after);
     context.changes.recordPreviousContent(writtenPath, before, isKept);
     if (known) await seenFiles.recordRead(context, path, after, known);
@@ -172,7 +172,7 @@ export function createFileTools(
     if (previousContent?.length && knownVersion === 'never-read') {
       throw new ToolRefusal(`${file_path} exists already. Read it before you replace it.`);
     }
-    const stored = previousContent && decodeStoredText(previousContent);
+    const stored = previousContent && decodeTextFile(previousContent);
     if (stored) {
       const knownLines = await seenFiles.getKnownLines(context, file_path);
       const unreadLines = findUnseenLines(knownLines, [1, countLines(stored.text)]);
@@ -209,7 +209,7 @@ export function createFileTools(
   ): Promise<FileChange> {
     const previousContent = await readExistingContent(context.folder, file_path);
     if (!previousContent) throw new ToolRefusal(`${file_path} does not exist.`);
-    const stored = decodeStoredText(previousContent);
+    const stored = decodeTextFile(previousContent);
     if (!stored) throw createNotTextError(file_path);
     const text = toUnixLineEndings(stored.text);
     const oldText = toUnixLineEndings(old_text);
@@ -261,17 +261,17 @@ export function createFileTools(
         const { folder, signal } = context;
         if ((await sizeOf(folder, file_path)) > MAX_FILE_BYTES) {
           const pieces = readPieces(folder, file_path, signal);
-          return await createLineRangeAnswer({ name: file_path, pieces }, lines);
+          return await readLineRangeForAgent({ name: file_path, pieces }, lines);
         }
         const bytes = await readBytes(folder, file_path);
-        const stored = decodeStoredText(bytes);
+        const stored = decodeTextFile(bytes);
         const isText = stored !== null && !stored.text.startsWith('%PDF-');
         if (!isText) await seenFiles.recordRead(context, file_path, bytes);
         const file = !isText && context.seesFiles ? await createModelFile(file_path, bytes) : null;
         if (file) return file;
         if (!stored) throw createNotTextError(file_path);
         const { text, encoding } = stored;
-        const { shown, ...answer } = await createLineRangeAnswer(
+        const { shown, ...answer } = await readLineRangeForAgent(
           {
             name: file_path,
             pieces: [text],

@@ -1,5 +1,5 @@
 import { resolve } from 'node:path';
-import { findMissingIdentityParts, type IdentityPart } from '../../../base/node/git';
+import { findMissingGitIdentityFields, type IdentityPart } from '../../../base/node/git';
 
 /**
  * Matches commands that may need the author's name and email address. They include `git config`, because an agent that
@@ -17,7 +17,7 @@ const FOLDER_CHANGES =
  * folders in which a command works. Only missing parts may be set as environment variables, because such variables
  * override the settings.
  */
-export async function findMissingGitIdentity(
+export async function findMissingGitIdentityParts(
   command: string,
   folder: string,
 ): Promise<IdentityPart[]> {
@@ -28,7 +28,7 @@ export async function findMissingGitIdentity(
     folders.add(resolve(folder, newFolder));
   }
   const [missingInFolder = [], ...missingInOthers] = await Promise.all(
-    [...folders].map((path) => findMissingIdentityParts(path)),
+    [...folders].map((path) => findMissingGitIdentityFields(path)),
   );
   return missingInFolder.filter((part) => missingInOthers.every((parts) => parts.includes(part)));
 }

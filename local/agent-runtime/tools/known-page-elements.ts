@@ -1,5 +1,5 @@
 import type { BrowserSnapshotResult } from 'vostrel-sidecar-runtime/proto/generated/vostrel/tool_payloads/browser';
-import { describeElementsWithTheirRows } from './page-snapshot-text';
+import { describePageElements } from './page-snapshot-text';
 
 const MOST_PAGES = 20;
 
@@ -16,7 +16,7 @@ export class KnownPageElements {
 
   recordSnapshot({ state, snapshotJson }: BrowserSnapshotResult): void {
     const tab = state?.tabId ?? '';
-    const { url, rows } = describeElementsWithTheirRows(snapshotJson);
+    const { url, rows } = describePageElements(snapshotJson);
     const address = addressOf(url);
     const previousSnapshot = this.#pages.get(tab);
     const knownRows = previousSnapshot?.address === address ? previousSnapshot.rows : [];

@@ -74,7 +74,7 @@ function readPage(json: string): z.output<typeof seenPage> | undefined {
  * Returns the locator and a description of each element, such as “Delete” in the row “Ann”. The description is empty if
  * the element isn't in a row with a name.
  */
-export function describeElementsWithTheirRows(snapshotJson: string): {
+export function describePageElements(snapshotJson: string): {
   url: string;
   rows: [string, string][];
 } {

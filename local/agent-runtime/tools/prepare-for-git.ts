@@ -1,9 +1,9 @@
 import {
   describeFilesNewlyExcludedFromCommits,
+  excludeMentionedEnvFilesFromGit,
   excludeNewEnvFilesFromCommit,
   flushAfterGitCommand,
   getCheckoutRoot,
-  ignoreEnvFilesNamedInText,
   removeStaleLocks,
   repairCheckoutAfterPowerCut,
   restageFilesAfterKilledProcess,
@@ -47,7 +47,7 @@ export async function prepareFolderForGitCommand(
     await updateOutdatedSubmodules(getCheckoutRoot(folder)).catch(() => false);
     restageSecretFiles = await excludeNewEnvFilesFromCommit(folder).catch(() => async () => {});
     // Makes git ignore the environment files that the command mentions, including those that the command will create.
-    await ignoreEnvFilesNamedInText(folder, command).catch(() => {});
+    await excludeMentionedEnvFilesFromGit(folder, command).catch(() => {});
   }
   const leftOut = describeFilesNewlyExcludedFromCommits(folder, 'Leave it so.');
 

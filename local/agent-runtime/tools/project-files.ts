@@ -3,7 +3,7 @@ import { basename, dirname, join, relative } from 'node:path';
 import { createTemporarySuffix, writeFileAtomically } from '../../../base/node/atomic-file';
 import { makeFolder } from '../../../base/node/make-folder';
 import { openFileInside, resolveWritablePath, ToolRefusal } from './contained-path';
-import { decodeStoredText, toUnixLineEndings } from './text-encoding';
+import { decodeTextFile, toUnixLineEndings } from './text-encoding';
 
 export const MAX_FILE_BYTES = 10 * 1024 * 1024;
 
@@ -20,7 +20,7 @@ export async function readBytes(folder: string, path: string): Promise<Buffer> {
 
 /** Returns a file's text as agents read it, regardless of its encoding and line endings. */
 export async function readText(folder: string, path: string): Promise<string> {
-  const stored = decodeStoredText(await readBytes(folder, path));
+  const stored = decodeTextFile(await readBytes(folder, path));
   if (!stored) throw new ToolRefusal(`${path} is not a text file.`);
   return toUnixLineEndings(stored.text);
 }

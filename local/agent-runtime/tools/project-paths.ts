@@ -1,5 +1,5 @@
 import { realpath } from 'node:fs/promises';
-import { isInside } from './contained-path';
+import { isPathInside } from './contained-path';
 
 /** The folders in which the desktop lets this process work. */
 export class ProjectPaths {
@@ -29,7 +29,7 @@ export class ProjectPaths {
     if (!realFolder) return null;
     for (const path of this.#paths) {
       const root = await realpath(path).catch(() => null);
-      if (root && isInside(root, realFolder)) return realFolder;
+      if (root && isPathInside(root, realFolder)) return realFolder;
     }
     return null;
   }

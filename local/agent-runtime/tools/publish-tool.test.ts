@@ -3,20 +3,20 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { ToolResult } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';
 import {
-  createServerFiles,
-  startPublishingService,
+  createTestServerFiles,
+  startTestPublishingService,
 } from '../../cloud/deployments/deployment-fixture';
 import { CloudRequests } from '../cloud/cloud-requests';
 import type { Credentials } from '../credentials';
 import type { AgentTool, ToolCallContext } from './agent-tool';
 import { createPublishTool, PUBLISH_TOOL } from './publish-tool';
 
-type Publishing = Awaited<ReturnType<typeof startPublishingService>>;
+type Publishing = Awaited<ReturnType<typeof startTestPublishingService>>;
 
 let publishing: Publishing;
 let requests: CloudRequests;
 beforeAll(async () => {
-  publishing = await startPublishingService({ checksPages: true });
+  publishing = await startTestPublishingService({ checksPages: true });
   const { token } = publishing.host;
   requests = new CloudRequests(
     { current: { version: 1, accessToken: token } } as Credentials,
@@ -55,7 +55,7 @@ async function publish(
 }
 
 it('an agent that publishes an app gets its address, or the reason why it was not published', async () => {
-  const shop = await publish('Shop', createServerFiles('Hello'));
+  const shop = await publish('Shop', createTestServerFiles('Hello'));
   const { text } = await shop.answer;
   const [address = ''] = /http:\S+localhost:\d+/.exec(text) ?? [];
   expect(text).toBe(`The app is published at ${address}.`);
@@ -77,7 +77,7 @@ it('an agent that publishes an app gets its address, or the reason why it was no
   });
 
   const asking = await publish('Asking', {
-    ...createServerFiles('Hello'),
+    ...createTestServerFiles('Hello'),
     '.env.example': 'MAIL_KEY=\n',
   });
   expect((await asking.answer).text).toContain('only the user has: MAIL_KEY.');
@@ -85,7 +85,7 @@ it('an agent that publishes an app gets its address, or the reason why it was no
 
 it('an agent that publishes a new version is told which files of the previous version are missing from the new one', async () => {
   const server = `require('node:fs').writeFileSync('guests.db', '');\n`;
-  const files = createServerFiles('Hello');
+  const files = createTestServerFiles('Hello');
   const book = { ...files, 'server.js': server + files['server.js'] };
   const first = await publish('Book', book);
   expect((await first.answer).text).not.toContain('guests.db');
@@ -100,7 +100,7 @@ it('publishing an app continues if the agent’s turn is stopped', async () => {
   const gate = join(publishing.service.dataFolder, 'gate');
   const build = `until [ -e '${gate}' ]; do sleep 0.05; done`;
   const slow = {
-    ...createServerFiles('Hello'),
+    ...createTestServerFiles('Hello'),
     'package.json': JSON.stringify({ scripts: { build, start: 'node server.js' } }),
   };
   const shop = await publish('Slow', slow, controller.signal);

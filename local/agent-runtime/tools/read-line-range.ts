@@ -93,7 +93,7 @@ interface TextSource {
 }
 
 /** Returns a range of lines as the agent reads it, with a note about the remaining lines. */
-export async function createLineRangeAnswer(
+export async function readLineRangeForAgent(
   { name, pieces, total, end = '' }: TextSource,
   { offset, limit }: { offset: number; limit: number },
 ): Promise<ToolAnswer & { shown: LineRange[] }> {

@@ -3,7 +3,7 @@ import { relative } from 'node:path';
 import picomatch from 'picomatch';
 import { SETTING } from '../../../base/common/setting-names';
 import { runProgram } from '../../../base/node/run-program';
-import { getCurrentFileHidingRule, resolvePathInside, ToolRefusal } from './contained-path';
+import { getActiveFileHidingRule, resolvePathInside, ToolRefusal } from './contained-path';
 
 const PATIENCE_MS = 30_000;
 const MOST_OUTPUT_BYTES = 32 * 1024 * 1024;
@@ -51,7 +51,7 @@ function createPathFilter(glob: string): (path: string) => boolean {
 export async function searchWithRipgrep(
   folder: string,
   scope: SearchScope,
-  parameters: string[],
+  ripgrepArguments: string[],
   signal: AbortSignal,
 ): Promise<SearchOutput> {
   const { path, glob, files } = scope;
@@ -60,7 +60,7 @@ export async function searchWithRipgrep(
   await stat(resolvedPath).catch(() => {
     throw new ToolRefusal(`${path} does not exist.`);
   });
-  const hides = getCurrentFileHidingRule();
+  const hides = getActiveFileHidingRule();
   const { code, stdout, stderr, failure } = await runProgram(
     process.env[SETTING.ripgrepPath] || 'rg',
     [
@@ -71,7 +71,7 @@ export async function searchWithRipgrep(
       '--no-require-git',
       // Disables files such as `.ignore`, which could make ripgrep search files that git ignores.
       ...(hides ? ['--no-ignore-dot'] : []),
-      ...parameters,
+      ...ripgrepArguments,
       ...(glob ? ['--ignore-file=/dev/stdin'] : []),
       '--glob=!.git',
       '--',
@@ -91,7 +91,7 @@ export async function searchWithRipgrep(
     throw new ToolRefusal('This computer has no ripgrep. Search with a command instead.');
   }
   const isCut = failure !== null;
-  const records = stdout.toString().split(parameters.includes('--null') ? '\0' : '\n');
+  const records = stdout.toString().split(ripgrepArguments.includes('--null') ? '\0' : '\n');
   // Removes the text after the last separator, which is empty or incomplete.
   records.pop();
   if (records.length === 0 && (code ?? 0) > 1 && stderr.trim()) {

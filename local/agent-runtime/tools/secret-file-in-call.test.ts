@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { findSecretFileInCall, hasPrintedSecretFile } from './secret-file-in-call';
+import { findSecretFileInToolCall, hasPrintedSecretFile } from './secret-file-in-call';
 
 it.each([
   ['cat .env', '.env'],
@@ -18,9 +18,9 @@ it.each([
   ['cat token/reader.ts debug.log .env.example', null],
   ['ls -a; git status', null],
 ])(
-  'findSecretFileInCall finds the secret file whose content the command “%s” reads or writes: %s',
+  'findSecretFileInToolCall finds the secret file whose content the command “%s” reads or writes: %s',
   (command, secret) => {
-    expect(findSecretFileInCall({ command })).toBe(secret);
+    expect(findSecretFileInToolCall({ command })).toBe(secret);
   },
 );
 

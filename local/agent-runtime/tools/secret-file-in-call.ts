@@ -27,9 +27,9 @@ const firstSecret = (paths: readonly string[]): string | null =>
  * Splits a script into its commands, and each command into words. In `ls | xargs cat`, both programs count as one
  * command, because `cat` gets its arguments from `ls`.
  */
-export function splitShellCommands(text: string): string[][] {
+export function splitShellCommands(script: string): string[][] {
   const commands: string[][] = [[]];
-  const words = text.replace(SHELL, '').match(WORDS) ?? [];
+  const words = script.replace(SHELL, '').match(WORDS) ?? [];
   for (const [index, word] of words.entries()) {
     const isSeparator = /^[|&;\n]+$/.test(word);
     if (!isSeparator) commands.at(-1)?.push(word.replace(/["']/g, ''));
@@ -65,7 +65,7 @@ function findShownFiles(words: readonly string[]): string[] {
  * Returns the name of the secret file that a tool call reads, writes or prints. The chat's members see only this name
  * instead of the call's arguments and result.
  */
-export function findSecretFileInCall({
+export function findSecretFileInToolCall({
   command,
   ...input
 }: Record<string, unknown>): string | null {

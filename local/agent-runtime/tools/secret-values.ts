@@ -21,7 +21,7 @@ function* valuesIn(name: string, text: string): Generator<string> {
  * Returns the values in a secret file. Returns each line of a multi-line value separately, because programs may print
  * it with other line breaks.
  */
-export const parseSecretValues = (name: string, text: string): string[] =>
-  [...valuesIn(name, text)].flatMap((value) =>
+export const parseSecretValues = (fileName: string, text: string): string[] =>
+  [...valuesIn(fileName, text)].flatMap((value) =>
     value.split(/\r\n|\n|\r/).map((line) => line.trim()),
   );

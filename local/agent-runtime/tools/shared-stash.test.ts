@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { removeFolderWithRetries } from '../../../base/node/remove-folder-fixture';
-import { changesSharedStash, moveAutostashOutOfStashList } from './shared-stash';
+import { modifiesSharedStash, moveAutostashOutOfStashList } from './shared-stash';
 
 let home: string;
 let chat: string;
@@ -55,7 +55,7 @@ it.each([
   'git begin',
   'bash <<END\ngit stash\nEND',
 ])('detects that “%s” changes a shared list of stashes', async (command) => {
-  expect(await changesSharedStash(command, chat)).toBe(true);
+  expect(await modifiesSharedStash(command, chat)).toBe(true);
 });
 
 it.each([
@@ -72,7 +72,7 @@ it.each([
   'cd ../../other && git stash',
   'git -C ../../other stash pop',
 ])('allows “%s”, which does not change a shared list of stashes', async (command) => {
-  expect(await changesSharedStash(command, chat)).toBe(false);
+  expect(await modifiesSharedStash(command, chat)).toBe(false);
 });
 
 it('after a failed rebase in a chat, the chat’s changes are moved out of the stash list, and the user’s stashes stay there', async () => {

@@ -10,7 +10,7 @@ import {
   runGit,
 } from '../../../base/node/git';
 import type { ToolAnswer } from './agent-tool';
-import { isInside } from './contained-path';
+import { isPathInside } from './contained-path';
 import { getGitPath } from './runtime-git-path';
 import { splitShellCommands } from './secret-file-in-call';
 
@@ -192,14 +192,14 @@ async function isShared(folder: string, repository: string): Promise<boolean> {
   const gitFolder = findGitFolder(folder);
   if (!gitFolder) return false;
   const common = await resolveCommonGitFolder(gitFolder);
-  return common !== gitFolder || isInside(repository, common);
+  return common !== gitFolder || isPathInside(repository, common);
 }
 
 /**
  * Returns whether a command changes a list of stashes that several worktrees share. Such a command could give an agent
  * the changes of other agents or of the user. Doesn't check the project's own scripts.
  */
-export async function changesSharedStash(command: string, folder: string): Promise<boolean> {
+export async function modifiesSharedStash(command: string, folder: string): Promise<boolean> {
   const gitFolder = findGitFolder(folder);
   if (!gitFolder || !/\bgit\b/.test(command)) return false;
   const repository = await resolveCommonGitFolder(gitFolder);

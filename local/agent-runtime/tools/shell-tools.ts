@@ -5,13 +5,13 @@ import { SIGN_IN_TOKEN } from '../../../base/common/sign-in-tokens';
 import {
   type AgentTool,
   defineTool,
-  shortenMiddle,
   type ToolAnswer,
   type ToolCallContext,
+  truncateMiddle,
 } from './agent-tool';
 import { ToolRefusal } from './contained-path';
 import { prepareFolderForGitCommand } from './prepare-for-git';
-import { findSecretFileInCall } from './secret-file-in-call';
+import { findSecretFileInToolCall } from './secret-file-in-call';
 import type { ShellCommand } from './shell-command';
 import type { ShellCommands } from './shell-commands';
 
@@ -50,7 +50,7 @@ const getEnd = (text: string, length: number): string =>
 function formatOutput(task: ShellCommand, tailBytes?: number): string {
   const { printed, file, observedSize } = task.output;
   const text = cleanOutput(tailBytes ? getEnd(printed.text, tailBytes) : printed.text);
-  const shown = shortenMiddle(text);
+  const shown = truncateMiddle(text);
   if (!file || (shown === text && !printed.truncated && !tailBytes)) return shown;
   const note = file.failure
     ? `The full output could not be saved: ${file.failure}`
@@ -77,7 +77,7 @@ function describeTask(task: ShellCommand): string {
 }
 
 const holdsSecrets = ({ request: { command } }: ShellCommand): boolean =>
-  findSecretFileInCall({ command }) !== null;
+  findSecretFileInToolCall({ command }) !== null;
 
 /**
  * Waits until a command has ended, the time is up or the turn is stopped. Returns `undefined`, 'timeout' or 'stopped'.
@@ -96,9 +96,12 @@ async function waitForEnd(task: ShellCommand, timeoutMs: number, signal: AbortSi
   return outcome;
 }
 
-export function createShellTools(tasks: ShellCommands, defaultWaitMs = USUAL_WAIT_MS): AgentTool[] {
+export function createShellTools(
+  shellCommands: ShellCommands,
+  defaultWaitMs = USUAL_WAIT_MS,
+): AgentTool[] {
   const find = (taskId: string, { chatId, isForGuest }: ToolCallContext) => {
-    const task = tasks.find(taskId, chatId, isForGuest);
+    const task = shellCommands.find(taskId, chatId, isForGuest);
     if (!task) throw new ToolRefusal(`There is no background task ${taskId}.`);
     return task;
   };
@@ -146,14 +149,14 @@ export function createShellTools(tasks: ShellCommands, defaultWaitMs = USUAL_WAI
           gitSettings,
         };
         if (input.run_in_background) {
-          const task = tasks.runInBackground(request);
+          const task = shellCommands.runInBackground(request);
           void task.ended.then(end);
           return {
             text: `Started background task ${task.id}. Read its output with project_task_output.`,
             summary: 'running in the background',
           };
         }
-        const task = tasks.run(request);
+        const task = shellCommands.run(request);
         const hasEnded = task.ended.then(end);
         const progressTimer = setInterval(
           () => progress(lastLine(task.output.printed.text) || 'Running'),
@@ -162,7 +165,7 @@ export function createShellTools(tasks: ShellCommands, defaultWaitMs = USUAL_WAI
         const outcome = await waitForEnd(task, input.timeout_ms ?? defaultWaitMs, signal);
         clearInterval(progressTimer);
         if (outcome === 'timeout' && input.timeout_ms === undefined) {
-          tasks.moveToBackground(task);
+          shellCommands.moveToBackground(task);
           return {
             text: `${formatOutput(task)}\n[The command is still running, now as background task ${task.id}. To wait for it, call project_task_output with block.]`,
             summary: 'continues in the background',
@@ -226,7 +229,7 @@ export function createShellTools(tasks: ShellCommands, defaultWaitMs = USUAL_WAI
       input: z.object({ include_completed: z.boolean().default(false) }),
       view: () => ({ verb: 'List', target: 'background tasks' }),
       async run({ include_completed }, { chatId, isForGuest }) {
-        const listed = tasks
+        const listed = shellCommands
           .list(chatId, isForGuest)
           .filter(({ status }) => include_completed || status === 'running');
         return {

@@ -3,7 +3,7 @@ import { basename, dirname, resolve } from 'node:path';
 import { IGNORE_CHANGE_WARNING } from '../../../base/common/collaborator-permissions';
 import { RULES_FILE } from '../../../base/common/rules-file';
 import { isCollaboratorWorktree, returnOnGitError, runGit } from '../../../base/node/git';
-import { isInside, resolvePathInside } from './contained-path';
+import { isPathInside, resolvePathInside } from './contained-path';
 import { getGitPath } from './runtime-git-path';
 
 /**
@@ -24,7 +24,7 @@ async function isHookFile(folder: string, path: string): Promise<boolean> {
   const realHooksPath = await realpath(hooksPath).catch(() => hooksPath);
   const hasCallersOnly = basename(realHooksPath) === HOOK_CALLERS_FOLDER;
   const hooksFolder = hasCallersOnly ? dirname(realHooksPath) : realHooksPath;
-  return isInside(hooksFolder, await resolvePathInside(folder, path));
+  return isPathInside(hooksFolder, await resolvePathInside(folder, path));
 }
 
 /**

@@ -10,23 +10,23 @@ type TaskCalls = Pick<
 /** Creates the methods with which the desktop manages background tasks. */
 export const createBackgroundTaskMethods = (
   createMethod: UnaryMethodFactory,
-  tasks: ShellCommands,
+  shellCommands: ShellCommands,
 ): TaskCalls => ({
   subscribeTaskOutput: createMethod('SubscribeTaskOutput', ({ taskId, conversationId }) => {
-    const task = tasks.find(taskId, conversationId);
+    const task = shellCommands.find(taskId, conversationId);
     if (task?.status === 'running') task.subscriptions++;
     return { subscribed: task !== undefined };
   }),
   unsubscribeTaskOutput: createMethod('UnsubscribeTaskOutput', ({ taskId, conversationId }) => {
-    const task = tasks.find(taskId, conversationId);
+    const task = shellCommands.find(taskId, conversationId);
     if (task && task.subscriptions > 0) task.subscriptions--;
     return { subscribed: task !== undefined };
   }),
   listBackgroundTasks: createMethod('ListBackgroundTasks', ({ conversationId }) => ({
-    tasks: tasks.list(conversationId).map((task) => task.summary()),
+    tasks: shellCommands.list(conversationId).map((task) => task.summary()),
   })),
   stopBackgroundTask: createMethod('StopBackgroundTask', async ({ taskId, conversationId }) => {
-    const task = tasks.find(taskId, conversationId);
+    const task = shellCommands.find(taskId, conversationId);
     await task?.stop();
     return { stopped: task !== undefined };
   }),

@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { z } from 'zod';
 import { SETTING } from '../../../base/common/setting-names';
-import { defineTool, shortenMiddle } from './agent-tool';
+import { defineTool, truncateMiddle } from './agent-tool';
 import { readText } from './project-files';
 
 const DECISION_PATH = 'docs/tech-stack.md';
@@ -20,10 +20,10 @@ export const techStackTool = defineTool({
     const text = [
       decision === null
         ? `The project has no ${DECISION_PATH}. Use the technologies that its files use. For something new, choose a stack together with the user, and write it to this file.`
-        : `The project's technologies, from ${DECISION_PATH}, which you have to follow:\n${shortenMiddle(decision)}`,
+        : `The project's technologies, from ${DECISION_PATH}, which you have to follow:\n${truncateMiddle(decision)}`,
       catalog === null
         ? 'The user has no list of tech stacks for new projects.'
-        : `The user's list of tech stacks for new projects:\n${shortenMiddle(catalog)}`,
+        : `The user's list of tech stacks for new projects:\n${truncateMiddle(catalog)}`,
     ].join('\n\n');
     return { text, summary: decision === null ? 'not decided' : 'decided' };
   },

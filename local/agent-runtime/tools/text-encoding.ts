@@ -89,7 +89,7 @@ export function createTextDecoder(
 }
 
 /** Decodes the content of a file. Returns null if it isn't text. */
-export function decodeStoredText(bytes: Buffer): StoredText | null {
+export function decodeTextFile(bytes: Buffer): StoredText | null {
   const { encoding, hasByteOrderMark, read } = createTextDecoder(bytes, true);
   const stored = { text: read(bytes), encoding, hasByteOrderMark };
   if (stored.text.includes('\0') || !encode(stored.text, stored)?.equals(bytes)) return null;
@@ -160,10 +160,10 @@ function restoreLineEndings(before: string, changed: string): string {
 }
 
 /** Returns the bytes of a changed text, with the encoding and the line endings that the file had before. */
-export function encodeChangedText(before: StoredText, changed: string): Buffer {
-  const text = restoreLineEndings(before.text, changed.replace(/^\ufeff/, ''));
-  if (before.encoding === 'unknown') {
-    const knownSequences = new Set(findNonAsciiSequences(before.text));
+export function encodeChangedText(original: StoredText, newText: string): Buffer {
+  const text = restoreLineEndings(original.text, newText.replace(/^\ufeff/, ''));
+  if (original.encoding === 'unknown') {
+    const knownSequences = new Set(findNonAsciiSequences(original.text));
     const foreign = findNonAsciiSequences(text).find((row) => !knownSequences.has(row));
     if (foreign) {
       throw new ToolRefusal(
@@ -171,7 +171,7 @@ export function encodeChangedText(before: StoredText, changed: string): Buffer {
       );
     }
   }
-  const bytes = encode(text, before);
+  const bytes = encode(text, original);
   if (bytes) return bytes;
   throw new ToolRefusal(
     'Nothing was changed. The file has the encoding windows-1252, which lacks some of the new characters. Use other characters, or convert the file with iconv first if the user agrees.',

@@ -6,7 +6,7 @@ import type { ContextCompactor } from './memory/context-compactor';
 import type { ConversationMemory } from './memory/conversation-memory';
 import { RefusedFiles } from './memory/refused-files';
 import { removeTextRefusedByProvider } from './memory/refused-text';
-import { findIndexOfFirstEntryUnreadByModel } from './memory/shorten-conversation';
+import { findFirstUnreadEntryIndex } from './memory/shorten-conversation';
 import { RepeatedStepCounter } from './repeated-steps';
 import { runToolCalls, type TurnContext } from './tool-calls';
 
@@ -153,7 +153,7 @@ async function askAndHandleRefusals(turn: AgentTurn): Promise<ModelStep> {
     },
     // First removes only the files that the model hasn't read yet, because the provider has already accepted all
     // others.
-    (refusal) => files.leaveOut(refusal, findIndexOfFirstEntryUnreadByModel(memory.entries)),
+    (refusal) => files.leaveOut(refusal, findFirstUnreadEntryIndex(memory.entries)),
     (refusal) => files.leaveOut(refusal, 0),
   ];
   let firstRefusal: ProviderFailure | null = null;

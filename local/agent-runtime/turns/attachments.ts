@@ -4,7 +4,7 @@ import { convertPictureForModel } from '../models/model-picture';
 import { MAX_ANSWER_LENGTH } from '../tools/agent-tool';
 import type { AttachedTexts } from '../tools/attached-texts';
 import { countLines } from '../tools/read-line-range';
-import { decodeStoredText, toUnixLineEndings } from '../tools/text-encoding';
+import { decodeTextFile, toUnixLineEndings } from '../tools/text-encoding';
 
 type Part = Exclude<UserContent, string>[number];
 
@@ -37,7 +37,7 @@ async function describeTextFile(
   conversationId: string,
   texts: AttachedTexts,
 ): Promise<string> {
-  const stored = decodeStoredText(bytes);
+  const stored = decodeTextFile(bytes);
   if (!stored) return `The attached file ${filename} cannot be read as text.`;
   const text = toUnixLineEndings(stored.text);
   if (text.length <= MAX_ANSWER_LENGTH) return `Attached file ${filename}:\n${text}`;

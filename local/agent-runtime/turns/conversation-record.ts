@@ -1,6 +1,6 @@
 import type { PermissionMode } from '../../runtime-link';
 import { CloudRefusal, type CloudRequests } from '../cloud/cloud-requests';
-import { type ModelSelection, readModelSelection } from '../models/model';
+import { type ModelSelection, parseModelSelection } from '../models/model';
 import { readPermissionMode } from './permission-rules';
 
 /** The properties of a conversation that a turn needs. */
@@ -95,6 +95,6 @@ export async function readConversation(
     uiLibrary,
     folder,
     permissionMode: readPermissionMode(conversation.permission_mode) ?? 'ask_first',
-    modelSelection: readModelSelection(conversation.model_selection),
+    modelSelection: parseModelSelection(conversation.model_selection),
   };
 }

@@ -6,7 +6,7 @@ import { getCheckoutRoot, hasGitEntry, runGit } from '../../../base/node/git';
 import { MAX_SECRET_BYTES, Redaction } from '../../../base/node/redaction';
 import { SecretFileFinder } from '../tools/secret-file-finder';
 import { parseSecretValues } from '../tools/secret-values';
-import { decodeStoredText } from '../tools/text-encoding';
+import { decodeTextFile } from '../tools/text-encoding';
 import type { WorkingFolder } from './working-folder';
 
 /** The minimum length of a secret. Shorter values are words such as "true", or numbers such as ports. */
@@ -30,7 +30,7 @@ async function readSecretValues(path: string): Promise<string[]> {
   const stats = await stat(path).catch(() => null);
   if (!stats?.isFile() || stats.size === 0 || stats.size > LARGEST_FILE) return [];
   const bytes = await readFile(path).catch(() => null);
-  const stored = bytes && decodeStoredText(bytes);
+  const stored = bytes && decodeTextFile(bytes);
   return stored ? parseSecretValues(basename(path), stored.text).filter(isSecret) : [];
 }
 

@@ -10,11 +10,11 @@ const FIELDS = '%(refname:short) %(objectname:short) %(tree)';
 /** Returns a note for the model if the main branch has commits that are missing in the chat's worktree. */
 export async function describeNewerCommitsOnMainBranch(
   folder: string,
-  branch: string,
+  mainBranch: string,
 ): Promise<CheckoutDescription> {
   const git = (...args: string[]) =>
     runGit(args, folder, { gitPath: getGitPath(), timeoutMs: PATIENCE_MS });
-  const refNames = [`refs/heads/${branch}`, `refs/remotes/origin/${branch}`];
+  const refNames = [`refs/heads/${mainBranch}`, `refs/remotes/origin/${mainBranch}`];
   try {
     const [refList, ownTree] = await Promise.all([
       git('for-each-ref', `--format=${FIELDS}`, ...refNames),

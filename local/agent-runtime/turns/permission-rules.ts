@@ -17,19 +17,19 @@ export type ToolCallAccessLevel =
   /** The tool itself asks the user for permission. */
   | 'asks_itself';
 
-export const isReadOnlyAccessLevel = (reach: ToolCallAccessLevel): boolean =>
-  reach === 'look' || reach === 'look_signed_in';
+export const isReadOnlyAccessLevel = (accessLevel: ToolCallAccessLevel): boolean =>
+  accessLevel === 'look' || accessLevel === 'look_signed_in';
 
 export function needsPermission(
   mode: PermissionMode,
-  reach: ToolCallAccessLevel,
+  accessLevel: ToolCallAccessLevel,
   isForGuest = false,
 ): boolean {
   // For a collaborator, the host is always asked about these calls: 'look_signed_in' calls show pages on which the host
   // is signed in, and the questions of 'asks_itself' tools don't mention the collaborator.
-  if (reach === 'asks_itself' || reach === 'look_signed_in') return isForGuest;
-  if (reach === 'look' || mode === 'full_access') return false;
-  return mode === 'ask_first' || reach === 'anywhere';
+  if (accessLevel === 'asks_itself' || accessLevel === 'look_signed_in') return isForGuest;
+  if (accessLevel === 'look' || mode === 'full_access') return false;
+  return mode === 'ask_first' || accessLevel === 'anywhere';
 }
 
 const READING_TOOLS = new Set([
@@ -57,21 +57,21 @@ const reachesHost = (name: string, { url }: Record<string, unknown>): boolean =>
  * permission themselves.
  */
 export function getDesktopToolAccessLevel(
-  name: string,
+  toolName: string,
   capabilityType: string,
   input: Record<string, unknown> = {},
   isLocalPage = false,
 ): ToolCallAccessLevel {
-  if (READING_TOOLS.has(name)) return 'look_signed_in';
+  if (READING_TOOLS.has(toolName)) return 'look_signed_in';
   // The first of these tools can run any program on this computer. The second runs a program that the user has allowed,
   // but whose files may have changed since then.
-  if (name === 'preview_configure' || name === 'preview_run') return 'anywhere';
+  if (toolName === 'preview_configure' || toolName === 'preview_run') return 'anywhere';
   switch (capabilityType) {
     case 'google_drive':
     case 'env-values':
       return 'asks_itself';
     case 'browser':
-      return reachesHost(name, input) && !isLocalPage ? 'anywhere' : 'project';
+      return reachesHost(toolName, input) && !isLocalPage ? 'anywhere' : 'project';
     case 'preview':
       return 'project';
     default:

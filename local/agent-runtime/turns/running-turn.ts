@@ -16,8 +16,8 @@ import type { EventStream } from '../event-stream';
 import type { ChatGptSignIns } from '../models/chatgpt-sign-in';
 import { type ChosenModel, chooseModel } from '../models/choose-model';
 import { chooseModelForCollaborator } from '../models/choose-model-for-collaborator';
-import { readModelSelection, TURN_ENDED } from '../models/model';
-import { addTextsTypedByUser } from '../models/rehearsal-model';
+import { parseModelSelection, TURN_ENDED } from '../models/model';
+import { attachTypedTexts } from '../models/rehearsal-model';
 import type { AgentTool } from '../tools/agent-tool';
 import type { AttachedTexts } from '../tools/attached-texts';
 import { ChangedFiles } from '../tools/changed-files';
@@ -407,7 +407,7 @@ export class RunningTurn {
     const { content, metadata } = this.#start.command;
     const { signal } = this.#controller;
     const selection =
-      readModelSelection(metadata.model_selection) ?? (await conversation).modelSelection;
+      parseModelSelection(metadata.model_selection) ?? (await conversation).modelSelection;
     return this.#guest
       ? await chooseModelForCollaborator(selection, content, this.#services, signal)
       : await chooseModel(selection, this.#services, signal);
@@ -511,7 +511,7 @@ export class RunningTurn {
   #messageFrom(command: ConversationCommand, content: UserContent): UserModelMessage {
     const message = { role: 'user' as const, content };
     return this.#chosenModel?.rehearsal
-      ? addTextsTypedByUser(message, getTextsTypedByUser(command))
+      ? attachTypedTexts(message, getTextsTypedByUser(command))
       : message;
   }
 

@@ -8,15 +8,15 @@ import {
 import type { AgentModel, RequestedToolCall } from '../models/model';
 import {
   type AgentTool,
-  shortenMiddle,
   type ToolAnswer,
   type ToolCallContext,
   type ToolCallView,
+  truncateMiddle,
 } from '../tools/agent-tool';
-import { type ChangedFiles, createDiffOfContents } from '../tools/changed-files';
+import { type ChangedFiles, createDiffFromBuffers } from '../tools/changed-files';
 import { runWithHiddenFiles, ToolRefusal } from '../tools/contained-path';
-import { findSecretFileInCall, hasPrintedSecretFile } from '../tools/secret-file-in-call';
-import { changesSharedStash, SHARED_STASH_REFUSAL } from '../tools/shared-stash';
+import { findSecretFileInToolCall, hasPrintedSecretFile } from '../tools/secret-file-in-call';
+import { modifiesSharedStash, SHARED_STASH_REFUSAL } from '../tools/shared-stash';
 import { describeSideEffectOfChangingFile } from '../tools/special-effect-files';
 import type { KnownSecrets } from './known-secrets';
 import type { PermissionAnswer, PermissionRequests } from './permission-requests';
@@ -97,7 +97,7 @@ export function updateDisplayedToolCall(
   { hide }: KnownSecrets,
 ): void {
   displayedCall.display_verb = view.verb;
-  displayedCall.display_target = shortenMiddle(hide(view.target), 300);
+  displayedCall.display_target = truncateMiddle(hide(view.target), 300);
   displayedCall.activity_label = `${view.verb} ${displayedCall.display_target}`.trim();
 }
 
@@ -187,7 +187,7 @@ async function askForPermission(
     const plan = await runWithCollaboratorAccess(context, async () =>
       tool.plan?.(call.input, createCallContext()),
     );
-    return createDiffOfContents(plan?.path ?? '', plan?.before ?? null, plan?.after ?? null);
+    return createDiffFromBuffers(plan?.path ?? '', plan?.before ?? null, plan?.after ?? null);
   };
   const findDetails = async () =>
     (await tool.askFor?.(call.input, createCallContext())) ?? { details: [], view: {} };
@@ -226,7 +226,7 @@ async function runWithPermission(
   const guest = context.guest();
   const isForGuest = guest !== null;
   if (workingFolder && plainView.command) {
-    const isRefused = await changesSharedStash(plainView.command, workingFolder.folder);
+    const isRefused = await modifiesSharedStash(plainView.command, workingFolder.folder);
     if (isRefused) return SHARED_STASH_REFUSAL;
   }
 
@@ -252,7 +252,7 @@ async function runWithPermission(
     changes: context.changes,
     // A command's progress is the last line of its output. This line isn't displayed if the command reads a secret
     // file.
-    progress: findSecretFileInCall(call.input) ? () => {} : progress,
+    progress: findSecretFileInToolCall(call.input) ? () => {} : progress,
     announce,
     gitSettingsFor: context.gitSettingsFor,
     followMerge: context.followMerge,
@@ -323,7 +323,7 @@ async function runCall(
 ): Promise<ToolAnswer> {
   const { secrets } = context;
   const tool = context.tools.find(({ name }) => name === call.name);
-  const secretFile = findSecretFileInCall(call.input);
+  const secretFile = findSecretFileInToolCall(call.input);
   /** Messages about a new folder. The agent must get them even if the call fails. */
   const news: string[] = [];
   let answer: ToolAnswer;
@@ -372,13 +372,13 @@ function showResult(
   if (answer.summary) displayedCall.summary = hide(answer.summary);
   const mayHoldSecrets =
     answer.holdsSecrets ||
-    findSecretFileInCall(call.input) !== null ||
+    findSecretFileInToolCall(call.input) !== null ||
     hasPrintedSecretFile(call.input, answer.text);
   if (mayHoldSecrets) return;
   if (answer.failed) {
-    displayedCall.raw_error_excerpt = shortenMiddle(hide(answer.reason ?? answer.text), EXCERPT);
+    displayedCall.raw_error_excerpt = truncateMiddle(hide(answer.reason ?? answer.text), EXCERPT);
   } else {
-    displayedCall.raw_result_excerpt = shortenMiddle(hide(answer.text), EXCERPT);
+    displayedCall.raw_result_excerpt = truncateMiddle(hide(answer.text), EXCERPT);
   }
 }
 
@@ -420,7 +420,7 @@ export async function runToolCalls(
       displayedCall = createDisplayedToolCall(call.id, call.name);
       displayedCalls.push(displayedCall);
     }
-    if (!findSecretFileInCall(call.input)) {
+    if (!findSecretFileInToolCall(call.input)) {
       const visibleArguments = shortenArguments(call.input, secrets.hide);
       displayedCall.raw_arguments_text = JSON.stringify(visibleArguments);
     }

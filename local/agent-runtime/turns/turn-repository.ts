@@ -11,8 +11,8 @@ import {
   isChatWorktree,
   withGitSettings,
 } from '../../../base/node/git';
-import { type AgentTool, defineTool, shortenMiddle, type ToolAnswer } from '../tools/agent-tool';
-import { findMissingGitIdentity } from '../tools/git-identity';
+import { type AgentTool, defineTool, type ToolAnswer, truncateMiddle } from '../tools/agent-tool';
+import { findMissingGitIdentityParts } from '../tools/git-identity';
 import { restrictGitCredentialsToRepository } from '../tools/git-sign-in';
 import { getGitPath } from '../tools/runtime-git-path';
 import type { ToolCallAccessLevel } from './permission-rules';
@@ -152,8 +152,8 @@ function createToolAnswer(result: RepositoryInvocationResult): ToolAnswer {
     unknown: 'The command may have taken effect. Check this before you try again.',
   };
   const text = [
-    shortenMiddle(stdout.trimEnd()),
-    shortenMiddle(stderr.trimEnd()),
+    truncateMiddle(stdout.trimEnd()),
+    truncateMiddle(stderr.trimEnd()),
     persisted_output_path && `[The full output is in ${persisted_output_path}.]`,
     ends[invocation_status],
   ];
@@ -216,7 +216,7 @@ export class TurnRepository {
   ): Promise<NodeJS.ProcessEnv> => {
     const [signIn, missing, hooks, disk] = await Promise.all([
       this.createSignInEnvironment(command, signal),
-      findMissingGitIdentity(command, folder),
+      findMissingGitIdentityParts(command, folder),
       getHookPathSettings(folder, getGitPath()),
       getMissingFsyncSettings(folder, getGitPath()),
     ]);

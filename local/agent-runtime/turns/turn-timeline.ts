@@ -1,4 +1,4 @@
-import { normalizeAsSentPrompt } from '../../../base/common/sent-prompt-text';
+import { normalizePromptForSending } from '../../../base/common/sent-prompt-text';
 import type { MessageUnit, TurnError } from '../../runtime-link';
 
 export type CallStatus = 'running' | 'completed' | 'failed' | 'canceled' | 'interrupted';
@@ -218,7 +218,7 @@ export class TurnTimeline {
   suggest(steps: NextStep[]): void {
     this.#nextSteps = steps.map((step) => ({
       ...step,
-      prompt: normalizeAsSentPrompt(step.prompt),
+      prompt: normalizePromptForSending(step.prompt),
     }));
   }
 

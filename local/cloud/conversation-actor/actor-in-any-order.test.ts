@@ -5,7 +5,7 @@ import {
   type ActorEvent,
   type ActorState,
   applyActorEvent,
-  createActorState,
+  createInitialActorState,
   isControlCommand,
   summarizeActorState,
 } from './actor';
@@ -44,7 +44,7 @@ interface AgentTurn {
 /** Simulates an actor with its store, a subscriber that receives all changes, and a runtime whose connection breaks. */
 function createWorld(mayLoseRuntime: boolean) {
   const store = createActorStore(openDatabase(':memory:'));
-  let state: ActorState = createActorState('c1');
+  let state: ActorState = createInitialActorState('c1');
   let connected = false;
   let clock = 0;
   let toRuntime: (() => void)[] = [];

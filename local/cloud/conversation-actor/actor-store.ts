@@ -1,11 +1,11 @@
 import type Database from 'libsql';
-import { cacheJson, stringifyWithCache } from '../json-cache';
+import { cacheJsonText, stringifyWithCache } from '../json-cache';
 import { createSqlStatementFactory } from '../statements';
 import {
   type ActorState,
   type ActorStep,
   compareWaitingCommands,
-  createActorState,
+  createInitialActorState,
   isControlCommand,
   isUserPrompt,
 } from './actor';
@@ -104,7 +104,7 @@ export function createActorStore(database: Database.Database) {
 
     load(conversationId: string): ActorState {
       const row = readActor(conversationId);
-      if (!row) return createActorState(conversationId);
+      if (!row) return createInitialActorState(conversationId);
       const atWork = readAtWork(conversationId).map(parseStoredCommand);
       return {
         conversationId,
@@ -139,8 +139,8 @@ export function createActorStore(database: Database.Database) {
           record.assistant_message_id,
           record.command.content,
           snapshot ? answerText(snapshot.units) : null,
-          stringifyWithCache({ ...rest, command: cacheJson(record.command) }),
-          snapshot ? stringifyWithCache(cacheJson(snapshot)) : null,
+          stringifyWithCache({ ...rest, command: cacheJsonText(record.command) }),
+          snapshot ? stringifyWithCache(cacheJsonText(snapshot)) : null,
         );
       }
       if (accepted && isUserPrompt(accepted.command)) {

@@ -5,14 +5,14 @@ import {
   type ActorState,
   type ActorStep,
   applyActorEvent,
-  createActorState,
+  createInitialActorState,
   summarizeActorState,
 } from './actor';
 import type { CommandRecord } from './records';
 
 /** Creates an actor, and stores its records like the real store. */
 function conversation(options: { hostReachable?: boolean } = {}) {
-  let state: ActorState = createActorState('c1');
+  let state: ActorState = createInitialActorState('c1');
   const records = new Map<string, CommandRecord>();
   const around = { now: 1_000, hostReachable: options.hostReachable ?? true };
   const actor = {

@@ -88,7 +88,7 @@ export interface StepConditions {
   isArchived?: boolean;
 }
 
-export function createActorState(conversationId: string): ActorState {
+export function createInitialActorState(conversationId: string): ActorState {
   return {
     conversationId,
     revision: 0,

@@ -1,6 +1,11 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { TurnReport } from '../../runtime-link';
-import { type ActorEvent, type ActorState, applyActorEvent, createActorState } from './actor';
+import {
+  type ActorEvent,
+  type ActorState,
+  applyActorEvent,
+  createInitialActorState,
+} from './actor';
 import { createConversationNotifier } from './conversation-notifier';
 import type { ActorProjection } from './records';
 
@@ -28,7 +33,7 @@ function watch() {
     },
     { audience: () => [] },
   );
-  let state: ActorState = createActorState('c1');
+  let state: ActorState = createInitialActorState('c1');
   function on(event: ActorEvent): void {
     const before = state;
     const step = applyActorEvent(before, event, { now: 0, hostReachable: true });

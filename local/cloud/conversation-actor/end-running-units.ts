@@ -9,7 +9,7 @@ export const records = (value: unknown): Fields[] => (Array.isArray(value) ? val
 export function markRunningUnitsAsEnded(
   units: MessageUnit[],
   status: 'canceled' | 'failed',
-  time: string,
+  endTime: string,
 ): MessageUnit[] {
   const endCall = (call: Fields): Fields => {
     if (call.status !== 'running') return call;
@@ -22,7 +22,7 @@ export function markRunningUnitsAsEnded(
     const endedData: Fields = {
       ...data,
       status,
-      completed_at: time,
+      completed_at: endTime,
       revision: Number(data.revision) + 1,
     };
     if (data.groups) {

@@ -1,4 +1,4 @@
-import { normalizeAsSentPrompt } from '../../../base/common/sent-prompt-text';
+import { normalizePromptForSending } from '../../../base/common/sent-prompt-text';
 import type { ConversationCommand } from '../../runtime-link';
 import { type ActorStore, parseStoredCommand } from './actor-store';
 import { TRANSCRIPT_END } from './projections';
@@ -28,7 +28,7 @@ function containsSuggestion(snapshot: string | null, text: string): boolean {
   // `JSON.parse` also calls this function for the properties of nested objects, so it finds suggestions at any depth.
   JSON.parse(snapshot, (key, value) => {
     const isSuggestion = key === 'prompt' && typeof value === 'string';
-    if (isSuggestion && normalizeAsSentPrompt(value) === text) isFound = true;
+    if (isSuggestion && normalizePromptForSending(value) === text) isFound = true;
     return value;
   });
   return isFound;
@@ -46,7 +46,7 @@ function findSuggestingTurnId(store: ActorStore, prompt: ConversationCommand): s
   }
 
   // Also compares the text, because the user can copy a suggestion into the prompt field and send it from there.
-  const text = normalizeAsSentPrompt(prompt.content);
+  const text = normalizePromptForSending(prompt.content);
   const turn = latestTurns.findLast(({ snapshot }) => containsSuggestion(snapshot, text));
   return turn ? getTurnId(turn) : null;
 }
@@ -55,7 +55,7 @@ function findSuggestingTurnId(store: ActorStore, prompt: ConversationCommand): s
  * Returns the ID of the user on whose behalf a message from the host runs. Usually, this is the host. If the host has
  * clicked an agent's suggestion or entered values for an agent, it is the user for whom that agent has worked.
  */
-export function chooseHostMessageAuthorId(
+export function getAuthorIdOfHostMessage(
   store: ActorStore,
   message: ConversationCommand,
   hostId: string,

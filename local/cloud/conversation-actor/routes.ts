@@ -7,7 +7,7 @@ import { type CloudContext, type CloudEnvironment, CloudError } from '../service
 import type { ActorState } from './actor';
 import { type ActorStore, parseStoredCommand } from './actor-store';
 import type { ConversationActivity, ConversationDirectory } from './contract';
-import { chooseHostMessageAuthorId } from './host-message-author';
+import { getAuthorIdOfHostMessage } from './host-message-author';
 import { readNumberFromQuery, readPageSizeFromQuery, respondWithJsonText } from './pages';
 import { checkpoint, serializeSelectedCommands, TRANSCRIPT_END } from './projections';
 import type { CommandRecord } from './records';
@@ -122,7 +122,7 @@ export function registerActorRoutes(
         : {
             ...received,
             author_id:
-              userId === hostId ? chooseHostMessageAuthorId(store, received, hostId) : userId,
+              userId === hostId ? getAuthorIdOfHostMessage(store, received, hostId) : userId,
           },
     );
     const { snapshot, promotion_applied, ...stored } = record;

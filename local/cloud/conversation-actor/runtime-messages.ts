@@ -16,10 +16,10 @@ export function createRuntimeMessageHandler(
   context: Pick<CloudContext, 'publish'>,
   store: Pick<ActorStore, 'command' | 'noteContextUsage'>,
   steps: Pick<StepQueue, 'submitFor'>,
-  serving: Pick<RuntimeAssignmentManager, 'runtimeOf'>,
+  runtimeAssignments: Pick<RuntimeAssignmentManager, 'runtimeOf'>,
 ) {
   const serves = (runtime: ConnectedRuntime, conversationId: string) =>
-    serving.runtimeOf(conversationId) === runtime;
+    runtimeAssignments.runtimeOf(conversationId) === runtime;
 
   function takeReport(runtime: ConnectedRuntime, { report }: Message<'turn.report'>): void {
     const { conversation_id, command_id, revision } = report;

@@ -28,7 +28,7 @@ export function createRuntimeOrderSender(
   store: Pick<ActorStore, 'exchangesBefore' | 'stoppedAgents'>,
   parentOf: (conversationId: string) => string | null,
   isParticipant: (userId: string, conversationId: string) => boolean,
-  stopMs: number,
+  stopTimeoutMs: number,
   onStopOverdue: (conversationId: string, commandId: string) => void,
 ) {
   const stopTimers = new Set<NodeJS.Timeout>();
@@ -37,7 +37,7 @@ export function createRuntimeOrderSender(
     const timer = setTimeout(() => {
       stopTimers.delete(timer);
       onStopOverdue(conversationId, commandId);
-    }, stopMs);
+    }, stopTimeoutMs);
     stopTimers.add(timer);
   }
 

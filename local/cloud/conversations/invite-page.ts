@@ -1,5 +1,5 @@
 import { html } from 'hono/html';
-import { refuseOtherUsers } from '../request-checks';
+import { refuseOtherOsUsers } from '../request-checks';
 import type { CloudServiceModule } from '../service-module';
 import { createServicePageHeaders, renderServicePage } from '../service-page';
 
@@ -20,7 +20,7 @@ export function createInvitationPageModule(
         const page = renderServicePage('A chat was shared with you', content);
         return c.html(page, 200, createServicePageHeaders());
       });
-      app.post('/invite/:token', refuseOtherUsers, (c) => {
+      app.post('/invite/:token', refuseOtherOsUsers, (c) => {
         const isOpened = openInApplication(c.req.param('token'));
         const page = isOpened
           ? renderServicePage('Continue in Vostrel', html`<p>You can close this page.</p>`)

@@ -59,7 +59,7 @@ const FROM = `delegations d JOIN conversation_commands c
  * Returns the ID of the command that sends a subagent's result to the parent conversation. The same ID is used for each
  * attempt, so that the result is stored only once.
  */
-export const getResultCommandId = (delegationId: string) => `delegation:${delegationId}`;
+export const getSubagentResultCommandId = (delegationId: string) => `delegation:${delegationId}`;
 
 /**
  * Stores which conversations have started which subagents. The state of a subagent comes from the prompt in its own
@@ -77,7 +77,7 @@ export function createSubagentStore(database: Database.Database) {
   const unsentResults = all<{ child_id: string }>(
     `SELECT d.child_id FROM ${FROM} WHERE c.state NOT IN ('pending', 'processing', 'canceled')
        AND NOT EXISTS (SELECT 1 FROM conversation_commands
-         WHERE conversation_id = d.parent_id AND command_id = '${getResultCommandId('')}' || d.id)
+         WHERE conversation_id = d.parent_id AND command_id = '${getSubagentResultCommandId('')}' || d.id)
        AND NOT ${IS_UNWANTED}`,
   );
   const RUNNING_BUT_UNWANTED = `SELECT ${COLUMNS} FROM ${FROM}

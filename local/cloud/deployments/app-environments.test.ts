@@ -4,9 +4,9 @@ import { afterAll, expect, it } from 'vitest';
 import { eventually } from '../../../tests/eventually';
 import { addTestProjectMember } from '../git-host/git-host-fixture';
 import { createTestCheckout } from '../test-service';
-import { type Run, requestLikeBrowser, startPublishingService } from './deployment-fixture';
+import { type Run, requestLikeBrowser, startTestPublishingService } from './deployment-fixture';
 
-const { service, host, stranger, open, close } = await startPublishingService();
+const { service, host, stranger, open, close } = await startTestPublishingService();
 afterAll(close);
 
 /**

@@ -1,8 +1,8 @@
 import { afterAll, expect, it } from 'vitest';
 import { eventually } from '../../../tests/eventually';
-import { requestLikeBrowser, startPublishingService } from './deployment-fixture';
+import { requestLikeBrowser, startTestPublishingService } from './deployment-fixture';
 
-const { service, host, open, close } = await startPublishingService();
+const { service, host, open, close } = await startTestPublishingService();
 afterAll(close);
 
 it('the log of a live app continues after a crash and a restart of the service, without secrets', async () => {

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
 import { isAlive } from '../../../tests/find-processes';
-import { buildVersion } from './build-version';
+import { buildAppVersion } from './build-version';
 import { RunLog } from './run-log';
 import { createVersionCommandStarter } from './version-commands';
 
@@ -13,7 +13,7 @@ async function build(script: string, log: RunLog, limitMs?: number): Promise<voi
     await writeFile(join(folder, 'package.json'), JSON.stringify({ scripts: { build: script } }));
     const { signal } = new AbortController();
     const startCommand = createVersionCommandStarter();
-    await buildVersion({ folder, variables: {}, startCommand, log, signal, limitMs });
+    await buildAppVersion({ folder, variables: {}, startCommand, log, signal, limitMs });
   } finally {
     await rm(folder, { recursive: true, force: true });
   }

@@ -53,7 +53,7 @@ async function runUntilEnd(script: string, env: NodeJS.ProcessEnv, options: Buil
 }
 
 /** Installs a version's packages and builds it, if its files define commands for this. */
-export async function buildVersion(options: BuildOptions): Promise<void> {
+export async function buildAppVersion(options: BuildOptions): Promise<void> {
   const { prepare, install, build } = await readProjectCommands(getProjectFiles(options.folder));
   const programs = getEnvironmentForProjectScripts(options.folder);
   if (prepare) await runUntilEnd(prepare, {}, options);

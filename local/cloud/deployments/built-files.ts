@@ -140,7 +140,7 @@ export async function recordFilesCreatedAtFirstStart(
 }
 
 /** Returns whether a file still has the content that was recorded for it. */
-export async function hasRecordedContent(
+export async function isUnchangedSinceRecorded(
   folder: string,
   path: string,
   recordedFile: BuiltFile,
@@ -157,13 +157,16 @@ export async function hasRecordedContent(
  * Creates the missing record for a version that an older Vostrel has published. Files that were written after the
  * version went live count as changed by the app.
  */
-export async function recordFilesOfOlderVersion(folder: string, liveSince: number): Promise<void> {
-  const built = await findBuiltFiles(folder);
+export async function createMissingBuildRecord(
+  versionFolder: string,
+  liveSince: number,
+): Promise<void> {
+  const built = await findBuiltFiles(versionFolder);
   for (const [path, file] of built) {
-    const { ctimeMs } = await lstat(join(folder, path));
+    const { ctimeMs } = await lstat(join(versionFolder, path));
     if (ctimeMs > liveSince) built.set(path, { ...file, modified: CHANGED_BY_APP });
   }
-  await writeRecord(folder, built);
+  await writeRecord(versionFolder, built);
 }
 
 /** Reads the recorded files. Returns null for a version that was published before Vostrel recorded them. */
@@ -177,7 +180,7 @@ export const readOrFindBuiltFiles = async (folder: string): Promise<BuiltFiles> 
   (await readBuildRecord(folder)) ?? findBuiltFiles(folder);
 
 /** Works like `getProjectFiles`, but `has` finds only files that the build has created. */
-export async function getFilesOfBuild(folder: string): Promise<ProjectFiles> {
+export async function getBuiltProjectFiles(folder: string): Promise<ProjectFiles> {
   const [built, root] = await Promise.all([readOrFindBuiltFiles(folder), realpath(folder)]);
   // Follows symbolic links, because some builds create only a link to their pages.
   const placeOf = (path: string) => realpath(join(root, path)).catch(() => root);

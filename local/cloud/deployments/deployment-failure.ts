@@ -4,7 +4,7 @@ import { getErrorMessage } from '../../../base/common/message-of';
 import { REASON_IN_LOG } from './failed-start-detector';
 import { EMPTY_PAGE } from './first-page-check';
 import { adviseOnMissingBuild, adviseOnMissingFile } from './missing-file';
-import { adviseOnMissingValues } from './missing-values';
+import { adviseOnMissingVariables } from './missing-values';
 import { adviseOnNewerNode } from './newer-node-advice';
 
 export const DISK_FULL = 'The disk is full. Free up some space, then publish again.';
@@ -64,23 +64,23 @@ async function findAdvice(
   failed: FailedVersion,
 ): Promise<string | null> {
   const { folder, given } = failed;
-  if (message.startsWith(EMPTY_PAGE)) return adviseOnMissingValues(folder, message, given);
+  if (message.startsWith(EMPTY_PAGE)) return adviseOnMissingVariables(folder, message, given);
   const mayLogContainReason = PROGRAM_ENDED.test(message) && !TYPE_ERROR.test(message);
   if (!mayLogContainReason) return null;
   return (
     (await adviseOnMissingBuild(folder, endOfLog)) ??
     (await adviseOnNodeVersion(failed)) ??
     (await adviseOnMissingFile(folder, endOfLog)) ??
-    (await adviseOnMissingValues(folder, endOfLog, given))
+    (await adviseOnMissingVariables(folder, endOfLog, given))
   );
 }
 
 /** Explains to the user why a deployment failed, and what would help. */
 export async function describeDeploymentFailure(
   error: unknown,
-  failed: FailedVersion,
+  failedVersion: FailedVersion,
 ): Promise<string> {
-  const { folder, log } = failed;
+  const { folder, log } = failedVersion;
   const errorMessage = getErrorMessage(error) || 'The publish stopped before it became live.';
   const message = includeErrorFromLog(errorMessage, folder, log);
   const endOfLog = log.slice(-4096);
@@ -89,6 +89,6 @@ export async function describeDeploymentFailure(
   const missingProgram = findMissingProgram(message, endOfLog);
   if (missingProgram) return `${missingProgram} is not installed. Install it, then publish again.`;
 
-  const advice = await findAdvice(message, endOfLog, failed);
+  const advice = await findAdvice(message, endOfLog, failedVersion);
   return advice ? `${endSentence(message)} ${advice}` : message;
 }

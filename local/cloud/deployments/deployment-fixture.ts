@@ -21,7 +21,7 @@ export interface Run {
 }
 
 /** Returns the files of a Node.js server that responds with a text, its process ID and the requested path. */
-export const createServerFiles = (responseText: string) => ({
+export const createTestServerFiles = (responseText: string) => ({
   'package.json': JSON.stringify({ scripts: { start: 'node server.js' } }),
   'server.js': `require('node:http').createServer((request, response) => {
     response.setHeader('Content-Type', 'text/plain');
@@ -33,7 +33,7 @@ export const createServerFiles = (responseText: string) => ({
 });
 
 /** Creates a project with a repository on this computer, whose commits can be published. */
-export async function createPublishableProject(owner: Pick<TestCaller, 'json'>, name: string) {
+export async function createPublishableTestProject(owner: Pick<TestCaller, 'json'>, name: string) {
   const folder = mkdtempSync(join(tmpdir(), 'published-'));
   const git = (...args: string[]) =>
     execFileSync('git', ['-c', 'user.name=Ann', '-c', 'user.email=ann@example.com', ...args], {
@@ -90,7 +90,7 @@ export async function createPublishableProject(owner: Pick<TestCaller, 'json'>, 
 }
 
 /** Starts a cloud service with two users: `host`, who publishes projects, and `stranger`, who has no access to them. */
-export async function startPublishingService({ checksPages = false } = {}) {
+export async function startTestPublishingService({ checksPages = false } = {}) {
   // Starting a browser for each publish would take most of the time of these tests.
   if (!checksPages) process.env[BROWSER_SETTING] = 'none';
   const service = await startTestService();
@@ -102,7 +102,7 @@ export async function startPublishingService({ checksPages = false } = {}) {
     host,
     stranger,
     async open(name: string) {
-      const project = await createPublishableProject(host, name);
+      const project = await createPublishableTestProject(host, name);
       opened.push(project);
       return project;
     },

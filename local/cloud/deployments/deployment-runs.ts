@@ -5,10 +5,10 @@ import { retryWhileLocked } from '../locked-database';
 import type { AppEnvironmentManager } from './app-environments';
 import type { AppOutputStore } from './app-output';
 import { type AppRunner, REPLACED_VERSION_TIMEOUT_MS } from './app-runner';
-import { buildVersion } from './build-version';
+import { buildAppVersion } from './build-version';
 import {
   findBuiltFiles,
-  getFilesOfBuild,
+  getBuiltProjectFiles,
   recordBuiltFiles,
   recordFilesCreatedAtFirstStart,
 } from './built-files';
@@ -19,9 +19,9 @@ import type { Deployment, DeploymentStore, Stage } from './deployment-store';
 import { checkOutCommitWithSubmodules } from './fetch-version';
 import { prepareFirstPageCheck } from './first-page-check';
 import { adviseOnLostSessions } from './lost-session-advice';
-import { replaceVersion } from './replace-version';
+import { replacePublishedVersion } from './replace-version';
 import { RunLog } from './run-log';
-import { type Site, startVersion } from './site';
+import { type Site, startAppVersion } from './site';
 import { adviseOnUnpublishedServer } from './unstarted-server';
 import type { OnOutput, StartCommand } from './version-commands';
 import type { VersionFolderManager } from './version-folders';
@@ -113,7 +113,7 @@ export function createDeploymentRunner(options: DeploymentRunOptions) {
 
     await enterStage('building');
     const filesBeforeBuild = await findBuiltFiles(version);
-    await buildVersion({ ...started, log, signal });
+    await buildAppVersion({ ...started, log, signal });
     await recordBuiltFiles(version, filesBeforeBuild);
 
     await enterStage('deploying');
@@ -131,12 +131,12 @@ export function createDeploymentRunner(options: DeploymentRunOptions) {
         await firstPage.check(site, files, limit),
         await adviseOnLostSessions(version),
         await adviseOnDevelopmentAddress(version, started.variables, `http://${host}`),
-        await adviseOnUnpublishedServer(site, files, await getFilesOfBuild(version)),
+        await adviseOnUnpublishedServer(site, files, await getBuiltProjectFiles(version)),
       ];
       missing = remarks.filter(Boolean).join(' ') || null;
     }
 
-    await replaceVersion(sites, former, {
+    await replacePublishedVersion(sites, former, {
       signal,
       log,
       async start(onTextOfStart, limit) {
@@ -144,7 +144,7 @@ export function createDeploymentRunner(options: DeploymentRunOptions) {
           currentLog.append(...text);
           onTextOfStart(...text);
         };
-        const site = await startVersion({ ...started, signal: limit, onOutput });
+        const site = await startAppVersion({ ...started, signal: limit, onOutput });
         return endSiteOnError(site, () => checkVersion(site, limit));
       },
       async goLive(site) {

@@ -17,14 +17,14 @@ import { afterAll, expect, it, onTestFinished } from 'vitest';
 import { isAlive } from '../../../tests/find-processes';
 import { createTestCheckout } from '../test-service';
 import {
-  createPublishableProject,
-  createServerFiles,
+  createPublishableTestProject,
+  createTestServerFiles,
   requestLikeBrowser,
   sendOverUpgradedConnection,
-  startPublishingService,
+  startTestPublishingService,
 } from './deployment-fixture';
 
-const { service, host, stranger, open, close } = await startPublishingService({
+const { service, host, stranger, open, close } = await startTestPublishingService({
   checksPages: true,
 });
 afterAll(close);
@@ -39,7 +39,7 @@ it('an app keeps its address when a new version is published, and can be taken o
   const shop = await open('Café & Söhne');
   const port = new URL(service.address).port;
   const first = await shop.until(
-    await shop.publish(shop.commit(createServerFiles('first'))),
+    await shop.publish(shop.commit(createTestServerFiles('first'))),
     'live',
   );
   expect(first).toMatchObject({
@@ -53,7 +53,7 @@ it('an app keeps its address when a new version is published, and can be taken o
 
   // The live version stays online if a new one can't be built, or doesn't start.
   const unbuilt = {
-    ...createServerFiles('second'),
+    ...createTestServerFiles('second'),
     'package.json': JSON.stringify({
       scripts: { build: 'echo "Error: no such module"; exit 3', start: 'node server.js' },
     }),
@@ -63,7 +63,7 @@ it('an app keeps its address when a new version is published, and can be taken o
     error: 'npm run build ended with exit code 3: Error: no such module',
     runner_output: expect.stringContaining('$ npm run build'),
   });
-  const broken = { ...createServerFiles(''), 'server.js': 'throw new Error("no database")' };
+  const broken = { ...createTestServerFiles(''), 'server.js': 'throw new Error("no database")' };
   expect(await shop.until(await shop.publish(shop.commit(broken)), 'failed')).toMatchObject({
     failure_stage: 'deploying',
     runner_output: expect.stringContaining('no database'),
@@ -71,7 +71,7 @@ it('an app keeps its address when a new version is published, and can be taken o
   expect((await requestLikeBrowser(address)).text).toContain('first');
 
   const second = await shop.until(
-    await shop.publish(shop.commit(createServerFiles('second'))),
+    await shop.publish(shop.commit(createTestServerFiles('second'))),
     'live',
   );
   expect(second.cloud_run_uri).toBe(address);
@@ -221,7 +221,7 @@ it('the host’s files are not published if another user registers the host’s 
   const commit = shop.commit({ 'index.html': 'For the host', 'src/a.txt': 'a' });
   const worktree = join(shop.folder, '.git/chat');
   shop.git('worktree', 'add', '--quiet', '--detach', worktree);
-  const other = await createPublishableProject(stranger, 'detour');
+  const other = await createPublishableTestProject(stranger, 'detour');
   onTestFinished(other.remove);
   const places = [shop.folder, join(shop.folder, 'src'), join(shop.folder, '.git'), worktree];
   const name = (local_path: string) =>
@@ -248,7 +248,9 @@ it('other projects are built while an app is starting slowly', async () => {
       clearInterval(timer);
       require('node:http').createServer((_, answer) => answer.end('late')).listen(process.env.PORT);
     }, 20);`;
-  const first = await slow.publish(slow.commit({ ...createServerFiles(''), 'server.js': server }));
+  const first = await slow.publish(
+    slow.commit({ ...createTestServerFiles(''), 'server.js': server }),
+  );
   const second = await slow.publish(slow.commit({ 'index.html': 'second' }));
   const live = await quick.until(await quick.publish(quick.commit({ 'index.html': 'x' })), 'live');
   expect((await requestLikeBrowser(String(live.cloud_run_uri))).text).toBe('x');
@@ -265,14 +267,14 @@ it('a canceled build leaves no processes, and the next deployment begins', async
   const note = join(slow.folder, '..', `${slow.id}.pid`);
   const build = `echo $$ > ${note}; sleep 1000 & sleep 1000`;
   const endless = {
-    ...createServerFiles('x'),
+    ...createTestServerFiles('x'),
     'package.json': JSON.stringify({ scripts: { build } }),
   };
   const commit = slow.commit(endless);
   const run = await slow.publish(commit);
   // A client that received no response repeats its request, and gets the same deployment.
   expect((await slow.publish(commit)).id).toBe(run.id);
-  const next = await slow.publish(slow.commit(createServerFiles('next')));
+  const next = await slow.publish(slow.commit(createTestServerFiles('next')));
   while (!existsSync(note)) await wait(20);
 
   // Other users can neither see nor cancel the deployment.

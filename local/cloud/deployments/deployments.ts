@@ -22,7 +22,7 @@ import { createDeploymentRunner } from './deployment-runs';
 import { createDeploymentStore, type Deployment, isInProgress } from './deployment-store';
 import { addEnvironmentRoutes } from './environment-routes';
 import { createEnvironmentStore } from './environment-store';
-import { startVersion } from './site';
+import { startAppVersion } from './site';
 import { createAppSubdomain, getAppSubdomain } from './site-label';
 import { createVersionCommandStarter } from './version-commands';
 import { createVersionFolderManager } from './version-folders';
@@ -78,7 +78,7 @@ export function createDeploymentModule(services: DeploymentServices) {
       log.hide(secrets);
       log.note('Starting the app.');
       const version = { folder: folders.of(run.id), variables, wasLive: true as const };
-      return startVersion({ ...version, startCommand, signal, onOutput: log.append });
+      return startAppVersion({ ...version, startCommand, signal, onOutput: log.append });
     },
     onEnded: (id, reason) => output.of(id).note(reason),
   });

@@ -9,7 +9,7 @@ import { getMimeType } from 'hono/utils/mime';
 import { afterAll, beforeAll, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { BROWSER_SETTING } from '../../../base/node/find-browser';
 import { createProjectFiles } from '../../../base/node/project/project-files-fixture';
-import { startPublishingService } from './deployment-fixture';
+import { startTestPublishingService } from './deployment-fixture';
 import { prepareFirstPageCheck } from './first-page-check';
 
 type Files = Record<string, string>;
@@ -234,7 +234,7 @@ describe('Without a usable browser, the check of the first page', () => {
 it('A version with an empty first page does not replace the live one', {
   timeout: 120_000,
 }, async () => {
-  const service = await startPublishingService({ checksPages: true });
+  const service = await startTestPublishingService({ checksPages: true });
   onTestFinished(service.close);
   const project = await service.open('Shop');
   const publish = async (index: string, ...statuses: string[]) =>
@@ -254,7 +254,7 @@ it('A version with an empty first page does not replace the live one', {
 it('A deployment fails with the reason if the app crashes when its first page is requested', {
   timeout: 60_000,
 }, async () => {
-  const service = await startPublishingService();
+  const service = await startTestPublishingService();
   onTestFinished(service.close);
   const project = await service.open('Shop');
   const commit = project.commit({

@@ -50,7 +50,7 @@ async function findMissingNames(folder: string, log: string, givenNames: readonl
 /**
  * Advises the user to declare the variables that an app seems to lack, so that the next publish asks for their values.
  */
-export async function adviseOnMissingValues(
+export async function adviseOnMissingVariables(
   folder: string,
   log: string,
   givenNames: readonly string[],

@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
 import { requestLikeBrowser } from './deployment-fixture';
-import { startVersion } from './site';
+import { startAppVersion } from './site';
 import { createVersionCommandStarter } from './version-commands';
 
 const SECRET = 'sesame';
@@ -55,7 +55,13 @@ async function openSite(files: Record<string, string>) {
   }
   const { signal } = new AbortController();
   const startCommand = createVersionCommandStarter();
-  const site = await startVersion({ folder, variables: {}, startCommand, signal, onOutput() {} });
+  const site = await startAppVersion({
+    folder,
+    variables: {},
+    startCommand,
+    signal,
+    onOutput() {},
+  });
   const door = createServer((request, response) => void site.answer(request, response));
   await new Promise<void>((resolve) => door.listen(0, '127.0.0.1', resolve));
   onTestFinished(async () => {

@@ -1,9 +1,9 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { afterAll, expect, it } from 'vitest';
 import { findFreePort } from '../../../base/node/free-port';
-import { requestLikeBrowser, startPublishingService } from './deployment-fixture';
+import { requestLikeBrowser, startTestPublishingService } from './deployment-fixture';
 
-const { service, open, close } = await startPublishingService();
+const { service, open, close } = await startTestPublishingService();
 afterAll(close);
 
 /**

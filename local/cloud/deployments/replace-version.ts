@@ -51,7 +51,7 @@ async function waitForPorts(site: Site, count: number, isOver: () => boolean): P
  * Replaces the live version with a new one without an interruption. If both can't run at the same time, the live
  * version ends first, and starts again if the new one fails.
  */
-export async function replaceVersion(
+export async function replacePublishedVersion(
   appRunner: AppRunner,
   formerVersion: Deployment | null,
   newVersion: NewVersion,

@@ -5,7 +5,7 @@ import { type AddressInfo, connect } from 'node:net';
 import { text } from 'node:stream/consumers';
 import { expect, it, onTestFinished } from 'vitest';
 import { findFreePort } from '../../../base/node/free-port';
-import { forwardRequest, forwardUpgrade, LOOPBACK_ADDRESS } from './request-forwarding';
+import { forwardRequest, forwardUpgradeRequest, LOOPBACK_ADDRESS } from './request-forwarding';
 
 async function listen(answer: RequestListener): Promise<number> {
   const server = createServer(answer).listen(0, LOOPBACK_ADDRESS);
@@ -49,7 +49,7 @@ it('a visitor gets only the status of the response if an app does not accept a W
   onTestFinished(() => void front.close());
   front.on(
     'upgrade',
-    (request, socket, head) => void forwardUpgrade({ port }, request, socket, head),
+    (request, socket, head) => void forwardUpgradeRequest({ port }, request, socket, head),
   );
   await once(front, 'listening');
   const socket = connect((front.address() as AddressInfo).port, LOOPBACK_ADDRESS);

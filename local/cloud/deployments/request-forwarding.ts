@@ -139,7 +139,7 @@ export function forwardRequest(
  * response, because the content could be a private file. The connection is closed, because further requests on it would
  * reach the app unchecked.
  */
-export function forwardUpgrade(
+export function forwardUpgradeRequest(
   app: AppServer,
   request: IncomingMessage,
   socket: Duplex,

@@ -8,8 +8,8 @@ import { createGitHostEnvironment, getCloudServiceGitPath } from '../git-host/ho
 import {
   type BuiltFiles,
   CACHE_FOLDERS,
-  getFilesOfBuild,
-  hasRecordedContent,
+  getBuiltProjectFiles,
+  isUnchangedSinceRecorded,
   PACKAGE_FOLDERS,
   readBuildRecord,
 } from './built-files';
@@ -78,7 +78,7 @@ async function findWrittenFiles(
   for (const path of files) {
     const builtFile = buildRecord?.get(path);
     const isUnchanged = builtFile
-      ? await hasRecordedContent(versionFolder, path, builtFile)
+      ? await isUnchangedSinceRecorded(versionFolder, path, builtFile)
       : unchangedCommittedFiles.has(path);
     if (!isUnchanged) writtenFiles.add(path);
   }
@@ -92,7 +92,7 @@ async function findWrittenFiles(
 export async function findFilesSavedByApp(versionFolder: string): Promise<string[]> {
   const app = await findAppToPublish(
     getProjectFiles(versionFolder),
-    await getFilesOfBuild(versionFolder),
+    await getBuiltProjectFiles(versionFolder),
   ).catch(() => null);
   // An app that consists only of static pages doesn't write files.
   if (app && 'pages' in app) return [];
@@ -122,6 +122,6 @@ export async function findFilesSavedByApp(versionFolder: string): Promise<string
 }
 
 /** Returns the top-level file or folder for each path, because users recognize these names. */
-export const getTopLevelNames = (paths: readonly string[]): string[] => [
-  ...new Set(paths.map((path) => getFirstFolder(path) ?? path.replace(JOURNAL, ''))),
+export const getTopLevelNames = (filePaths: readonly string[]): string[] => [
+  ...new Set(filePaths.map((path) => getFirstFolder(path) ?? path.replace(JOURNAL, ''))),
 ];

@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
-import { startVersion } from './site';
+import { startAppVersion } from './site';
 import { createVersionCommandStarter } from './version-commands';
 
 const listen = (port: string) => `require('node:http').createServer().listen(${port}, '127.0.0.1')`;
@@ -30,7 +30,7 @@ it.each([
   const { signal } = new AbortController();
   const startCommand = createVersionCommandStarter();
   const started = { folder, variables: {}, startCommand, signal, onOutput() {} };
-  await expect(startVersion({ ...started, lostAfterMs: 0 })).rejects.toThrow(reason);
+  await expect(startAppVersion({ ...started, lostAfterMs: 0 })).rejects.toThrow(reason);
 });
 
 it('the start of an app is given up if the app is idle, but not if its child process is working silently', async () => {
@@ -44,7 +44,7 @@ it('the start of an app is given up if the app is idle, but not if its child pro
     const { signal } = new AbortController();
     const startCommand = createVersionCommandStarter();
     const started = { folder, variables: {}, startCommand, signal, onOutput() {} };
-    return startVersion({ ...started, lostAfterMs: 2000 });
+    return startAppVersion({ ...started, lostAfterMs: 2000 });
   };
   await expect(start('sleep 100')).rejects.toThrow(/accepts no connections/);
   const watcher = 'echo "listen EADDRINUSE: address already in use :::8080"; sleep 100';
@@ -64,7 +64,13 @@ it('an app has started only when it uses its own port, even if it starts another
   writeFileSync(join(folder, 'server.js'), late);
   const { signal } = new AbortController();
   const startCommand = createVersionCommandStarter();
-  const site = await startVersion({ folder, variables: {}, startCommand, signal, onOutput() {} });
+  const site = await startAppVersion({
+    folder,
+    variables: {},
+    startCommand,
+    signal,
+    onOutput() {},
+  });
   await site.end();
 });
 
@@ -80,7 +86,7 @@ it('an app is refused if its start script runs the development server of Next.js
   const { signal } = new AbortController();
   const startCommand = createVersionCommandStarter();
   const started = { folder, variables: {}, startCommand, signal, onOutput() {} };
-  await expect(startVersion(started)).rejects.toThrow('Change it to “next start”.');
+  await expect(startAppVersion(started)).rejects.toThrow('Change it to “next start”.');
 });
 
 it.each([
@@ -97,7 +103,7 @@ it.each([
   const program = `#!/usr/bin/env node\n${listen('process.env.PORT')}`;
   writeFileSync(join(programs, 'next'), program, { mode: 0o755 });
   let output = '';
-  const site = await startVersion({
+  const site = await startAppVersion({
     folder,
     variables: {},
     startCommand: createVersionCommandStarter(),

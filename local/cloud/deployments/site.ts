@@ -9,12 +9,12 @@ import { getEnvironmentForProjectScripts } from '../../../base/node/project/proj
 import { getProjectFiles, type ProjectFiles } from '../../../base/node/project/project-files';
 import { explainHowToPublish } from '../../../base/node/project/publishing-instructions';
 import { isProgramOnPortTrusted } from '../program-owner';
-import { getFilesOfBuild, readOrFindBuiltFiles } from './built-files';
+import { getBuiltProjectFiles, readOrFindBuiltFiles } from './built-files';
 import { FailedStartDetector } from './failed-start-detector';
 import { createPrivateFileCheck } from './private-files';
 import { getPortsOfProcessTree } from './process-tree-ports';
 import { assertNotNextDevServer } from './refuse-next-dev';
-import { forwardRequest, forwardUpgrade, LOOPBACK_ADDRESS } from './request-forwarding';
+import { forwardRequest, forwardUpgradeRequest, LOOPBACK_ADDRESS } from './request-forwarding';
 import { findResponseCheck } from './response-checks';
 import { respondWithFile } from './static-pages';
 import type { OnOutput, StartCommand } from './version-commands';
@@ -117,7 +117,7 @@ async function startApp(
       await forwardRequest({ port, pid: app.pid }, request, response, check);
     },
     upgrade: (request, socket, head) =>
-      forwardUpgrade({ port, pid: app.pid }, request, socket, head),
+      forwardUpgradeRequest({ port, pid: app.pid }, request, socket, head),
   };
 }
 
@@ -131,9 +131,9 @@ async function hasNextBuild(folder: string): Promise<boolean> {
 }
 
 /** Starts the server of a built version, or serves its static pages. */
-export async function startVersion(options: VersionStartOptions): Promise<Site> {
+export async function startAppVersion(options: VersionStartOptions): Promise<Site> {
   const files = getProjectFiles(options.folder);
-  const built = await getFilesOfBuild(options.folder);
+  const built = await getBuiltProjectFiles(options.folder);
   // Pages that were already live stay online, even if a new version with the same files would be refused.
   const livePages = options.wasLive && (await files.has('index.html')) ? { pages: '' } : null;
   // A live version without a build was started with `next dev`, so it is started in the same way again.

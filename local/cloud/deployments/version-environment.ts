@@ -1,4 +1,4 @@
-import { getNodeOptionsThatRefuseOtherUsers } from '../../../base/node/visitor-guard';
+import { getNodeOptionsWithAccessGuard } from '../../../base/node/visitor-guard';
 
 /**
  * Matches the names of the variables that apps inherit from Vostrel, because they need them to install packages and run
@@ -17,7 +17,7 @@ export const createVersionEnvironment = (
   NO_COLOR: '1',
   ...versionVariables,
   // Makes an app that listens on “localhost” use the IPv4 address, where Vostrel expects it.
-  NODE_OPTIONS: getNodeOptionsThatRefuseOtherUsers(
+  NODE_OPTIONS: getNodeOptionsWithAccessGuard(
     '--dns-result-order=ipv4first',
     versionVariables.NODE_OPTIONS,
   ),

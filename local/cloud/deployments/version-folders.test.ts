@@ -2,9 +2,9 @@ import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, expect, it } from 'vitest';
 import { eventually } from '../../../tests/eventually';
-import { requestLikeBrowser, startPublishingService } from './deployment-fixture';
+import { requestLikeBrowser, startTestPublishingService } from './deployment-fixture';
 
-const { service, host, open, close } = await startPublishingService();
+const { service, host, open, close } = await startTestPublishingService();
 afterAll(close);
 
 /**

@@ -1,7 +1,7 @@
 import { mkdir, readdir, rename } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { pathExists } from '../../../base/node/path-exists';
-import { readBuildRecord, recordFilesOfOlderVersion } from './built-files';
+import { createMissingBuildRecord, readBuildRecord } from './built-files';
 import type { Deployment, DeploymentStore } from './deployment-store';
 import { removeFoldersOfDeletedProjects, tryRemoveFolder } from './remove-folder';
 import { findFilesSavedByApp, getTopLevelNames } from './saved-files';
@@ -75,7 +75,7 @@ export function createVersionFolderManager({ store, versions, savedFiles }: Vers
     async ensureBuildRecord({ id, updated_at }: Deployment): Promise<void> {
       const folder = folderOf(id);
       if (await readBuildRecord(folder)) return;
-      await recordFilesOfOlderVersion(folder, Date.parse(updated_at)).catch((error) =>
+      await createMissingBuildRecord(folder, Date.parse(updated_at)).catch((error) =>
         console.error('[deployments] the files of a version could not be noted', error),
       );
     },

@@ -24,10 +24,10 @@ function deviceOf(c: Context<CloudEnvironment>): string {
 /** Receives the logs that users share. Accepts none if no folder is given. */
 export function createDiagnosticsModule(
   context: CloudContext,
-  folder: string | null,
+  logFolder: string | null,
 ): CloudServiceModule {
   const consents = createLogConsentStore(context);
-  const logs = folder === null ? null : createSharedLogStore(folder, context.now);
+  const logs = logFolder === null ? null : createSharedLogStore(logFolder, context.now);
 
   const answer = (consent: ReturnType<typeof consents.read>) => ({
     state: consent.state,

@@ -9,16 +9,16 @@ const KEPT_MS = 30 * DAY_MS;
 const BATCH_NAME = /^[0-9a-f]{64}\.otlp$/;
 
 /** Stores each received batch of logs in a folder for 30 days. */
-export function createSharedLogStore(folder: string, now: () => number) {
+export function createSharedLogStore(logFolder: string, now: () => number) {
   // The mode applies only to a new folder. An existing one may be readable for other users, but the files in it never
   // are.
-  const makeFolder = () => mkdir(folder, { recursive: true, mode: 0o700 });
+  const makeFolder = () => mkdir(logFolder, { recursive: true, mode: 0o700 });
 
   async function removeOldLogs(): Promise<void> {
     await makeFolder();
-    const names = await readdir(folder);
+    const names = await readdir(logFolder);
     for (const name of names.filter((name) => BATCH_NAME.test(name))) {
-      const path = join(folder, name);
+      const path = join(logFolder, name);
       const { mtimeMs } = await stat(path);
       if (mtimeMs < now() - KEPT_MS) await rm(path);
     }
@@ -33,7 +33,7 @@ export function createSharedLogStore(folder: string, now: () => number) {
   return {
     /** Stores a batch under a name derived from its content, so that a repeated batch is stored only once. */
     async saveBatch(batch: Uint8Array): Promise<void> {
-      const path = join(folder, `${createHash('sha256').update(batch).digest('hex')}.otlp`);
+      const path = join(logFolder, `${createHash('sha256').update(batch).digest('hex')}.otlp`);
       if (existsSync(path)) return;
       await makeFolder();
       await writePrivateFileAtomically(path, batch);

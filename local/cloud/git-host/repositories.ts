@@ -36,9 +36,9 @@ export const getRepositoriesFolder = (dataFolder: string) => join(dataFolder, 'r
  * Manages the repositories of all projects. The repositories of deleted projects are kept, in case they are needed
  * again.
  */
-export function createRepositoryStore(folder: string) {
-  const hooks = join(folder, 'hooks');
-  const pathOf = (projectId: string) => join(folder, `${projectId}.git`);
+export function createRepositoryStore(repositoriesFolder: string) {
+  const hooks = join(repositoriesFolder, 'hooks');
+  const pathOf = (projectId: string) => join(repositoriesFolder, `${projectId}.git`);
 
   const exists = (projectId: string) => pathExists(join(pathOf(projectId), 'HEAD'));
   const hostGit = () => ({
@@ -47,7 +47,7 @@ export function createRepositoryStore(folder: string) {
   });
 
   return {
-    folder,
+    folder: repositoriesFolder,
     pathOf,
     environment: () => createGitHostEnvironment(hooks),
 
@@ -64,7 +64,12 @@ export function createRepositoryStore(folder: string) {
     async commonCommit(projectId: string, one: string, other: string): Promise<string | null> {
       const { gitPath, env } = hostGit();
       const args = [`--git-dir=${pathOf(projectId)}`, 'merge-base', one, other];
-      const { code, stdout, stderr, spawnError } = await runCommand(gitPath, args, folder, { env });
+      const { code, stdout, stderr, spawnError } = await runCommand(
+        gitPath,
+        args,
+        repositoriesFolder,
+        { env },
+      );
       // Exit code 1 means that there is no common ancestor.
       if (code === 0) return stdout.trim();
       if (code === 1 && !spawnError) return null;
@@ -73,7 +78,7 @@ export function createRepositoryStore(folder: string) {
 
     /** Runs git in a project's repository. */
     git: (projectId: string, args: string[], options: GitRunOptions = {}): Promise<string> =>
-      runGit([`--git-dir=${pathOf(projectId)}`, ...args], folder, {
+      runGit([`--git-dir=${pathOf(projectId)}`, ...args], repositoriesFolder, {
         ...hostGit(),
         ...options,
       }),
@@ -88,7 +93,7 @@ export function createRepositoryStore(folder: string) {
       const path = pathOf(projectId);
       if (await exists(projectId)) await removeStaleLocksInGitFolder(path);
       const init = ['init', '--quiet', '--bare', '--template=', '--initial-branch=main'];
-      await runGit([`--git-dir=${path}`, ...init], folder, hostGit());
+      await runGit([`--git-dir=${path}`, ...init], repositoriesFolder, hostGit());
       // Stores the project's name, so that people can recognize the folder.
       await writePrivateFileAtomically(join(path, 'description'), `${projectName}\n`);
     },

@@ -107,7 +107,7 @@ function waitForServerAddress(shell: ChildProcess): Promise<string> {
 }
 
 /** Starts the message server when it is first needed, and again after it has ended. */
-export function createMessageServer(folder: string, findProgram = findMessageServer) {
+export function createMessageServer(configurationFolder: string, findProgram = findMessageServer) {
   let currentServer: Promise<MessageServer> | null = null;
   let shell: ChildProcess | null = null;
   let closed = false;
@@ -152,8 +152,8 @@ export function createMessageServer(folder: string, findProgram = findMessageSer
       'resolver: MEMORY',
       `resolver_preload: { ${accountKey}: "${accountToken}", ${system.getPublicKey()}: "${systemToken}" }`,
     ];
-    await ensurePrivateDirectory(folder);
-    const configurationFile = join(folder, 'nats-server.conf');
+    await ensurePrivateDirectory(configurationFolder);
+    const configurationFile = join(configurationFolder, 'nats-server.conf');
     await writePrivateFileAtomically(configurationFile, `${configuration.join('\n')}\n`);
     if (closed) throw new Error('The service is shutting down.');
 

@@ -2,7 +2,7 @@ export const PING_SECONDS = 8;
 const PONG_WITHIN = 8_000;
 
 /** Sends pings to which the client's library responds automatically. Calls `onSilence` if there is no response. */
-export function createPingTimer(ping: () => void, onSilence: () => void) {
+export function createPingTimer(sendPing: () => void, onSilence: () => void) {
   let pings: NodeJS.Timeout | undefined;
   let missingPong: NodeJS.Timeout | undefined;
 
@@ -14,7 +14,7 @@ export function createPingTimer(ping: () => void, onSilence: () => void) {
   return {
     start(): void {
       pings = setInterval(() => {
-        ping();
+        sendPing();
         missingPong ??= setTimeout(onSilence, PONG_WITHIN);
       }, PING_SECONDS * 1000);
     },

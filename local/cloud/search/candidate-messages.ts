@@ -43,7 +43,7 @@ const casesOf = (letter: string) =>
  * Finds messages that may contain a text, newest first. The index knows which trigrams a message contains, but not
  * their order. So the caller still has to search the messages themselves.
  */
-export function createSearchCandidateFinder(database: Database.Database) {
+export function createMessageCandidateFinder(database: Database.Database) {
   const { all } = createSqlStatementFactory(database);
   const columns = `m.rowid AS place, conversation_id, user_message_id, assistant_message_id, prompt, answer,
      json_extract(record, '$.command.metadata.actor_origin') AS actor_origin`;

@@ -5,8 +5,8 @@ import type { ConversationRecordBuilder } from '../conversations/conversation-re
 import type { ConversationStore } from '../conversations/conversation-store';
 import { readBody } from '../request-body';
 import { type CloudContext, CloudError, type CloudServiceModule } from '../service-module';
-import { createSearchCandidateFinder, type Message } from './candidate-messages';
-import { createMessagePattern, createSnippet } from './text-match';
+import { createMessageCandidateFinder, type Message } from './candidate-messages';
+import { createMessageSearchPattern, createSnippet } from './text-match';
 
 const MOST_HITS = 50;
 
@@ -35,7 +35,7 @@ export function createSearchModule(
   conversations: ConversationStore,
   records: ConversationRecordBuilder,
 ): CloudServiceModule {
-  const messages = createSearchCandidateFinder(context.database);
+  const messages = createMessageCandidateFinder(context.database);
 
   async function findMessages(readerId: string, words: string, pattern: RegExp): Promise<Found[]> {
     const canSee = ({ conversationId }: Found) =>
@@ -57,7 +57,7 @@ export function createSearchModule(
   }
 
   async function search(readerId: string, words: string) {
-    const pattern = createMessagePattern(words);
+    const pattern = createMessageSearchPattern(words);
     const said = await findMessages(readerId, words, pattern);
     const titled = conversations
       .titles(readerId)

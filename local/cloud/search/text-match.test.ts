@@ -1,10 +1,10 @@
 import { describe, expect, it } from 'vitest';
-import { createMessagePattern, createSnippet } from './text-match';
+import { createMessageSearchPattern, createSnippet } from './text-match';
 
 describe('a snippet', () => {
   it('counts the positions of highlights in code points, and ignores case and character width', () => {
     const marked = (text: string, words: string) => {
-      const { snippet, highlights } = createSnippet(text, createMessagePattern(words));
+      const { snippet, highlights } = createSnippet(text, createMessageSearchPattern(words));
       const points = [...snippet];
       return highlights.map(({ start, end }) => points.slice(start, end).join(''));
     };
@@ -17,7 +17,7 @@ describe('a snippet', () => {
       'draft_queue in the',
     ]);
     expect(marked('[the docs](<https://a.example/b>)', 'a.example')).toEqual(['a.example']);
-    expect(createSnippet('plain', createMessagePattern('missing'))).toEqual({
+    expect(createSnippet('plain', createMessageSearchPattern('missing'))).toEqual({
       snippet: 'plain',
       highlights: [],
     });

@@ -18,9 +18,9 @@ const BETWEEN_WORDS = `${ANY_MARKS}\\s(?:\\s|${MARKDOWN_MARK.source})*`;
  * Creates a pattern that finds words in any case and Unicode form, even with Markdown characters or line breaks between
  * them.
  */
-export function createMessagePattern(words: string): RegExp {
+export function createMessageSearchPattern(searchText: string): RegExp {
   // If the text consists only of Markdown characters, searches for exactly these.
-  const sought = removeMarkdownMarks(words).trim() || words;
+  const sought = removeMarkdownMarks(searchText).trim() || searchText;
   const sources = sought.split(' ').map((word) => createPhrasePattern(word, ANY_MARKS));
   return new RegExp(sources.join(BETWEEN_WORDS), 'giu');
 }

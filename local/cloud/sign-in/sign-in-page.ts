@@ -2,7 +2,7 @@ import { once } from 'node:events';
 import { connect } from 'node:net';
 import type { Hono } from 'hono';
 import { succeeds } from '../../../base/common/succeeds';
-import { refuseOtherUsers } from '../request-checks';
+import { refuseOtherOsUsers } from '../request-checks';
 import { type CloudEnvironment, CloudError } from '../service-module';
 import { createServicePageHeaders } from '../service-page';
 import { type AccountStore, type LoginProvider, PROFILE_NAMES } from './accounts';
@@ -77,7 +77,7 @@ export function registerSignInPage(
     return c.html(renderProfileChoicePage(c.req.path, choices, linking), 200, headers);
   });
 
-  app.post('/auth/sign-in/:login', refuseOtherUsers, async (c) => {
+  app.post('/auth/sign-in/:login', refuseOtherOsUsers, async (c) => {
     // Prevents CSRF: accepts the form only if it was sent from the service's own page.
     if (c.req.header('Origin') !== new URL(c.req.url).origin) {
       throw new CloudError(

@@ -2,7 +2,7 @@ import { z } from 'zod';
 import { isSameSecret } from '../../../base/node/same-secret';
 import { signWithLocalCloudKey } from '../../../base/node/sign-as-owner';
 import { readBody } from '../request-body';
-import { refuseOtherUsers, refuseUnidentifiedUsers } from '../request-checks';
+import { refuseOtherOsUsers, requireConfirmedOsUser } from '../request-checks';
 import { CloudError, type CloudServiceModule } from '../service-module';
 import type { AccountStore } from './accounts';
 import { createExpiringStore } from './expiring-store';
@@ -133,11 +133,11 @@ export function createSignInModule(options: SignInOptions): CloudServiceModule {
 
       // The program that starts a sign-in gets access to the account of the user who confirms it, so other users of
       // this computer must not start one.
-      app.post('/auth/oauth/start', refuseOtherUsers, async (c) => {
+      app.post('/auth/oauth/start', refuseOtherOsUsers, async (c) => {
         const body = readBody(c, startSchema);
         // A web page has no access to the key, so it can't sign its request. Instead, the operating system must confirm
         // that the request comes from this user.
-        if (body.client_kind === 'web') await refuseUnidentifiedUsers(c);
+        if (body.client_kind === 'web') await requireConfirmedOsUser(c);
         else
           await requireOwnerSignature(body.ticket_code_challenge, c.req.header('X-Vostrel-Owner'));
         return c.json(startSignIn(body, null, c.req.header('Origin')));
@@ -156,8 +156,8 @@ export function createSignInModule(options: SignInOptions): CloudServiceModule {
       });
 
       if (options.developmentLogin) {
-        app.post('/auth/dev-login', refuseOtherUsers, async (c) => {
-          await refuseUnidentifiedUsers(c);
+        app.post('/auth/dev-login', refuseOtherOsUsers, async (c) => {
+          await requireConfirmedOsUser(c);
           const { profile } = readBody(c, devLoginSchema);
           const { id } = accounts.byProfile(profile);
           return c.json(sessionAnswer(id, await sessions.start(id)));

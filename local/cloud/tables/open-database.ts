@@ -17,7 +17,7 @@ const damaged = (path: string, cause?: unknown) =>
  * Throws an error if the database file is empty. SQLite would create a new database in it, and delete the latest
  * changes, which are in the -wal file.
  */
-export function refuseEmptyDatabase(path: string): void {
+export function assertDatabaseNotEmpty(path: string): void {
   if (statSync(path, { throwIfNoEntry: false })?.size === 0) throw damaged(path);
 }
 

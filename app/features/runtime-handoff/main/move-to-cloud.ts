@@ -35,7 +35,7 @@ import {
   collectProjectSecrets,
 } from './private-files/discover-private-files';
 import { type ProjectSecretFile, secretBaseline } from './private-files/private-inventory';
-import { excludeSensitivePathsIfAny } from './private-files/sensitive-paths';
+import { excludeSensitivePathsFromGit } from './private-files/sensitive-paths';
 import { type GitHubPreparation, prepareHandoffGitHub } from './source/prepare-github';
 import { saveCurrentBranchAndPush } from './source/save-branch';
 import type { HandoffWorkspace } from './source/workspace';
@@ -280,7 +280,7 @@ class CloudHandoff {
     identity: GitHubPreparation['identity'],
   ): Promise<{ revision: HandoffRevision; secrets: ProjectSecretFile[] }> {
     const { transport } = workspace.host;
-    if (transport === 'forgejo') await excludeSensitivePathsIfAny(workspace);
+    if (transport === 'forgejo') await excludeSensitivePathsFromGit(workspace);
     const secrets = await collectProjectSecrets(workspace);
     const revision = await saveCurrentBranchAndPush(workspace, {
       base: this.ground.context.baseBranch,

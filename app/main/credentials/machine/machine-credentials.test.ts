@@ -8,7 +8,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { CodexOAuthStore } from 'vostrel-sidecar-runtime/services/codex-oauth-store';
 import { SETTING } from '../../../../base/common/setting-names';
 import { createTestAccessToken } from '../../session/test-tokens';
-import { createAccountPaths } from '../account-paths';
+import { getAccountPaths } from '../account-paths';
 import { createSignInDetectionStorage } from '../detected-sign-in-files';
 import { codexModelIdsFromValidResponse } from './codex-models';
 import { MachineCredentials } from './machine-credentials';
@@ -47,7 +47,7 @@ afterEach(async () => {
   await rm(home, { recursive: true });
 });
 
-const files = () => createSignInDetectionStorage(createAccountPaths(home));
+const files = () => createSignInDetectionStorage(getAccountPaths(home));
 const detector = () => new MachineCredentials(home, files());
 const detect = () => detector().getMachineCredentials('ann', env);
 

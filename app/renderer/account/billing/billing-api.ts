@@ -1,4 +1,4 @@
-import { errorWithCode, read, withQuery } from '../../services/cloud/request';
+import { addQueryParameters, errorWithCode, read } from '../../services/cloud/request';
 import { jsonRequest } from '../../services/session/api-fetch';
 
 export interface BillingPlanOption {
@@ -75,9 +75,13 @@ const toBillingError = errorWithCode('Billing is not available right now. Try ag
 
 export const billingApi = {
   summary: (refresh = false, signal?: AbortSignal) =>
-    read<BillingSummary>(withQuery('/billing/me', [['refresh', refresh || null]]), toBillingError, {
-      signal,
-    }),
+    read<BillingSummary>(
+      addQueryParameters('/billing/me', [['refresh', refresh || null]]),
+      toBillingError,
+      {
+        signal,
+      },
+    ),
   checkout: (paymentCents: number, pricingVersion: string) =>
     read<HostedPage>(
       '/billing/checkout',

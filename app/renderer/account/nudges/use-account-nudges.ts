@@ -14,7 +14,7 @@ import {
   type UsageLimitNotice,
   usageLimitNudge,
 } from './usage-limit';
-import { useProviderNudge, useShowNudgeAfterFirstChat } from './use-provider-nudge';
+import { useConnectProviderNudge, useDelayNudgeUntilFirstChat } from './use-provider-nudge';
 
 const welcomeKey = (userId: string) => `vostrel.free-plan-welcome.v1.${userId}`;
 
@@ -73,9 +73,9 @@ export function useAccountNudges(inputs: AccountNudgesInputs): AccountNudges {
   const { userId, isWorkspaceEmpty, isOnHostDesktop, openSettings } = inputs;
   const credits = useManagedCredits();
   const { isSeen, markFreePlanWelcomeSeen } = useWelcomeSeen(userId);
-  const provider = useProviderNudge(userId);
+  const provider = useConnectProviderNudge(userId);
   const isConversationBusy = inputs.isConversationBusy && !isOnHostDesktop;
-  useShowNudgeAfterFirstChat(provider, { isWorkspaceEmpty, isConversationBusy });
+  useDelayNudgeUntilFirstChat(provider, { isWorkspaceEmpty, isConversationBusy });
   const [upgrading, setUpgrading] = useState(false);
 
   const plans = credits.billing?.plan_options ?? [];

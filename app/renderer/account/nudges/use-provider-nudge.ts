@@ -21,12 +21,12 @@ const states = createSnapshotStore<ReadonlyMap<string, CreditsNudgeState>>(new M
 const hidingChatCount = createSnapshotStore(0);
 
 /** While `isHidden` is true, the sidebar doesn't suggest connecting an AI provider. */
-export function useHideProviderNudge(isHidden: boolean): void {
+export function useHideConnectProviderNudge(shouldHide: boolean): void {
   useLayoutEffect(() => {
-    if (!isHidden) return;
+    if (!shouldHide) return;
     hidingChatCount.publish((count) => count + 1);
     return () => hidingChatCount.publish((count) => count - 1);
-  }, [isHidden]);
+  }, [shouldHide]);
 }
 
 function useNudgeState(userId: string) {
@@ -41,7 +41,7 @@ function useNudgeState(userId: string) {
 }
 
 /** Returns whether to suggest connecting an AI provider, and functions that update or dismiss the suggestion. */
-export function useProviderNudge(userId: string) {
+export function useConnectProviderNudge(userId: string) {
   const { readiness } = useProviderConfig();
   const { data: billing, isPending } = useBillingSummary();
   const { state, update } = useNudgeState(userId);
@@ -80,8 +80,8 @@ interface Progress {
 }
 
 /** For a new account, delays the suggestion to connect an AI provider until the first conversation has begun. */
-export function useShowNudgeAfterFirstChat(
-  { state, update }: Pick<ReturnType<typeof useProviderNudge>, 'state' | 'update'>,
+export function useDelayNudgeUntilFirstChat(
+  { state, update }: Pick<ReturnType<typeof useConnectProviderNudge>, 'state' | 'update'>,
   { isWorkspaceEmpty, isConversationBusy }: Progress,
 ): void {
   useEffect(() => {

@@ -56,10 +56,10 @@ const withoutLabel = (message: string, label: string) =>
 export function createApiKeyRowView(
   provider: KeyProvider,
   { drafts, busy, error }: ApiKeysState,
-  readiness: Pick<ProviderConfiguration, 'providers'> | null,
+  providerConfiguration: Pick<ProviderConfiguration, 'providers'> | null,
 ): ApiKeyRowView {
   const { label, placeholder } = keyFields[provider];
-  const entry = readiness?.providers.find((known) => known.provider === provider);
+  const entry = providerConfiguration?.providers.find((known) => known.provider === provider);
   const saved = entry?.configured ? (entry.validation_status ?? 'unverified') : null;
   const hasDraft = drafts[provider].trim() !== '';
   const operation = saved && !hasDraft ? 'remove' : 'save';

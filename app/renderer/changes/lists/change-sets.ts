@@ -71,7 +71,7 @@ export const countChangedPaths = ({
 }: LocalChangeSet): number =>
   new Set([...[...staged, ...unstaged, ...untracked].map(({ path }) => path), ...conflicted]).size;
 
-export const hasChangedPaths = ({ staged, unstaged, untracked, conflicted }: LocalChangeSet) =>
+export const hasUncommittedFiles = ({ staged, unstaged, untracked, conflicted }: LocalChangeSet) =>
   [staged, unstaged, untracked, conflicted].some(({ length }) => length > 0);
 
 export function listUncommittedFiles(changes: LocalChangeSet): FileChangeEntry[] {

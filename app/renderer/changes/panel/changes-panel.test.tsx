@@ -24,7 +24,7 @@ import {
   getPullRequestsWithoutCheckout,
   listChatCheckouts,
 } from './checkout-states';
-import { getPanelContent } from './open-change';
+import { getChangesPanelContent } from './open-change';
 
 // Gives the list a height, because the test environment has no layout and would render no rows otherwise.
 beforeEach(() => void vi.spyOn(Element.prototype, 'clientHeight', 'get').mockReturnValue(600));
@@ -138,7 +138,7 @@ it('keeps a change open until it no longer exists', () => {
   ) => {
     const known = { states: [state('local', facts)], pullRequests: [], hasWarning: false };
     const place = { isLoaded, isListed };
-    const { key, isAwaited, isOnlyOne } = getPanelContent(opened, { ...known, ...place });
+    const { key, isAwaited, isOnlyOne } = getChangesPanelContent(opened, { ...known, ...place });
     return { key, isAwaited, isOnlyOne };
   };
   const uncommitted = { key: 'local:uncommitted', isAwaited: false, isOnlyOne: true };
@@ -166,11 +166,13 @@ it('keeps a change open until it no longer exists', () => {
     isLoaded: true,
     isListed: false,
   };
-  expect(getPanelContent(pullRequest.linkedUrl, { ...listed, hasWarning: false })).toMatchObject({
+  expect(
+    getChangesPanelContent(pullRequest.linkedUrl, { ...listed, hasWarning: false }),
+  ).toMatchObject({
     pullRequest,
     isOnlyOne: true,
   });
-  expect(getPanelContent(null, { ...listed, hasWarning: true }).key).toBeNull();
+  expect(getChangesPanelContent(null, { ...listed, hasWarning: true }).key).toBeNull();
 });
 
 /** Shows the panel with its header buttons, which are rendered outside of it. */

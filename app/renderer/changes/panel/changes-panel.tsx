@@ -23,7 +23,7 @@ import { CommittedChangesDetail, UncommittedChangesDetail } from './change-detai
 import { ChangesList } from './changes-list';
 import { EmptyChangesList } from './changes-notices';
 import { getOpenableChanges } from './checkout-states';
-import { getPanelContent } from './open-change';
+import { getChangesPanelContent } from './open-change';
 import { useCheckouts } from './use-checkouts';
 import './changes-panel.css';
 
@@ -78,7 +78,7 @@ function OpenChangesPanel({ place, ...props }: ChangesPanelProps & { place: stri
     go(url);
   });
 
-  const open = getPanelContent(openedKey, {
+  const open = getChangesPanelContent(openedKey, {
     states,
     pullRequests: linked.entries,
     hasWarning: Boolean(linked.warning),

@@ -5,7 +5,7 @@ import type { Conversation } from '../../services/cloud/conversations/conversati
 import type { CheckoutChanges, ListedChanges } from '../lists/change-lists';
 import {
   type CommittedChangeSet,
-  hasChangedPaths,
+  hasUncommittedFiles,
   type LocalChangeSet,
 } from '../lists/change-sets';
 import {
@@ -140,7 +140,7 @@ interface OpenableChanges {
 }
 
 export function getOpenableChanges({ id, uncommitted, committed }: CheckoutState): OpenableChanges {
-  const isDirty = uncommitted.status === 'ready' && hasChangedPaths(uncommitted.changes);
+  const isDirty = uncommitted.status === 'ready' && hasUncommittedFiles(uncommitted.changes);
   const isAhead = committed.status === 'ready' && committed.changes.commitCount > 0;
   return {
     uncommitted: isDirty ? { key: `${id}:uncommitted`, changes: uncommitted.changes } : null,

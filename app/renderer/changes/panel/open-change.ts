@@ -36,7 +36,7 @@ interface PanelContent {
  * Determines what the panel shows: a change, a pull request or the list. `openedKey` is the key of the item that the
  * user has opened, or null.
  */
-export function getPanelContent(
+export function getChangesPanelContent(
   openedKey: string | null,
   { states, pullRequests, hasWarning, isLoaded, isListed }: ChangesPanelState,
 ): PanelContent {

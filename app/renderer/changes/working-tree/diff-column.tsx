@@ -4,8 +4,8 @@ import { TextWithHighlightedMatches } from '../../kit/text-with-matches';
 import type { HunkLine } from '../../transcript/files/read-hunks';
 import { ROW_HEIGHT } from './card-layout';
 import { type DiffRow, isHunk } from './diff-columns';
-import { getRowText, getSelectedText, ROW_ATTRIBUTE, selectionStore } from './diff-selection';
-import type { FileColors } from './use-file-colors';
+import { getDiffRowText, getSelectedText, ROW_ATTRIBUTE, selectionStore } from './diff-selection';
+import type { SyntaxColors } from './use-file-colors';
 
 const MARKS: Partial<Record<HunkLine['kind'], string>> = { add: '+', remove: '−' };
 
@@ -17,12 +17,12 @@ function getRowKind(row: DiffRow | undefined): string {
 interface RowProps {
   row: DiffRow;
   index: number;
-  colors: FileColors;
+  colors: SyntaxColors;
   searched: string;
 }
 
 const Row = memo(function Row({ row, index, colors, searched }: RowProps) {
-  const text = getRowText(row);
+  const text = getDiffRowText(row);
   const place = row && !isHunk(row) && row.kind !== 'meta' ? colors.placeOf(row) : undefined;
   const side = place && colors.texts[place.side];
   const renderText = () => {
@@ -106,7 +106,7 @@ interface DiffColumnProps {
   to: number;
   /** Whether to show the lines without colors, which is faster. */
   isPlain: boolean;
-  colors: FileColors;
+  colors: SyntaxColors;
   /** The length of the longest line, in characters. */
   width: number;
   searched: string;
@@ -150,7 +150,9 @@ export function DiffColumn(props: DiffColumnProps) {
             event.preventDefault();
           }}
         >
-          {isPlain && <RowRuns className="diff-row" textOf={getRowText} {...{ rows, from, to }} />}
+          {isPlain && (
+            <RowRuns className="diff-row" textOf={getDiffRowText} {...{ rows, from, to }} />
+          )}
           {[...separateRows]
             .sort((a, b) => a - b)
             .map((index) => (

@@ -7,7 +7,7 @@ import { diffStatusLetter } from '../diff/parse-unified-diff';
 import { type DiffCard, getVisibleRowRange, HEADER_HEIGHT, type ScrollWindow } from './card-layout';
 import { DiffColumn } from './diff-column';
 import type { DiffColumns } from './diff-columns';
-import { useFileColors } from './use-file-colors';
+import { useSyntaxColors } from './use-file-colors';
 import { useGradualRendering } from './use-render-steps';
 import type { WorkingTreeDiffFile } from './working-tree-diff';
 import type { DiffSourceMode } from './working-tree-loader';
@@ -32,7 +32,7 @@ interface DiffFileBodyProps {
 
 /** Shows the lines of a changed file. Only the visible ones and a few around them are rendered. */
 function DiffFileBody({ file, columns, top, scroll, searched, digits }: DiffFileBodyProps) {
-  const colors = useFileColors(file);
+  const colors = useSyntaxColors(file);
   const rowCount = columns[0]?.length ?? 0;
   // The range of visible rows. It is joined to a string, because React would treat a new array as a change.
   const visibleRange = useSyncExternalStore(scroll.subscribe, () =>

@@ -24,7 +24,7 @@ function getSelectionEnd(node: Node | null, offset: number): SelectionEnd | null
 }
 
 /** Returns both ends of the selection, the upper one first, or null if they aren't in the same column of a diff. */
-export function readSelection(): [SelectionEnd, SelectionEnd] | null {
+export function getDiffSelection(): [SelectionEnd, SelectionEnd] | null {
   const selection = document.getSelection();
   if (!selection) return null;
   const anchor = getSelectionEnd(selection.anchorNode, selection.anchorOffset);
@@ -34,7 +34,7 @@ export function readSelection(): [SelectionEnd, SelectionEnd] | null {
   return order <= 0 ? [anchor, focus] : [focus, anchor];
 }
 
-export function getRowText(row: DiffRow | undefined): string {
+export function getDiffRowText(row: DiffRow | undefined): string {
   if (!row) return '';
   return isHunk(row) ? row.header : row.text;
 }
@@ -51,14 +51,14 @@ export function getSelectedText(
     const row = rows[index];
     if (!row) continue;
     const end = index === to.row ? to.offset : undefined;
-    lines.push(getRowText(row).slice(index === from.row ? from.offset : 0, end));
+    lines.push(getDiffRowText(row).slice(index === from.row ? from.offset : 0, end));
   }
   return lines.join('\n');
 }
 
 /** Stores both ends of the selection, so that their rows stay rendered while the user scrolls. */
-export const selectionStore = createSnapshotStore<ReturnType<typeof readSelection>>(null, () => {
-  const read = () => selectionStore.publish(readSelection());
+export const selectionStore = createSnapshotStore<ReturnType<typeof getDiffSelection>>(null, () => {
+  const read = () => selectionStore.publish(getDiffSelection());
   document.addEventListener('selectionchange', read);
   return () => document.removeEventListener('selectionchange', read);
 });

@@ -1,7 +1,7 @@
 import { useCallback, useMemo } from 'react';
 import type { PausableWork } from '../../../../base/common/pausable-work';
-import type { CodeWords } from '../../kit/code-words';
-import { useCodeWords } from '../../kit/use-code-words';
+import type { CodeTokens } from '../../kit/code-words';
+import { useCodeTokens } from '../../kit/use-code-words';
 import { languageFromPath } from '../../transcript/files/language-from-path';
 import { measureLongestLine } from '../../transcript/files/measure-longest-line';
 import type { DiffHunk, HunkLine } from '../../transcript/files/read-hunks';
@@ -12,8 +12,8 @@ import type { WorkingTreeDiffFile } from './working-tree-diff';
 type Side = LinePosition['side'];
 
 /** A file's text before and after the change, with syntax colors as soon as they are known. */
-export interface FileColors {
-  texts: Record<Side, { code: string; words: CodeWords | null }>;
+export interface SyntaxColors {
+  texts: Record<Side, { code: string; words: CodeTokens | null }>;
   placeOf(line: HunkLine): LinePosition | undefined;
   /** The lengths of the longest lines, in characters. */
   widths: Record<Side, number>;
@@ -83,7 +83,7 @@ const UNREAD: FileTexts = {
 };
 
 /** Returns a file's text before and after the change, with its syntax colors as soon as they are known. */
-export function useFileColors(file: WorkingTreeDiffFile): FileColors {
+export function useSyntaxColors(file: WorkingTreeDiffFile): SyntaxColors {
   const { hunks, newPath, oldPath, rawDiff } = file;
   const isColored = rawDiff.length <= MAX_COLORED_LENGTH;
   const begin = useCallback(() => readFileTexts(hunks, isColored), [hunks, isColored]);
@@ -92,8 +92,8 @@ export function useFileColors(file: WorkingTreeDiffFile): FileColors {
   const { widths } = texts;
   const { before, after, places } = isCurrent ? texts : UNREAD;
   const language = languageFromPath(newPath || oldPath);
-  const wordsBefore = useCodeWords(before, language);
-  const wordsAfter = useCodeWords(after, language);
+  const wordsBefore = useCodeTokens(before, language);
+  const wordsAfter = useCodeTokens(after, language);
   return useMemo(
     () => ({
       texts: {

@@ -128,7 +128,7 @@ function parseLine(source: string, blocksAbove: Token[], lexer: Lexer): Block {
  * Parses the block at the beginning of `source`. If the block is a line of text, `parseLine` may remove an empty line
  * from the end of `blocksAbove`.
  */
-export function parseBlock(source: string, blocksAbove: Token[], lexer: Lexer): Block {
+export function parseFirstBlock(source: string, blocksAbove: Token[], lexer: Lexer): Block {
   return (
     parseCodeBlock(source) ??
     parseHeading(source, blocksAbove, lexer) ??
@@ -141,12 +141,12 @@ export function parseBlock(source: string, blocksAbove: Token[], lexer: Lexer): 
 /** Writes the blocks as markdown, one below the other. `write` converts a single block. */
 export function convertBlocksToMarkdown(
   blocks: JSONContent[],
-  write: (blocks: JSONContent[]) => string,
+  serializeBlocks: (blocks: JSONContent[]) => string,
 ): string {
   const lines: string[] = [];
   let typeAbove: string | undefined;
   for (const block of blocks) {
-    const markdown = write([block]);
+    const markdown = serializeBlocks([block]);
     const isText = block.type === 'paragraph';
     const isBlank = isText && !markdown.trim();
     if (!isBlank) {
@@ -166,7 +166,7 @@ export const removeTypedClosingFence = (code: string): string =>
   fencesIn(code).length % 2 === 1 ? code.replace(/(?:^|\n)```$/, '') : code;
 
 /** Writes a code block with a fence that is longer than any fence within the code. */
-export function writeCodeBlock(language: string | null | undefined, text = ''): string {
+export function createMarkdownCodeBlock(language: string | null | undefined, text = ''): string {
   const code = removeTypedClosingFence(text);
   const longest = Math.max(2, ...fencesIn(code).map(({ length }) => length));
   const fence = '`'.repeat(longest + 1);

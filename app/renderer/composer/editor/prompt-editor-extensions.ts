@@ -9,7 +9,7 @@ import {
 } from '@tiptap/core';
 import { StarterKit } from '@tiptap/starter-kit';
 import { endMarksAtEdge } from './mark-edges';
-import { convertBlocksToMarkdown, writeCodeBlock } from './prompt-blocks';
+import { convertBlocksToMarkdown, createMarkdownCodeBlock } from './prompt-blocks';
 import { promptImageReference, promptSmartLink } from './prompt-reference';
 import { addMarkdownTypingRules } from './typing-rules';
 
@@ -92,7 +92,7 @@ function withPromptMarkdown(extension: AnyExtension): AnyExtension {
           content: text ? [{ type: 'text', text }] : [],
         }),
         renderMarkdown: ({ attrs, content = [] }: JSONContent) =>
-          writeCodeBlock(attrs?.language, content[0]?.text),
+          createMarkdownCodeBlock(attrs?.language, content[0]?.text),
       });
     case 'blockquote':
       return extension.extend({

@@ -14,7 +14,7 @@ import {
   unescapeLiteralCharacters,
   unescapeLiteralCharactersInDocument,
 } from './literal-characters';
-import { parseBlock } from './prompt-blocks';
+import { parseFirstBlock } from './prompt-blocks';
 
 /** Converts a prompt between the editor's document and the markdown that is stored and sent. */
 export interface PromptMarkdownConverter {
@@ -54,7 +54,7 @@ export function createPromptMarkdownConverter(extensions: AnyExtension[]): Promp
         name: 'promptBlock',
         level: 'block',
         tokenizer(source, before) {
-          return parseBlock(source, before, this.lexer);
+          return parseFirstBlock(source, before, this.lexer);
         },
       },
       {

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { describeEffort } from './effort-position';
+import { describeReasoningEffort } from './effort-position';
 
 const EFFORTS = ['low', 'medium', 'high'];
 
@@ -19,6 +19,6 @@ it.each([
   'the setting for the reasoning effort shows %s',
   (_case, reasoning_efforts, chosen, index, spoken) => {
     const model = { reasoning_efforts, default_effort: 'medium' };
-    expect(describeEffort(model, chosen)).toMatchObject({ index, spoken });
+    expect(describeReasoningEffort(model, chosen)).toMatchObject({ index, spoken });
   },
 );

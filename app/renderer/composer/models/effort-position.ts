@@ -5,7 +5,7 @@ import type { CatalogModel } from '../../services/cloud/credentials/model-select
  * Returns the label of the chosen reasoning effort and its index in the model's list of efforts. Returns null if the
  * model has no such setting.
  */
-export function describeEffort(
+export function describeReasoningEffort(
   model: Pick<CatalogModel, 'reasoning_efforts' | 'default_effort'> | undefined,
   chosenEffort: string | null | undefined,
 ) {

@@ -4,7 +4,7 @@ import type {
   CatalogModel,
   ModelSelection,
 } from '../../services/cloud/credentials/model-selection';
-import { describeEffort } from './effort-position';
+import { describeReasoningEffort } from './effort-position';
 
 interface ModelEffortCardProps {
   provider: string;
@@ -27,7 +27,7 @@ export function ModelEffortCard({
   onChange,
   onChooseModel,
 }: ModelEffortCardProps) {
-  const step = describeEffort(model, value.effort);
+  const step = describeReasoningEffort(model, value.effort);
   return (
     <>
       {onChooseModel && (

@@ -5,9 +5,9 @@ import {
   modelLabel,
   modelProviderOf,
 } from '../../services/cloud/credentials/model-selection';
-import { describeEffort } from './effort-position';
+import { describeReasoningEffort } from './effort-position';
 import { type ModelPickerChoices, ModelPickerContent } from './model-picker-content';
-import { SelectorTrigger, TriggerChevron } from './selector-trigger';
+import { DropdownChevron, SelectorTrigger } from './selector-trigger';
 import './model-picker.css';
 
 interface ModelPickerProps extends ModelPickerChoices {
@@ -42,7 +42,7 @@ export function ModelPicker({
 
   const isField = variant === 'field';
   const model = findCatalogModel(value, availableProviders);
-  const effort = isField ? null : describeEffort(model, value.effort);
+  const effort = isField ? null : describeReasoningEffort(model, value.effort);
   // Whether the model's name is unknown, because the models aren't loaded yet or the service is unavailable.
   const isUnknown = availableProviders.model_catalog.length === 0;
   const name = isUnknown ? 'Model' : modelLabel(value, availableProviders);
@@ -73,7 +73,7 @@ export function ModelPicker({
             {effort && <span className="u-prompt__effort">{effort.label}</span>}
           </>
         )}
-        <TriggerChevron />
+        <DropdownChevron />
       </SelectorTrigger>
       <PickerPanel
         open={isOpen}

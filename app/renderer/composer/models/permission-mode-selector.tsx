@@ -3,7 +3,7 @@ import { useState } from 'react';
 import type { PermissionMode } from '../../../shared/permission-mode';
 import { Icon, PickerItem, PickerPanel, ShortcutTooltip } from '../../kit';
 import { permissionModeOptions } from './permission-mode-options';
-import { SelectorTrigger, TriggerChevron } from './selector-trigger';
+import { DropdownChevron, SelectorTrigger } from './selector-trigger';
 
 interface PermissionModeSelectorProps {
   value: PermissionMode;
@@ -53,7 +53,7 @@ export function PermissionModeSelector({
           {isSaving ? (
             <Icon icon={LoaderCircle} size={12} className="is-spinning" />
           ) : (
-            <TriggerChevron />
+            <DropdownChevron />
           )}
         </SelectorTrigger>
       </ShortcutTooltip>

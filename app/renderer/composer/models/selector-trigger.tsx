@@ -23,6 +23,6 @@ export function SelectorTrigger({
   );
 }
 
-export const TriggerChevron = () => (
+export const DropdownChevron = () => (
   <Icon icon={ChevronDown} size={12} className="u-prompt__selector-chevron" />
 );

@@ -56,7 +56,7 @@ function samples(drawing: File): Record<string, ComposerAttachmentChipProps[]> {
   };
 }
 
-export function AttachmentSamples() {
+export function AttachmentChipSamples() {
   const drawing = useMemo(() => new File([DRAWING], 'button.svg', { type: 'image/svg+xml' }), []);
   return Object.entries(samples(drawing)).map(([name, chips]) => (
     <div key={name}>

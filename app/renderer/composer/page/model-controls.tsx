@@ -103,7 +103,7 @@ function Foot({
   );
 }
 
-export function ModelControlSamples() {
+export function ModelPickerSamples() {
   const [isAuto, setAuto] = useState(true);
   const [field, setField] = useState<ModelSelection>(OPUS.model_selection);
   const autoRoute = {

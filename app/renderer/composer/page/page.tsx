@@ -3,18 +3,18 @@ import { createRoot } from 'react-dom/client';
 import { Button, ThemeRoot, Toaster, TooltipProvider, useTheme } from '../../kit';
 import '../../styles/index.css';
 import { AccountQueryClientProvider } from '../../services/cloud/account-query-client';
-import { AttachmentSamples } from './attachments';
+import { AttachmentChipSamples } from './attachments';
 import { chatInputs } from './chat-inputs';
-import { ModelControlSamples } from './model-controls';
+import { ModelPickerSamples } from './model-controls';
 import './page.css';
-import { QuoteSamples } from './quotes';
+import { QuoteChipSamples } from './quotes';
 
 /** A page with samples of the composer's parts. The hash of its URL selects a single part. */
 
 const parts = {
-  Attachments: AttachmentSamples,
-  Quotes: QuoteSamples,
-  'Model controls': ModelControlSamples,
+  Attachments: AttachmentChipSamples,
+  Quotes: QuoteChipSamples,
+  'Model controls': ModelPickerSamples,
   ...chatInputs,
 };
 

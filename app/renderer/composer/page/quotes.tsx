@@ -36,7 +36,7 @@ const unseen: BrowserAnnotationPill = { ...mark, id: 'unseen', warning: 'capture
 
 const isQuote = (pill: ContextPill) => pill.kind === 'selected_text';
 
-export function QuoteSamples() {
+export function QuoteChipSamples() {
   const message = useRef<HTMLElement>(null);
   const activeConversationIdRef = useRef<string | null>(null);
   const pills = useContextPills({

@@ -34,11 +34,14 @@ export function compareSnapshotCursors(a: ActorSnapshot | null, b: ActorSnapshot
 }
 
 /** Returns the service's record of a command. Adds the ID of the retried command if the record lacks it. */
-export function addRetriedCommandId(published: ActorCommand, local: ActorCommand): ActorCommand {
-  const retried = local.metadata.retry_of_command_id;
-  return retried === undefined || published.metadata.retry_of_command_id !== undefined
-    ? published
-    : { ...published, metadata: { ...published.metadata, retry_of_command_id: retried } };
+export function addRetriedCommandId(
+  serviceCommand: ActorCommand,
+  localCommand: ActorCommand,
+): ActorCommand {
+  const retried = localCommand.metadata.retry_of_command_id;
+  return retried === undefined || serviceCommand.metadata.retry_of_command_id !== undefined
+    ? serviceCommand
+    : { ...serviceCommand, metadata: { ...serviceCommand.metadata, retry_of_command_id: retried } };
 }
 
 /**

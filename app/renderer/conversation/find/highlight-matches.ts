@@ -9,11 +9,11 @@ export function clearHighlights(): void {
   getRegistry()?.delete(CURRENT);
 }
 
-export function highlightMatches(matches: readonly Range[], active: Range | null): void {
+export function highlightMatches(matches: readonly Range[], currentMatch: Range | null): void {
   clearHighlights();
   if (!getRegistry()) return;
   const others = new Highlight();
-  for (const match of matches) if (match !== active) others.add(match);
+  for (const match of matches) if (match !== currentMatch) others.add(match);
   if (others.size > 0) getRegistry()?.set(MATCHES, others);
-  if (active) getRegistry()?.set(CURRENT, new Highlight(active));
+  if (currentMatch) getRegistry()?.set(CURRENT, new Highlight(currentMatch));
 }

@@ -3,7 +3,7 @@ import { getFailureMessage } from '../../services/cloud/errors/failure-text';
 import { scheduleRemoval } from '../../services/pending-removals';
 import { archiveConversationAndStopPreview } from '../../services/placement/close-browser';
 import { showAlert } from '../../services/show-alert';
-import { askToArchive, type Confirm, canStillArchive } from './ask-to-archive';
+import { askForArchiveConsent, type Confirm, canStillArchive } from './ask-to-archive';
 
 const NOT_ARCHIVED = 'Failed to archive this chat. Please try again.';
 
@@ -15,7 +15,7 @@ export async function archiveChat(
   confirm: Confirm,
   onArchived: () => void | Promise<void>,
 ): Promise<void> {
-  const consent = await askToArchive([{ id }], confirm);
+  const consent = await askForArchiveConsent([{ id }], confirm);
   if (!consent) return;
   const name = title || 'New chat';
   scheduleRemoval([id], `Archiving chat “${name}”…`, async () => {

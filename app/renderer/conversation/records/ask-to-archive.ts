@@ -49,7 +49,7 @@ const openQuestions = new Set<string>();
  * Asks the user before archiving chats in which agents may be working, because that stops the agents. Returns null if
  * the user cancels, or if a dialog for the same chats is already open.
  */
-export async function askToArchive(
+export async function askForArchiveConsent(
   chats: readonly Pick<Conversation, 'id'>[],
   confirm: Confirm,
 ): Promise<ArchiveConsent | null> {

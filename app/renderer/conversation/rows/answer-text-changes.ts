@@ -2,7 +2,7 @@ import type { ActorSnapshot, SnapshotUnit } from '../../services/cloud/actors/ac
 import type { ActorCommandEntry, ConversationActorState } from '../actor/actor-state';
 import { isSameJson } from '../actor/same-json';
 import { hasAnswerText } from './apply-answer-preview';
-import { buildAssistantRow, markAsQueuedForRepetition } from './build-assistant-row';
+import { buildAssistantRow, markRepeatAsQueued } from './build-assistant-row';
 import { addSteeringPrompts } from './steering-prompts';
 import type { TranscriptRow } from './transcript-row';
 
@@ -71,8 +71,5 @@ export function withLatestAnswerText(
   const latest = entry && buildAssistantRow(entry);
   // Keeps the row if the record contains no text yet, because the row may already show streamed text.
   if (!latest || !hasAnswerText(latest)) return row;
-  return addSteeringPrompts(
-    row.isRepeatQueued ? markAsQueuedForRepetition(latest) : latest,
-    row.steering,
-  );
+  return addSteeringPrompts(row.isRepeatQueued ? markRepeatAsQueued(latest) : latest, row.steering);
 }

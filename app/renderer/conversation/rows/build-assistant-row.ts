@@ -122,7 +122,7 @@ export const getAnswerRowId = (commandId: string): string => `command:${commandI
 const withQueuedRepeat = new WeakMap<AssistantTranscriptRow, AssistantTranscriptRow>();
 
 /** Marks an answer whose turn will be repeated, so that the user can't request that again. */
-export function markAsQueuedForRepetition(row: AssistantTranscriptRow): AssistantTranscriptRow {
+export function markRepeatAsQueued(row: AssistantTranscriptRow): AssistantTranscriptRow {
   const marked = withQueuedRepeat.get(row) ?? { ...row, isRepeatQueued: true };
   withQueuedRepeat.set(row, marked);
   return marked;

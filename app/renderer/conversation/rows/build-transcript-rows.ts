@@ -4,11 +4,11 @@ import { createConversationActorState } from '../actor/actor-projection-reducer'
 import type { ActorCommandEntry, ConversationActorState } from '../actor/actor-state';
 import { queuedCommandIds } from '../actor/command-queue';
 import { mergeCommandRecords } from '../actor/merge-command-record';
-import { addAutoModel, buildAssistantRow, markAsQueuedForRepetition } from './build-assistant-row';
+import { addAutoModel, buildAssistantRow, markRepeatAsQueued } from './build-assistant-row';
 import { buildUserRow } from './build-user-row';
 import { findAutoModelsOfQueuedPrompts } from './inherited-auto-models';
 import { findRetryChains } from './retry-chains';
-import { addSteeringPrompts, placeSteeringPrompts } from './steering-prompts';
+import { addSteeringPrompts, locateSteeringPrompts } from './steering-prompts';
 import type { TranscriptRow } from './transcript-row';
 
 type Commands = ReadonlyMap<string, ActorCommandEntry>;
@@ -112,7 +112,7 @@ export function buildTranscriptRows(state: ConversationActorState): TranscriptRo
     const built = buildAssistantRow(entry);
     const model = autoModels.get(entry.command.command_id);
     const row = built && model ? addAutoModel(built, model) : built;
-    return row && idsToRepeat.has(row.turnId) ? markAsQueuedForRepetition(row) : row;
+    return row && idsToRepeat.has(row.turnId) ? markRepeatAsQueued(row) : row;
   };
 
   const rows: TranscriptRow[] = [];
@@ -136,7 +136,7 @@ export function buildTranscriptRows(state: ConversationActorState): TranscriptRo
       continue;
     }
     const steeringRows = followUps.get(answer.turnId)?.map(buildUserRow);
-    const steering = steeringRows ? placeSteeringPrompts(answer, steeringRows) : [];
+    const steering = steeringRows ? locateSteeringPrompts(answer, steeringRows) : [];
     const isInAnswer = (row: TranscriptRow) => steering.some(({ prompt }) => prompt === row);
     const otherRows = followUpRows.filter((row) => !isInAnswer(row));
     rows.push(...otherRows, addSteeringPrompts(answer, steering));

@@ -19,7 +19,7 @@ export const containsRowKey = (row: TranscriptRow, key: string): boolean =>
  * Finds the place of each prompt that was sent during a turn. In the answer, a block marks this place. Once the answer
  * is finished, leaves out prompts without such a block, for example after the turn was repeated.
  */
-export function placeSteeringPrompts(
+export function locateSteeringPrompts(
   { timelineBlocks, isStreaming }: AssistantTranscriptRow,
   prompts: readonly UserTranscriptRow[],
 ): SteeringPrompt[] {

@@ -3,7 +3,7 @@ import { getUnsentTexts } from '../../services/kept-texts/texts-of-account';
 import type { UnsentTexts } from '../../services/kept-texts/unsent-texts';
 import {
   composerDraftScopeKey,
-  convertFormerDraftKey,
+  convertLegacyDraftKey,
   getNewChatDraftKey,
 } from '../../services/navigation/chat-session-key';
 import { getStorablePills } from '../pills/composer-pills';
@@ -145,7 +145,7 @@ export function recoverOutgoingPrompts(accountId: string): void {
     const record: OutgoingRecord = JSON.parse(storedRecord);
     const { command } = record.submission;
     const { command_id, conversation_id } = command;
-    const draftKey = convertFormerDraftKey(record.scopeKey);
+    const draftKey = convertLegacyDraftKey(record.scopeKey);
     storedTexts.write('leaving', storageKey, null);
 
     const unsentPrompts = readUnsent(accountId, conversation_id);

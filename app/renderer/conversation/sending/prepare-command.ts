@@ -101,7 +101,7 @@ export interface PreparationCallbacks {
  * Prepares a prompt for sending: creates its conversation, selects its model and uploads its files. Rejects if any step
  * fails.
  */
-export async function prepareCommand(
+export async function preparePromptCommand(
   page: CurrentPage,
   initialDraft: PromptDraft,
   options: CommandOptions,

@@ -10,7 +10,7 @@ import { wouldQueueLocally } from '../actor/command-queue';
 import type { TranscriptRow } from '../rows/transcript-row';
 import { type OutgoingPrompt, storeOutgoingPrompt } from './outgoing-prompt';
 import type { PromptOrigin } from './pending-prompts';
-import { type CommandOptions, prepareCommand } from './prepare-command';
+import { type CommandOptions, preparePromptCommand } from './prepare-command';
 import { createTemporaryPromptRows } from './preparing-rows';
 import { createPromptDraft, type DraftOptions, type PromptDraft } from './prompt-draft';
 import { accountChanged, type CurrentPage } from './sending-page';
@@ -157,7 +157,7 @@ export class PromptSender {
     showPreparing(draft);
     try {
       if (options.follows) await waitForPrompt(options.follows);
-      return await prepareCommand(this.page, draft, options, preparation, {
+      return await preparePromptCommand(this.page, draft, options, preparation, {
         showPreparing,
         joinChat: (conversationId) => leaving?.joinChat(conversationId),
       });

@@ -1,6 +1,6 @@
 import { RuntimeAdmissionError } from '../../services/cloud/errors/runtime-admission-error';
 import type { SnapshotStore } from '../../services/snapshot-store';
-import { getSendDelayReason, type SendConditions, waitsForRuntime } from './send-obstacles';
+import { getSendDelayReason, mustWaitForRuntime, type SendConditions } from './send-obstacles';
 
 /**
  * The current reasons why prompts of a chat page can't be sent yet. Prompts that are waiting subscribe to changes of
@@ -24,7 +24,7 @@ export function waitUntilSendable(
     let timer: ReturnType<typeof setTimeout>;
     const startTimeout = () => {
       timer = setTimeout(() => {
-        if (waitsForRuntime(conditions.getSnapshot())) return startTimeout();
+        if (mustWaitForRuntime(conditions.getSnapshot())) return startTimeout();
         unsubscribe();
         reject(new RuntimeAdmissionError(getDelayReason() ?? ''));
       }, timeoutMs);

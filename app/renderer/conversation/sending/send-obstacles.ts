@@ -85,7 +85,7 @@ const getRuntimeObstacle = ({ place }: Facts) => {
   return status === 'starting' || status === 'reconnecting' ? 'leaving' : 'sending';
 };
 /** Whether prompts have to wait until the agent runtime on this computer is ready. */
-export const waitsForRuntime = (conditions: SendConditions): boolean => {
+export const mustWaitForRuntime = (conditions: SendConditions): boolean => {
   const known = { place: {}, ...conditions };
   return isRuntimeUnavailable(known) && getRuntimeObstacle(known) === 'leaving';
 };

@@ -11,21 +11,23 @@ export interface ConversationBootstrap {
   cachedAt: number;
 }
 
-export const getBootstrapQueryKey = (conversationId: string) =>
+export const getConversationBootstrapQueryKey = (conversationId: string) =>
   [PERMANENT_QUERIES.conversationBootstrap, conversationId] as const;
 
-export const findBootstrapQuery = (
+export const findConversationBootstrapQuery = (
   client: QueryClient,
   conversationId: string,
 ): Query<ConversationBootstrap> | undefined =>
   client.getQueryCache().find<ConversationBootstrap>({
-    queryKey: getBootstrapQueryKey(conversationId),
+    queryKey: getConversationBootstrapQueryKey(conversationId),
     exact: true,
   });
 
 export const readConversationBootstrap = (client: QueryClient, conversationId: string | null) =>
   conversationId
-    ? (client.getQueryData<ConversationBootstrap>(getBootstrapQueryKey(conversationId)) ?? null)
+    ? (client.getQueryData<ConversationBootstrap>(
+        getConversationBootstrapQueryKey(conversationId),
+      ) ?? null)
     : null;
 
 /**
@@ -36,7 +38,7 @@ export function invalidateConversationBootstrap(
   conversationId: string | null,
 ): void {
   if (!conversationId) return;
-  const queryKey = getBootstrapQueryKey(conversationId);
+  const queryKey = getConversationBootstrapQueryKey(conversationId);
   // Returns early, because this runs very often while an answer grows, and `invalidateQueries` is slow.
   if (client.getQueryState(queryKey)?.isInvalidated !== false) return;
   void client.invalidateQueries({ queryKey, exact: true, refetchType: 'none' });

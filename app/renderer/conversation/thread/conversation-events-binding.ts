@@ -26,7 +26,7 @@ const isAnswerText = (event: ConversationEvents['answerDelta'][0]): event is Ans
  * Calls the page's handlers for the events of a conversation. Handles the events of one frame together. `getHandlers`
  * is called for each event, because the handlers change with each rendering. Returns a function that stops this.
  */
-export function bindConversationEvents(
+export function subscribeToConversationEvents(
   transport: ConversationRealtimeTransport,
   getHandlers: () => ConversationHandlers,
 ): () => void {

@@ -23,7 +23,7 @@ let textShownAt = Number.NEGATIVE_INFINITY;
  * Must be called when new answer text is shown. Queued updates are then delayed, so that they aren't rendered in the
  * same frame.
  */
-export function noteAnswerTextShown(): void {
+export function delayQueuedUpdates(): void {
   textShownAt = performance.now();
 }
 

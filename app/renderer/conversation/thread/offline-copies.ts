@@ -39,7 +39,7 @@ function projectionPieces({ commands, ...rest }: ActorProjection): string[] {
 /**
  * Creates functions that write a conversation's offline copy to this device, either at once or at most once a second.
  */
-export function createOfflineConversationWriter(client: QueryClient) {
+export function createOfflineCopyWriter(client: QueryClient) {
   const accountId = client.getDefaultOptions().queries?.meta?.accountId;
   const timers = new Map<string, ReturnType<typeof setTimeout>>();
   const running = new Set<Promise<void>>();
@@ -82,4 +82,4 @@ export function createOfflineConversationWriter(client: QueryClient) {
   };
 }
 
-export type OfflineCopies = ReturnType<typeof createOfflineConversationWriter>;
+export type OfflineCopies = ReturnType<typeof createOfflineCopyWriter>;

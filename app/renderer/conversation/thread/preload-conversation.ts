@@ -9,8 +9,8 @@ import { mergeBootstrapProjection } from './actor-checkpoint';
 import {
   type ConversationBootstrap,
   evictConversationBootstraps,
-  findBootstrapQuery,
-  getBootstrapQueryKey,
+  findConversationBootstrapQuery,
+  getConversationBootstrapQueryKey,
   readConversationBootstrap,
 } from './conversation-bootstrap';
 import { dropLandedPendingSubmissions } from './pending-submissions';
@@ -64,12 +64,12 @@ export async function preloadConversation(
   const metadata = findConversationMetadataQuery(client, conversationId);
   const metadataUpdates = metadata?.state.dataUpdateCount;
   const bootstrapFetch = client.fetchQuery({
-    queryKey: getBootstrapQueryKey(conversationId),
+    queryKey: getConversationBootstrapQueryKey(conversationId),
     queryFn: ({ signal }) => fetchBootstrap(client, conversationId, signal),
     staleTime: revalidate ? 0 : FRESH_MS,
     retry: false,
   });
-  const entry = findBootstrapQuery(client, conversationId);
+  const entry = findConversationBootstrapQuery(client, conversationId);
 
   /**
    * Removes the loaded turns from the cache. Used if the metadata can't be read, because the user may have lost access.
@@ -85,12 +85,12 @@ export async function preloadConversation(
     const isUnchanged =
       cached?.cachedAt === stored.cachedAt && getRevision(cached) === getRevision(stored);
     if (isRefreshed || !isUnchanged) return;
-    const queryKey = getBootstrapQueryKey(conversationId);
+    const queryKey = getConversationBootstrapQueryKey(conversationId);
     if (previous) client.setQueryData(queryKey, previous, { updatedAt: previous.cachedAt });
     else client.removeQueries({ queryKey, exact: true });
   };
   const removeFailed = (failure: unknown) => {
-    const current = findBootstrapQuery(client, conversationId);
+    const current = findConversationBootstrapQuery(client, conversationId);
     if (previous || !current || current !== entry) return;
     const { fetchStatus, data, error } = current.state;
     if (fetchStatus === 'idle' && data === undefined && error === failure) {

@@ -10,7 +10,7 @@ import { exportActorCheckpoint } from './actor-checkpoint';
 import {
   type ConversationBootstrap,
   evictConversationBootstraps,
-  getBootstrapQueryKey,
+  getConversationBootstrapQueryKey,
   readConversationBootstrap,
 } from './conversation-bootstrap';
 import type { OfflineCopies } from './offline-copies';
@@ -39,7 +39,7 @@ export function publishConversationState(
 
   const cached = readConversationBootstrap(client, conversationId)?.projection;
   if (!authoritative && cached && cached.control.revision > control.revision) return false;
-  client.setQueryData<ConversationBootstrap>(getBootstrapQueryKey(conversationId), {
+  client.setQueryData<ConversationBootstrap>(getConversationBootstrapQueryKey(conversationId), {
     projection,
     cachedAt: Date.now(),
   });

@@ -9,7 +9,10 @@ import { submitPromptToRuntime } from '../../services/realtime/prompt-submission
 import { isWireRecord } from '../../services/realtime/realtime-event-type';
 import type { ChatController } from '../chat-controller';
 import { ConversationConnection } from './conversation-connection';
-import { bindConversationEvents, type ConversationHandlers } from './conversation-events-binding';
+import {
+  type ConversationHandlers,
+  subscribeToConversationEvents,
+} from './conversation-events-binding';
 
 export interface ChatConnection
   extends Pick<ChatController, 'connectionStatus' | 'hasConnectedOnce'> {
@@ -67,7 +70,7 @@ export function useChatWebSocket({
           activated.current = null;
         }
         transport.current = next;
-        return bindConversationEvents(next, readHandlers);
+        return subscribeToConversationEvents(next, readHandlers);
       }),
     [key, readHandlers],
   );
@@ -115,7 +118,7 @@ export function useChatWebSocket({
       if (target !== transport.current) {
         activated.current?.end();
         pool.retain(id, target);
-        const unbind = bindConversationEvents(target, readHandlers);
+        const unbind = subscribeToConversationEvents(target, readHandlers);
         const end = () => {
           unbind();
           pool.release(id, target);

@@ -26,8 +26,8 @@ import { getWindowStorage } from '../../services/navigation/window-storage';
 import { readWorkspaceTabs } from '../../services/navigation/workspace-tabs';
 import {
   closeBrowserTabs,
-  stopAbandonedPreviews,
   stopPreviewIfArchived,
+  stopPreviewsOfRemovedChats,
 } from '../../services/placement/close-browser';
 import { disconnectLocalProject } from '../../services/placement/disconnect-local-project';
 import type { UserChannelEvents } from '../../services/realtime/user-channel-events';
@@ -291,7 +291,7 @@ export function createAccessChangeHandlers({
       const { project, conversationId } = selectionStore.current;
       const chat = readCachedConversation(client, conversationId);
       invalidateSidebar();
-      stopAbandonedPreviews().catch((error) => {
+      stopPreviewsOfRemovedChats().catch((error) => {
         console.warn('Failed to stop the previews of archived chats:', error);
       });
       const [keepsProject, keepsConversation] = await Promise.all([

@@ -18,7 +18,7 @@ import {
 import { writeSelectedProjectId } from '../../services/navigation/selected-project';
 import { createSnapshotStore } from '../../services/snapshot-store';
 import {
-  createSelection,
+  createSelectionForRoute,
   getSelectionForHistoryNavigation,
   getSelectionForHistoryProject,
   type Selection,
@@ -56,7 +56,7 @@ export class SelectionStore {
     const route = restoreDesktopRoute(userId, current);
     if (route !== current) replaceRoute(route);
     this.firstRoute = currentRoutePath();
-    this.selection = createSnapshotStore(createSelection(parseAppRoute(route)));
+    this.selection = createSnapshotStore(createSelectionForRoute(parseAppRoute(route)));
     this.history = createSnapshotStore<HistoryControls>(readHistoryControls());
   }
 

@@ -39,7 +39,11 @@ const withoutConversation = (selection: Selection): Selection => ({
   sessionKey: newDraftSessionKey(selection.project?.id ?? null),
 });
 
-export function createSelection({ page, conversationId, inviteToken }: AppRoute): Selection {
+export function createSelectionForRoute({
+  page,
+  conversationId,
+  inviteToken,
+}: AppRoute): Selection {
   return {
     page,
     inviteToken: inviteToken ?? null,

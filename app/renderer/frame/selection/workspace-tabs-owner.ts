@@ -10,7 +10,7 @@ import {
   readWorkspaceTabs,
   recordActiveTabConversation,
   reorderWorkspaceTabs,
-  restoreLoadedTabs,
+  restoreTabsOfAvailableProjects,
   retargetActiveTab,
   type UnloadedWorkspaceTabs,
   updateProjectInTabs,
@@ -177,7 +177,10 @@ export class WorkspaceTabsStore {
     if (!unread || !left || left.length === unread.tabs.length) return;
     this.unread = { ...unread, tabs: left };
     const { tabs, activeTabId } = this.getTabs();
-    this.updateTabs({ tabs: restoreLoadedTabs(tabs, unread.tabs, listed), activeTabId });
+    this.updateTabs({
+      tabs: restoreTabsOfAvailableProjects(tabs, unread.tabs, listed),
+      activeTabId,
+    });
   }
 
   /** Removes a tab. Returns the newly active tab if the removed one was active, else null. */

@@ -10,7 +10,7 @@ import {
   ScrollAreaViewport,
   Separator,
 } from '..';
-import { Specimen, State } from './specimen';
+import { ComponentSample, State } from './specimen';
 
 const variants = ['default', 'secondary', 'outline', 'ghost', 'link', 'danger'] as const;
 const sizes = ['xs', 'sm', 'default', 'lg'] as const;
@@ -24,7 +24,10 @@ const buildLog = Array.from(
 export function ControlSamples() {
   return (
     <>
-      <Specimen name="Button" note="One strong button for each place; the others stay quiet.">
+      <ComponentSample
+        name="Button"
+        note="One strong button for each place; the others stay quiet."
+      >
         {variants.map((variant) => (
           <State key={variant} label={variant}>
             <Button variant={variant}>Save changes</Button>
@@ -61,8 +64,8 @@ export function ControlSamples() {
             <a href="#controls">Open the guide</a>
           </Button>
         </State>
-      </Specimen>
-      <Specimen name="IconButton">
+      </ComponentSample>
+      <ComponentSample name="IconButton">
         <State label="normal">
           <IconButton icon={Settings} title="Settings" />
           <IconButton icon={RefreshCw} title="Refresh" size={16} />
@@ -73,8 +76,8 @@ export function ControlSamples() {
         <State label="with a reason">
           <IconButton icon={Trash2} title="Delete branch" disabled disabledReason={reason} />
         </State>
-      </Specimen>
-      <Specimen name="DiffStat" note="Columns line up, also where a count is missing.">
+      </ComponentSample>
+      <ComponentSample name="DiffStat" note="Columns line up, also where a count is missing.">
         <div className="diff-list">
           {[
             ['app/checkout/cart.ts', 128, 12],
@@ -88,8 +91,11 @@ export function ControlSamples() {
             </div>
           ))}
         </div>
-      </Specimen>
-      <Specimen name="ScrollArea" note="Its bars lie over the content, and show under the pointer.">
+      </ComponentSample>
+      <ComponentSample
+        name="ScrollArea"
+        note="Its bars lie over the content, and show under the pointer."
+      >
         <ScrollArea className="log">
           <ScrollAreaViewport tabIndex={0} role="region" aria-label="Build log">
             <pre>{buildLog}</pre>
@@ -98,8 +104,8 @@ export function ControlSamples() {
           <ScrollAreaScrollbar orientation="horizontal" />
           <ScrollAreaCorner />
         </ScrollArea>
-      </Specimen>
-      <Specimen name="Separator" stacked>
+      </ComponentSample>
+      <ComponentSample name="Separator" stacked>
         <Separator />
         <div className="separator-row">
           Branch
@@ -108,7 +114,7 @@ export function ControlSamples() {
           <Separator orientation="vertical" />
           Push
         </div>
-      </Specimen>
+      </ComponentSample>
     </>
   );
 }

@@ -12,7 +12,7 @@ import {
   toast,
 } from '..';
 import type { EmptyStateKind, emptyStateArtwork } from '../empty-state-artwork';
-import { Specimen } from './specimen';
+import { ComponentSample } from './specimen';
 
 const ignore = () => {};
 
@@ -61,17 +61,17 @@ const toasts = {
   'with an action': () => toast('Chat archived', { action: undo }),
 };
 
-export function FeedbackSamples() {
+export function ToastAndBannerSamples() {
   return (
     <>
-      <Specimen name="Toaster" note="At the window's lower right.">
+      <ComponentSample name="Toaster" note="At the window's lower right.">
         {Object.entries(toasts).map(([label, show]) => (
           <Button key={label} variant="outline" onClick={show}>
             Toast: {label}
           </Button>
         ))}
-      </Specimen>
-      <Specimen name="ErrorBanner" stacked>
+      </ComponentSample>
+      <ComponentSample name="ErrorBanner" stacked>
         <ErrorBanner
           title="Your changes could not be saved."
           action={{ label: 'Try again', onClick: ignore }}
@@ -111,8 +111,8 @@ export function FeedbackSamples() {
             onDismiss={ignore}
           />
         ))}
-      </Specimen>
-      <Specimen name="Card">
+      </ComponentSample>
+      <ComponentSample name="Card">
         <div className="cards">
           <Card>
             <CardHeader>
@@ -121,8 +121,8 @@ export function FeedbackSamples() {
             </CardHeader>
           </Card>
         </div>
-      </Specimen>
-      <Specimen name="EmptyState">
+      </ComponentSample>
+      <ComponentSample name="EmptyState">
         <div className="empty-states">
           {Object.entries(emptyStates).map(([kind, [title, description]]) => (
             <EmptyState
@@ -140,7 +140,7 @@ export function FeedbackSamples() {
             />
           ))}
         </div>
-      </Specimen>
+      </ComponentSample>
     </>
   );
 }

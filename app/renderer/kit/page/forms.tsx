@@ -9,7 +9,7 @@ import {
   Switch,
   Textarea,
 } from '..';
-import { Specimen, State } from './specimen';
+import { ComponentSample, State } from './specimen';
 
 const levels = ['Low', 'Medium', 'High', 'Max'];
 
@@ -30,7 +30,7 @@ export function FormSamples() {
   const [notify, setNotify] = useState(true);
   return (
     <>
-      <Specimen name="Input">
+      <ComponentSample name="Input">
         <State label="empty">
           <Input aria-label="Project name" placeholder="Project name" />
         </State>
@@ -43,8 +43,8 @@ export function FormSamples() {
         <State label="disabled">
           <Input aria-label="Workspace" disabled defaultValue="Personal" />
         </State>
-      </Specimen>
-      <Specimen name="Switch">
+      </ComponentSample>
+      <ComponentSample name="Switch">
         <State label="on and off">
           <Switch aria-label="Notify me" checked={notify} onCheckedChange={setNotify} />
           <Switch aria-label="Do not notify me" checked={!notify} onCheckedChange={setNotify} />
@@ -57,13 +57,13 @@ export function FormSamples() {
           <Switch aria-label="Disabled, on" disabled defaultChecked />
           <Switch aria-label="Disabled, off" disabled />
         </State>
-      </Specimen>
-      <Specimen name="SearchInput">
+      </ComponentSample>
+      <ComponentSample name="SearchInput">
         <State label="empty">
           <SearchInput aria-label="Search files" placeholder="Search files" />
         </State>
-      </Specimen>
-      <Specimen name="Textarea" note="Grows with its text.">
+      </ComponentSample>
+      <ComponentSample name="Textarea" note="Grows with its text.">
         <State label="empty">
           <div className="stretched">
             <Textarea aria-label="Comment" placeholder="Leave a comment" rows={2} />
@@ -83,8 +83,8 @@ export function FormSamples() {
             <Textarea aria-label="Sent prompt" rows={2} disabled defaultValue="Being sent" />
           </div>
         </State>
-      </Specimen>
-      <Specimen name="Field">
+      </ComponentSample>
+      <ComponentSample name="Field">
         <div className="fields">
           <Field label="Project name">
             <Input defaultValue="Harbour Notes" />
@@ -105,8 +105,8 @@ export function FormSamples() {
             </RadioGroup>
           </Field>
         </div>
-      </Specimen>
-      <Specimen name="Slider">
+      </ComponentSample>
+      <ComponentSample name="Slider">
         <State label="one of a few steps">
           <div className="stretched">
             <Detail />
@@ -117,7 +117,7 @@ export function FormSamples() {
             <Slider aria-label="The only level" max={0} value={0} onValueChange={() => {}} />
           </div>
         </State>
-      </Specimen>
+      </ComponentSample>
     </>
   );
 }

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { AppLoader, DotMatrixSpinner, PanelSkeleton, ProgressBar, WorkingIndicator } from '..';
-import { Specimen, State } from './specimen';
+import { ComponentSample, State } from './specimen';
 
 const skeletons = ['list', 'detail', 'text', 'transcript', 'board'] as const;
 
@@ -8,23 +8,23 @@ export function LoadingSamples() {
   const [startedAt] = useState(() => Date.now() - 58_000);
   return (
     <>
-      <Specimen name="DotMatrixSpinner">
+      <ComponentSample name="DotMatrixSpinner">
         {(['drive', 'dots', 'orbit'] as const).map((variant) => (
           <State key={variant} label={variant}>
             <DotMatrixSpinner variant={variant} />
             <DotMatrixSpinner variant={variant} size={28} color="var(--accent)" />
           </State>
         ))}
-      </Specimen>
-      <Specimen name="WorkingIndicator">
+      </ComponentSample>
+      <ComponentSample name="WorkingIndicator">
         <State label="without a start">
           <WorkingIndicator />
         </State>
         <State label="counting">
           <WorkingIndicator label="Reconnecting…" variant="orbit" startedAt={startedAt} />
         </State>
-      </Specimen>
-      <Specimen name="ProgressBar">
+      </ComponentSample>
+      <ComponentSample name="ProgressBar">
         <State label="64 %">
           <div className="stretched">
             <ProgressBar aria-label="Workspace setup progress" value={64} />
@@ -35,8 +35,8 @@ export function LoadingSamples() {
             <ProgressBar aria-label="Creating the project" />
           </div>
         </State>
-      </Specimen>
-      <Specimen name="PanelSkeleton" note="Shows its shapes after 150 ms.">
+      </ComponentSample>
+      <ComponentSample name="PanelSkeleton" note="Shows its shapes after 150 ms.">
         <div className="skeletons">
           {skeletons.map((variant) => (
             <State key={variant} label={variant}>
@@ -48,12 +48,12 @@ export function LoadingSamples() {
             </State>
           ))}
         </div>
-      </Specimen>
-      <Specimen name="AppLoader" stacked>
+      </ComponentSample>
+      <ComponentSample name="AppLoader" stacked>
         <div className="loader-frame">
           <AppLoader />
         </div>
-      </Specimen>
+      </ComponentSample>
     </>
   );
 }

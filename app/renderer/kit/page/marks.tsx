@@ -14,7 +14,7 @@ import {
   Wordmark,
 } from '..';
 import * as animatedIcons from '../animated-icons';
-import { Specimen, State } from './specimen';
+import { ComponentSample, State } from './specimen';
 
 const logos = { ClaudeLogo, OpenAILogo, GeminiLogo, OpenRouterLogo, GitHubLogo, GoogleLogo };
 
@@ -52,18 +52,18 @@ function ChromeControls() {
 export function LogoAndIconSamples() {
   return (
     <>
-      <Specimen name="Wordmark">
+      <ComponentSample name="Wordmark">
         <Wordmark />
-      </Specimen>
-      <Specimen name="Logos">
+      </ComponentSample>
+      <ComponentSample name="Logos">
         {Object.entries(logos).map(([name, Logo]) => (
           <State key={name} label={name}>
             <Logo />
             <Logo size={32} />
           </State>
         ))}
-      </Specimen>
-      <Specimen name="Animated icons" note="They play while the pointer is on them.">
+      </ComponentSample>
+      <ComponentSample name="Animated icons" note="They play while the pointer is on them.">
         {Object.entries(animatedIcons).map(([name, AnimatedIcon]) => (
           <State key={name} label={name}>
             <AnimatedIcon size={20} duration={0.6} />
@@ -72,8 +72,8 @@ export function LogoAndIconSamples() {
         <State label="useAnimatedIconHover">
           <CopyButton />
         </State>
-      </Specimen>
-      <Specimen name="AppChromeControls">
+      </ComponentSample>
+      <ComponentSample name="AppChromeControls">
         <State label="normal">
           <ChromeControls />
         </State>
@@ -86,15 +86,15 @@ export function LogoAndIconSamples() {
             onNavigateForward={() => {}}
           />
         </State>
-      </Specimen>
-      <Specimen name="HighlightedCode">
+      </ComponentSample>
+      <ComponentSample name="HighlightedCode">
         <code className="code-sample">
           <HighlightedCode
             code={'for f in *.log; do grep -c "12 errors" $f; done # Count them'}
             language="bash"
           />
         </code>
-      </Specimen>
+      </ComponentSample>
     </>
   );
 }

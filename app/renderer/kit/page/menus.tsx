@@ -27,7 +27,7 @@ import {
   TooltipProvider,
   TooltipTrigger,
 } from '..';
-import { Specimen, State } from './specimen';
+import { ComponentSample, State } from './specimen';
 
 const projects = ['Checkout', 'Design system', 'Marketing site', 'Telemetry pipeline'];
 
@@ -166,7 +166,10 @@ function EffortPicker() {
 export function MenuSamples() {
   return (
     <>
-      <Specimen name="PickerPanel" note="The caller names the anchor and keeps the open state.">
+      <ComponentSample
+        name="PickerPanel"
+        note="The caller names the anchor and keeps the open state."
+      >
         <State label="with a search field">
           <ProjectPicker />
         </State>
@@ -179,8 +182,8 @@ export function MenuSamples() {
         <State label="above, end">
           <ChatMenu placement="top-end" />
         </State>
-      </Specimen>
-      <Specimen name="DropdownMenu" note="The menu keeps its own state.">
+      </ComponentSample>
+      <ComponentSample name="DropdownMenu" note="The menu keeps its own state.">
         <State label="with a disabled item">
           <DropdownMenu>
             <DropdownMenuTrigger asChild>
@@ -204,8 +207,11 @@ export function MenuSamples() {
             </DropdownMenuContent>
           </DropdownMenu>
         </State>
-      </Specimen>
-      <Specimen name="GlideMenu" note="One highlight glides to the row under pointer or focus.">
+      </ComponentSample>
+      <ComponentSample
+        name="GlideMenu"
+        note="One highlight glides to the row under pointer or focus."
+      >
         <GlideMenu rowSelector="button" className="permission-choices">
           <button type="button">Allow once</button>
           <button type="button">Allow in this chat</button>
@@ -214,8 +220,8 @@ export function MenuSamples() {
           </button>
           <button type="button">Don't allow</button>
         </GlideMenu>
-      </Specimen>
-      <Specimen name="Popover" note="For what is neither a menu nor a choice.">
+      </ComponentSample>
+      <ComponentSample name="Popover" note="For what is neither a menu nor a choice.">
         {['plain', 'with an arrow'].map((label) => (
           <State key={label} label={label}>
             <Popover>
@@ -234,8 +240,8 @@ export function MenuSamples() {
             </Popover>
           </State>
         ))}
-      </Specimen>
-      <Specimen name="ShortcutTooltip">
+      </ComponentSample>
+      <ComponentSample name="ShortcutTooltip">
         {(['top', 'bottom', 'left', 'right'] as const).map((side) => (
           <State key={side} label={side}>
             <ShortcutTooltip
@@ -247,8 +253,8 @@ export function MenuSamples() {
             </ShortcutTooltip>
           </State>
         ))}
-      </Specimen>
-      <Specimen name="OverflowTooltip" note="Only a label that is cut off has one.">
+      </ComponentSample>
+      <ComponentSample name="OverflowTooltip" note="Only a label that is cut off has one.">
         {['cart.ts', 'app/checkout/legacy/discount-code-validation.test.ts'].map((path) => (
           <State key={path} label={path.length > 10 ? 'cut off' : 'fits'}>
             <OverflowTooltip label={path} className="path">
@@ -256,8 +262,11 @@ export function MenuSamples() {
             </OverflowTooltip>
           </State>
         ))}
-      </Specimen>
-      <Specimen name="Tooltip" note="For what a label can't say; it has an arrow and may be long.">
+      </ComponentSample>
+      <ComponentSample
+        name="Tooltip"
+        note="For what a label can't say; it has an arrow and may be long."
+      >
         <State label="composed">
           <TooltipProvider>
             <Tooltip>
@@ -270,7 +279,7 @@ export function MenuSamples() {
             </Tooltip>
           </TooltipProvider>
         </State>
-      </Specimen>
+      </ComponentSample>
     </>
   );
 }

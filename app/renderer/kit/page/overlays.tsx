@@ -20,7 +20,7 @@ import {
   Input,
   ShortcutTooltip,
 } from '..';
-import { Specimen, State } from './specimen';
+import { ComponentSample, State } from './specimen';
 
 function RenameModal() {
   const [open, setOpen] = useState(false);
@@ -166,12 +166,12 @@ function ChatRows() {
 export function OverlaySamples() {
   return (
     <>
-      <Specimen name="AppModal">
+      <ComponentSample name="AppModal">
         <State label="with a form">
           <RenameModal />
         </State>
-      </Specimen>
-      <Specimen name="ConfirmDialog">
+      </ComponentSample>
+      <ComponentSample name="ConfirmDialog">
         <State label="danger">
           <Question
             label="Delete chat…"
@@ -190,8 +190,8 @@ export function OverlaySamples() {
             secondaryActionLabel="Review changes"
           />
         </State>
-      </Specimen>
-      <Specimen name="Dialog">
+      </ComponentSample>
+      <ComponentSample name="Dialog">
         <State label="with header and footer">
           <Dialog>
             <DialogTrigger asChild>
@@ -219,13 +219,13 @@ export function OverlaySamples() {
         <State label="with a question above it">
           <ProviderSettings />
         </State>
-      </Specimen>
-      <Specimen
+      </ComponentSample>
+      <ComponentSample
         name="A menu that asks"
         note="The focus ends on what takes the removed row's place."
       >
         <ChatRows />
-      </Specimen>
+      </ComponentSample>
     </>
   );
 }

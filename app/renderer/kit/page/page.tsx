@@ -3,7 +3,7 @@ import { createRoot } from 'react-dom/client';
 import { type ThemeMode, ThemeRoot, Toaster, useTheme } from '..';
 import '../../styles/index.css';
 import { ControlSamples } from './controls';
-import { FeedbackSamples } from './feedback';
+import { ToastAndBannerSamples } from './feedback';
 import { FormSamples } from './forms';
 import { LoadingSamples } from './loading';
 import { LogoAndIconSamples } from './marks';
@@ -21,7 +21,7 @@ const chapters = {
   Menus: MenuSamples,
   Overlays: OverlaySamples,
   Tabs: TabSamples,
-  Feedback: FeedbackSamples,
+  Feedback: ToastAndBannerSamples,
   Loading: LoadingSamples,
   People: AvatarSamples,
   Marks: LogoAndIconSamples,

@@ -3,14 +3,14 @@ import { PersonAvatar } from '../../identity/person-avatar';
 import { projectGradientIds, projectGradientStyle } from '../../identity/project-gradient';
 import { projectIcons } from '../../identity/project-icon';
 import { Avatar, AvatarFallback, AvatarImage, Badge, Icon } from '..';
-import { Specimen, State } from './specimen';
+import { ComponentSample, State } from './specimen';
 
 const people = ['Eva', 'Dan', 'abc', 'Cleo', 'Hana', 'Bo', 'Ada Lovelace', 'Sam'];
 
 export function AvatarSamples() {
   return (
     <>
-      <Specimen name="Avatar">
+      <ComponentSample name="Avatar">
         {(['sm', 'default', 'lg'] as const).map((size) => (
           <State key={size} label={size}>
             <Avatar size={size}>
@@ -23,15 +23,15 @@ export function AvatarSamples() {
             </Avatar>
           </State>
         ))}
-      </Specimen>
-      <Specimen name="PersonAvatar" note="Each person has one of eight colours.">
+      </ComponentSample>
+      <ComponentSample name="PersonAvatar" note="Each person has one of eight colours.">
         <State label="people">
           {people.map((name) => (
             <PersonAvatar key={name} name={name} />
           ))}
         </State>
-      </Specimen>
-      <Specimen name="Projects" note="One of six gradients, one of 24 icons.">
+      </ComponentSample>
+      <ComponentSample name="Projects" note="One of six gradients, one of 24 icons.">
         <div className="projects">
           {projectIcons.map(({ id, label, icon }, index) => (
             <span
@@ -44,15 +44,15 @@ export function AvatarSamples() {
             </span>
           ))}
         </div>
-      </Specimen>
-      <Specimen name="Badge">
+      </ComponentSample>
+      <ComponentSample name="Badge">
         <State label="secondary">
           <Badge>draft</Badge>
         </State>
         <State label="outline">
           <Badge variant="outline">ada-lovelace</Badge>
         </State>
-      </Specimen>
+      </ComponentSample>
     </>
   );
 }

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 
 /** A section of the samples page, which shows a component in several states. */
-export function Specimen({
+export function ComponentSample({
   name,
   note,
   stacked = false,

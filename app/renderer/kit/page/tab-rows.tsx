@@ -10,7 +10,7 @@ import {
   TabsList,
   TabsTrigger,
 } from '..';
-import { Specimen } from './specimen';
+import { ComponentSample } from './specimen';
 
 const initialTabs = [
   'Checkout',
@@ -100,12 +100,20 @@ function PullRequestTabs() {
 export function TabSamples() {
   return (
     <>
-      <Specimen name="RightRailTabStrip" note="Drag a tab to move it; Delete closes it." stacked>
+      <ComponentSample
+        name="RightRailTabStrip"
+        note="Drag a tab to move it; Delete closes it."
+        stacked
+      >
         <ProjectTabs />
-      </Specimen>
-      <Specimen name="TabsList" note="A narrow one scrolls; a line marks the active tab." stacked>
+      </ComponentSample>
+      <ComponentSample
+        name="TabsList"
+        note="A narrow one scrolls; a line marks the active tab."
+        stacked
+      >
         <PullRequestTabs />
-      </Specimen>
+      </ComponentSample>
     </>
   );
 }

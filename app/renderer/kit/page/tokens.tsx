@@ -1,4 +1,4 @@
-import { Specimen, State } from './specimen';
+import { ComponentSample, State } from './specimen';
 
 const surfaces = ['chrome', 'background', 'inset', 'popover', 'hover', 'selected', 'pressed'];
 const colours = [
@@ -25,24 +25,24 @@ const swatches = (names: string[]) =>
 export function DesignTokenSamples() {
   return (
     <>
-      <Specimen name="Surfaces">{swatches(surfaces)}</Specimen>
-      <Specimen name="Colours">{swatches(colours)}</Specimen>
-      <Specimen name="Lines of a diff">{swatches(diffs)}</Specimen>
-      <Specimen name="Text" stacked>
+      <ComponentSample name="Surfaces">{swatches(surfaces)}</ComponentSample>
+      <ComponentSample name="Colours">{swatches(colours)}</ComponentSample>
+      <ComponentSample name="Lines of a diff">{swatches(diffs)}</ComponentSample>
+      <ComponentSample name="Text" stacked>
         {texts.map((name) => (
           <span key={name} style={{ color: `var(--${name})` }}>
             {name}: 1,204 files in 37 folders
           </span>
         ))}
-      </Specimen>
-      <Specimen name="Type" stacked>
+      </ComponentSample>
+      <ComponentSample name="Type" stacked>
         {sizes.map((size) => (
           <span key={size} style={{ fontSize: `var(--text-${size})`, lineHeight: 1.4 }}>
             {size}: Build software with agents
           </span>
         ))}
         <code>mono: const total = items.length * 0.1;</code>
-      </Specimen>
+      </ComponentSample>
     </>
   );
 }

@@ -10,5 +10,5 @@ const LABELS: Readonly<Record<string, string>> = {
 
 export const activityStatusLabel = (status: string): string => LABELS[status] ?? status;
 
-export const isActiveStatus = (status: string): boolean =>
+export const isQueuedOrRunning = (status: string): boolean =>
   status === 'queued' || status === 'running';

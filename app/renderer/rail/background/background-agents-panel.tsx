@@ -3,7 +3,7 @@ import { type ReactNode, useEffect, useState, useSyncExternalStore } from 'react
 import { preloadConversation } from '../../conversation/thread/preload-conversation';
 import { EmptyState, PanelSkeleton, RailListSection } from '../../kit';
 import type { RightRailBodyProps } from '../../screen-interfaces';
-import { isActiveStatus } from './activity-status';
+import { isQueuedOrRunning } from './activity-status';
 import { getTitleAndCommand } from './activity-texts';
 import { BackgroundActivityPage } from './background-activity-page';
 import { BackgroundTaskLog } from './background-task-log';
@@ -110,8 +110,14 @@ export function BackgroundAgentsPanel({
   }
   return (
     <div className="activity-list">
-      <ItemGroup label="In progress" items={items.filter(({ status }) => isActiveStatus(status))} />
-      <ItemGroup label="Completed" items={items.filter(({ status }) => !isActiveStatus(status))} />
+      <ItemGroup
+        label="In progress"
+        items={items.filter(({ status }) => isQueuedOrRunning(status))}
+      />
+      <ItemGroup
+        label="Completed"
+        items={items.filter(({ status }) => !isQueuedOrRunning(status))}
+      />
     </div>
   );
 }

@@ -6,7 +6,7 @@ import {
 } from '../../services/cloud/credentials/model-selection';
 import { ActivityAvatar } from '../../transcript/turn/activity-avatar';
 import { getAgentIcon } from '../../transcript/turn/agent-icon';
-import { isActiveStatus } from './activity-status';
+import { isQueuedOrRunning } from './activity-status';
 import { capitalize, cleanSubagentRole, getSubagentTitle } from './activity-texts';
 import { BackgroundActivityRow } from './background-activity-row';
 import { useStopDelegatedAgent } from './use-stop-delegated-agent';
@@ -77,7 +77,7 @@ export function SubagentActivityRow({
         meta: <RunMeta run={run} modelCatalog={modelCatalog} />,
         avatar: <ActivityAvatar icon={getAgentIcon(run.role ?? '', title)} seed={run.id} />,
         start: created_at,
-        end: isActiveStatus(run.status) ? null : updated_at,
+        end: isQueuedOrRunning(run.status) ? null : updated_at,
       }}
       open={{ onOpen, disabled: !childId, prefetch: () => childId && onPrefetch(childId) }}
       stop={stop && { pending, action: stop }}

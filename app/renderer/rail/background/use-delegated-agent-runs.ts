@@ -3,7 +3,7 @@ import { useEffect, useMemo } from 'react';
 import type { DelegationRun } from '../../services/cloud/actors/actor-requests';
 import { cloudApi } from '../../services/cloud/cloud-api';
 import { userRealtimeChannel } from '../../services/realtime/user-realtime-channel';
-import { isActiveStatus } from './activity-status';
+import { isQueuedOrRunning } from './activity-status';
 
 const MAX_RUNS = 20;
 const TIMEOUT_MS = 15_000;
@@ -44,7 +44,7 @@ export function useDelegatedAgentRuns(parentConversationId: string | null): Dele
     queryFn: ({ signal }) => readRuns(parentConversationId ?? '', signal),
     enabled: parentConversationId !== null,
     refetchInterval: ({ state }) =>
-      state.data?.some(({ status }) => isActiveStatus(status))
+      state.data?.some(({ status }) => isQueuedOrRunning(status))
         ? ACTIVE_INTERVAL_MS
         : IDLE_INTERVAL_MS,
     refetchOnWindowFocus: false,
@@ -77,7 +77,7 @@ export function useDelegatedAgentRuns(parentConversationId: string | null): Dele
   return useMemo(
     () => ({
       runs,
-      activeCount: runs.filter(({ status }) => isActiveStatus(status)).length,
+      activeCount: runs.filter(({ status }) => isQueuedOrRunning(status)).length,
       isLoading,
     }),
     [runs, isLoading],

@@ -2,7 +2,7 @@ import { useQueryClient } from '@tanstack/react-query';
 import { useRef, useState } from 'react';
 import type { DelegationRun } from '../../services/cloud/actors/actor-requests';
 import { cloudApi } from '../../services/cloud/cloud-api';
-import { isActiveStatus } from './activity-status';
+import { isQueuedOrRunning } from './activity-status';
 import { getDelegationsQueryKey } from './use-delegated-agent-runs';
 
 const STOP_FAILED = 'Could not stop this agent. Try again.';
@@ -16,7 +16,7 @@ export function useStopDelegatedAgent(run: DelegationRun) {
   const [pending, setPending] = useState(false);
   const [error, setError] = useState<string | null>(null);
   const isRequesting = useRef(false);
-  const isActive = isActiveStatus(run.status);
+  const isActive = isQueuedOrRunning(run.status);
   if (!isActive && pending) setPending(false);
   if (!isActive && error) setError(null);
 
@@ -27,7 +27,7 @@ export function useStopDelegatedAgent(run: DelegationRun) {
     setError(null);
     try {
       const stoppedRun = await cloudApi.cancelDelegation(run.parent_conversation_id, run.id);
-      if (!isActiveStatus(stoppedRun.status)) setPending(false);
+      if (!isQueuedOrRunning(stoppedRun.status)) setPending(false);
       void client.invalidateQueries({
         queryKey: getDelegationsQueryKey(run.parent_conversation_id),
       });

@@ -15,7 +15,7 @@ type SavedTexts = Pick<Task, TaskField>;
 
 const savedText = (task: SavedTexts, field: TaskField) => task[field] ?? '';
 
-export const getShownText = (edit: TaskEdit, task: SavedTexts, field: TaskField): string =>
+export const getEditedOrSavedText = (edit: TaskEdit, task: SavedTexts, field: TaskField): string =>
   edit[field]?.text ?? savedText(task, field);
 
 export const setEditedText = (
@@ -43,6 +43,6 @@ export function findConflictingText(
 }
 
 export const createTaskPatch = (edit: TaskEdit, task: SavedTexts): TaskPatch => ({
-  title: getShownText(edit, task, 'title').trim(),
-  description: getShownText(edit, task, 'description').trim() || null,
+  title: getEditedOrSavedText(edit, task, 'title').trim(),
+  description: getEditedOrSavedText(edit, task, 'description').trim() || null,
 });

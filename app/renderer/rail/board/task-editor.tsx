@@ -6,7 +6,7 @@ import { taskDrafts } from './task-drafts';
 import {
   createTaskPatch,
   findConflictingText,
-  getShownText,
+  getEditedOrSavedText,
   setEditedText,
   type TaskField,
 } from './task-edit';
@@ -72,7 +72,7 @@ export function TaskEditor({ task, field, isBusy, onSave, onCancel }: TaskEditor
       <Input
         ref={titleField}
         aria-label={`Edit title for ${displayId}`}
-        value={getShownText(edit, task, 'title')}
+        value={getEditedOrSavedText(edit, task, 'title')}
         disabled={isBusy}
         onChange={({ target }) => type('title', target.value)}
         onKeyDown={(event) => handleKey(event, true)}
@@ -83,7 +83,7 @@ export function TaskEditor({ task, field, isBusy, onSave, onCancel }: TaskEditor
         rows={4}
         aria-label={`Edit description for ${displayId}`}
         placeholder="Description"
-        value={getShownText(edit, task, 'description')}
+        value={getEditedOrSavedText(edit, task, 'description')}
         disabled={isBusy}
         onChange={({ target }) => type('description', target.value)}
         onKeyDown={(event) => handleKey(event, event.metaKey || event.ctrlKey)}

@@ -14,9 +14,9 @@ import { PublishPanelTabs, type PublishTab } from './publish-panel-tabs';
 import { usePublishing } from './publishing-context';
 import {
   canStillEndDeployment,
+  createEndDeploymentQuestion,
   type EndDeploymentAction,
   getActionToEndDeployment,
-  getEndConfirmationTexts,
 } from './run-texts';
 import { useDeploymentActions } from './use-run-actions';
 import './publish-panel.css';
@@ -35,7 +35,7 @@ type PublishPanelProps = Pick<RightRailBodyProps, 'projectName' | 'isPanelActive
 interface Ending {
   id: string;
   kind: EndDeploymentAction['kind'];
-  question: ReturnType<typeof getEndConfirmationTexts>;
+  question: ReturnType<typeof createEndDeploymentQuestion>;
 }
 
 function ProjectPublishes(props: PublishPanelProps) {
@@ -101,7 +101,11 @@ function ProjectPublishes(props: PublishPanelProps) {
           ? (run) => {
               actions.clearOutcome();
               const { kind } = getActionToEndDeployment(run, actions.context);
-              setEnding({ id: run.id, kind, question: getEndConfirmationTexts(run, projectName) });
+              setEnding({
+                id: run.id,
+                kind,
+                question: createEndDeploymentQuestion(run, projectName),
+              });
             }
           : null
       }

@@ -62,10 +62,10 @@ const LOCKED = 'This version is protected and cannot be unpublished.';
 /** Returns why the published app can't be taken offline at the moment. */
 export function getUnpublishDisabledReason(
   run: DeploymentRun | undefined,
-  context: PublishingActivity,
+  activity: PublishingActivity,
 ): string | undefined {
-  if (context.isBusy) return BUSY;
-  if (context.isPublishUnderWay) return WAIT;
+  if (activity.isBusy) return BUSY;
+  if (activity.isPublishUnderWay) return WAIT;
   return run?.targetLocked ? LOCKED : undefined;
 }
 
@@ -128,7 +128,7 @@ export const getDeployedAppUrl = (run: DeploymentRun): string | null =>
   (isPublished(run) && !isProvisioningUrl(run) && getPublicUrl(run)) || null;
 
 /** Returns the texts of the dialog that asks for confirmation before a deployment is ended. */
-export function getEndConfirmationTexts(run: DeploymentRun, projectName: string | null) {
+export function createEndDeploymentQuestion(run: DeploymentRun, projectName: string | null) {
   const getName = (fallback: string) => projectName || run.projectName || fallback;
   if (isDeploymentActive(run)) {
     return {

@@ -20,7 +20,7 @@ export interface AllowanceState {
 }
 
 /** Returns whether the user's plan may limit the number of published projects. Returns true while that is unknown. */
-export const isPublishLimitPossible = (): boolean =>
+export const mayHavePublishLimit = (): boolean =>
   readStoredText(getWindowStorage('localStorage'), LIMIT_KEY) !== 'no';
 
 async function loadAllowance(signal: AbortSignal): Promise<PublishAllowance> {

@@ -50,7 +50,10 @@ export const apiPath = (texts: TemplateStringsArray, ...values: string[]): strin
 type QueryValue = string | number | boolean | null | undefined;
 
 /** Adds query parameters to a path. Leaves out those that are null or undefined, but not empty texts. */
-export function withQuery(path: string, values: [name: string, value: QueryValue][]): string {
+export function addQueryParameters(
+  path: string,
+  values: [name: string, value: QueryValue][],
+): string {
   const definedValues = values.filter(([, value]) => value !== undefined && value !== null);
   const query = new URLSearchParams(definedValues.map(([name, value]) => [name, String(value)]));
   return definedValues.length > 0 ? `${path}?${query}` : path;

@@ -1,5 +1,5 @@
 import { isRecord } from '../../../../base/common/is-record';
-import { convertFormerDraftKey } from '../navigation/chat-session-key';
+import { convertLegacyDraftKey } from '../navigation/chat-session-key';
 import {
   getWindowStorage,
   parseStoredRecord,
@@ -24,7 +24,7 @@ const getUnsentPromptsKey = (accountId: string) => `vostrel.unsent-prompts.${acc
  */
 function joinDraftsOfChats(unsentTexts: UnsentTexts): void {
   for (const [draftKey, text] of unsentTexts.list('draft')) {
-    const currentKey = convertFormerDraftKey(draftKey);
+    const currentKey = convertLegacyDraftKey(draftKey);
     if (currentKey === draftKey) continue;
     // The set removes duplicates, because the drafts under both keys may be the same.
     const texts = new Set([unsentTexts.read('draft', currentKey), text]);
@@ -50,7 +50,7 @@ export async function migrateUnsentTexts(accountId: string, target: UnsentTexts)
   const accountPrefix = `${accountId}/`;
   for (const [scopeKey, text] of drafts) {
     if (!scopeKey.startsWith(accountPrefix)) continue;
-    moveText('draft', convertFormerDraftKey(scopeKey.slice(accountPrefix.length)), String(text));
+    moveText('draft', convertLegacyDraftKey(scopeKey.slice(accountPrefix.length)), String(text));
   }
   const others = drafts.filter(([scopeKey]) => !scopeKey.startsWith(accountPrefix));
   if (others.length < drafts.length) {

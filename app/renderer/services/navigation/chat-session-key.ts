@@ -23,7 +23,7 @@ export const getDraftKeyWhileSending = (scopeKey: string, commandId: string) =>
 export const getNewChatDraftKey = (sendingKey: string) => sendingKey.replace(/^.* /, '');
 
 /** Converts the key of an existing chat's draft from an earlier version, which also contained the project's ID. */
-export const convertFormerDraftKey = (key: string) =>
+export const convertLegacyDraftKey = (key: string) =>
   key.endsWith(NEW_CHAT) ? key : key.replace(/^.*:/, 'chat:');
 
 export const conversationSessionKey = (conversationId: string) => `conversation:${conversationId}`;

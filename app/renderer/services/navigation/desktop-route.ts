@@ -8,7 +8,7 @@ const REMEMBERABLE_ROUTE = /^\/(?:agents|chat\/[A-Za-z0-9_-]+)?$/;
 export const isRememberableRoute = (route: string) => REMEMBERABLE_ROUTE.test(route);
 
 /** Returns the `localStorage` key under which earlier versions stored the route. */
-export const getFormerRouteStorageKey = (userId: string) =>
+export const getLegacyRouteStorageKey = (userId: string) =>
   `vostrel.desktop-route.v1:${JSON.stringify([API_BASE_URL, userId])}`;
 
 /**
@@ -25,6 +25,6 @@ export function restoreDesktopRoute(userId: string | null, route: string): strin
   if (!isDesktopApplication() || !userId || route !== '/') return route;
   const stored =
     getUnsentTexts(userId).read('route', '') ??
-    readStoredText(getWindowStorage('localStorage'), getFormerRouteStorageKey(userId));
+    readStoredText(getWindowStorage('localStorage'), getLegacyRouteStorageKey(userId));
   return stored && isRememberableRoute(stored) ? stored : '/';
 }

@@ -6,7 +6,7 @@ import {
   newDraftSessionKey,
 } from './chat-session-key';
 import {
-  getFormerRouteStorageKey,
+  getLegacyRouteStorageKey,
   rememberDesktopRoute,
   restoreDesktopRoute,
 } from './desktop-route';
@@ -29,7 +29,7 @@ it('after a restart, the application opens the user’s last chat', () => {
   expect(restoreDesktopRoute('ada', '/')).toBe('/chat/c1');
   expect(restoreDesktopRoute('ada', '/agents')).toBe('/agents');
   expect(restoreDesktopRoute('bob', '/')).toBe('/');
-  localStorage.setItem(getFormerRouteStorageKey('bob'), '/chat/of-an-earlier-version');
+  localStorage.setItem(getLegacyRouteStorageKey('bob'), '/chat/of-an-earlier-version');
   expect(restoreDesktopRoute('bob', '/')).toBe('/chat/of-an-earlier-version');
 });
 

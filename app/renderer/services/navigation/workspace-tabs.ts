@@ -89,7 +89,7 @@ const getInsertIndex = (ids: readonly unknown[], after: string | null | undefine
  * If the projects of some saved tabs couldn't be loaded earlier, but are available now, adds these tabs at their old
  * positions.
  */
-export function restoreLoadedTabs<Project extends TabProject>(
+export function restoreTabsOfAvailableProjects<Project extends TabProject>(
   tabs: Tabs<Project>,
   unloadedTabs: UnloadedWorkspaceTabs['tabs'],
   projects: readonly Project[],

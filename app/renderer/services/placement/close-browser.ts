@@ -36,7 +36,7 @@ export function stopPreviewIfArchived(conversationId: string, isArchived: boolea
  * Stops the development servers of chats that were archived or deleted while the window was offline. Keeps the browser
  * tabs of these chats, because a chat that can't be found may belong to another account.
  */
-export async function stopAbandonedPreviews(): Promise<void> {
+export async function stopPreviewsOfRemovedChats(): Promise<void> {
   const answer = await getBrowserWorkspacesApi()?.listBusyConversations?.();
   if (!answer?.success) return;
   for (const id of answer.conversationIds) {

@@ -1,5 +1,5 @@
 import type { Conversation } from '../cloud/conversations/conversation';
-import { apiPath, errorWithDetails, read, withQuery } from '../cloud/request';
+import { addQueryParameters, apiPath, errorWithDetails, read } from '../cloud/request';
 import { jsonRequest } from '../session/api-fetch';
 
 interface NamedDevice {
@@ -42,7 +42,7 @@ export interface TransferRequest {
 
 const readDestinations = (path: string, deviceId?: string | null) =>
   read<ExecutionDestinations>(
-    withQuery(path, [['device_id', deviceId || null]]),
+    addQueryParameters(path, [['device_id', deviceId || null]]),
     errorWithDetails('Failed to list the computers that can run this chat'),
   );
 

@@ -61,7 +61,7 @@ export interface ConversationEvents extends MessageEvents {
 }
 
 /** Converts a message about a running turn to an event for listeners. Returns null if its type is unknown. */
-export function readMessageEvent(
+export function parseMessageEvent(
   conversationId: string,
   event: WireRecord,
 ): EmittedEvent<MessageEvents> | null {
@@ -123,7 +123,7 @@ export const isProjectionSignal = ({ type }: WireRecord) =>
  * Reads an event that reports a change of a chat's commands. Returns null for other events, and for events without a
  * revision.
  */
-export function readProjectionSignal(
+export function parseProjectionSignal(
   conversationId: string,
   event: WireRecord,
 ): ActorProjectionSignal | null {

@@ -2,8 +2,8 @@ import { isActorProjectionFrame } from './actor-projection-frame';
 import {
   type ConversationEvents,
   isProjectionSignal,
-  readMessageEvent,
-  readProjectionSignal,
+  parseMessageEvent,
+  parseProjectionSignal,
 } from './conversation-events';
 import {
   type ChannelSubscription,
@@ -98,12 +98,12 @@ export class ConversationRealtimeTransport
     if (!conversationId || !isWireRecord(event) || event.conversation_id !== conversationId) return;
     if (!event.type || event.type === 'sidecar.permission_request') return;
     if (isProjectionSignal(event)) {
-      const signal = readProjectionSignal(conversationId, event);
+      const signal = parseProjectionSignal(conversationId, event);
       if (signal) this.emit('actorProjectionSignal', signal);
     } else if (event.type === RealtimeEventType.ACTOR_PROJECTION) {
       this.receiveProjection(conversationId, event, receivedAt);
     } else {
-      const message = readMessageEvent(conversationId, event);
+      const message = parseMessageEvent(conversationId, event);
       if (message) this.emit(...message);
     }
   }

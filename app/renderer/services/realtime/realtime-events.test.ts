@@ -1,12 +1,12 @@
 import { describe, expect, it } from 'vitest';
 import { READY_BACKEND } from '../../../bridge/fake-bridge';
 import { isActorProjectionFrame } from './actor-projection-frame';
-import { readProjectionSignal } from './conversation-events';
+import { parseProjectionSignal } from './conversation-events';
 import { promptSubmissionError } from './prompt-submission-error';
 import { canRuntimeAcceptRequests } from './runtime-admission';
-import { readUserChannelEvent } from './user-channel-events';
+import { parseUserChannelEvent } from './user-channel-events';
 
-describe('readUserChannelEvent', () => {
+describe('parseUserChannelEvent', () => {
   const task = { type: 'tasks_changed', project_id: 'p', task_id: 't', activity_type: 'moved' };
   const activity = { type: 'conversation.activity_changed', conversation_id: 'c', running: true };
 
@@ -59,7 +59,7 @@ describe('readUserChannelEvent', () => {
     [{ type: 'something.new', conversation_id: 'c' }, null],
     ['text', null],
   ])('reads a valid event, and returns null for any other: %j', (data, event) => {
-    expect(readUserChannelEvent(data)).toEqual(event);
+    expect(parseUserChannelEvent(data)).toEqual(event);
   });
 });
 
@@ -72,11 +72,11 @@ it.each([
   [{ revision: 4, command_ids: ['a', 1] }, { revision: 4 }],
   [{ revision: '4' }, null],
 ])(
-  'readProjectionSignal leaves out invalid fields, and returns null if the revision is missing: %j',
+  'parseProjectionSignal leaves out invalid fields, and returns null if the revision is missing: %j',
   (fields, signal) => {
     const event = { type: 'conversation.actor_projection_revision', ...fields };
     const expected = signal && { conversationId: 'c', reason: 'revision_observed', ...signal };
-    expect(readProjectionSignal('c', event)).toEqual(expected);
+    expect(parseProjectionSignal('c', event)).toEqual(expected);
   },
 );
 

@@ -43,7 +43,7 @@ const textOrNull = (value: unknown) => (typeof value === 'string' ? value : null
  * Converts a message from the user's realtime channel to an event. Returns null if the message has an unknown type or
  * lacks a field.
  */
-export function readUserChannelEvent(data: unknown): EmittedEvent<UserChannelEvents> | null {
+export function parseUserChannelEvent(data: unknown): EmittedEvent<UserChannelEvents> | null {
   if (!isWireRecord(data)) return null;
   const { type, project_id, task_id, task_version, activity_type, conversation_id } = data;
 

@@ -1,7 +1,7 @@
 import { conversationTransportPool } from './conversation-transport-pool';
 import { type ChannelSubscription, getRealtimeConnection } from './realtime-connection';
 import { SimpleEventEmitter } from './simple-event-emitter';
-import { readUserChannelEvent, type UserChannelEvents } from './user-channel-events';
+import { parseUserChannelEvent, type UserChannelEvents } from './user-channel-events';
 
 const RECONCILE_DELAY_MS = 250;
 
@@ -44,7 +44,7 @@ export class UserRealtimeChannel extends SimpleEventEmitter<UserChannelEvents> {
     this.subscription = subscription;
     this.hasEnded = false;
     subscription.on('publication', ({ data }) => {
-      const event = readUserChannelEvent(data);
+      const event = parseUserChannelEvent(data);
       if (event) this.emit(...event);
     });
     subscription.on('subscribed', ({ wasRecovering, recovered }) => {

@@ -2,7 +2,7 @@ import { expect, it } from 'vitest';
 import { connectionMethodLabels, joinAlternatives } from './connection-methods';
 import { formatCouponAmount } from './dollars';
 import { getPlanFeatures } from './plan-features';
-import { describeTopUp, getCheckoutArguments, parseCents } from './top-up';
+import { describeTopUp, getTopUpCheckoutArguments, parseCents } from './top-up';
 import { remainingPercent, usageResetText } from './usage-texts';
 
 it.each([
@@ -35,14 +35,14 @@ it('accepts only payments within the limits, and only if the prices are known', 
     maximum_top_up_cents: 50_000,
     top_up_pricing_version: 'v1',
   };
-  expect(getCheckoutArguments('5', terms)).toEqual([500, 'v1']);
-  expect(getCheckoutArguments('500.00', terms)).toEqual([50_000, 'v1']);
+  expect(getTopUpCheckoutArguments('5', terms)).toEqual([500, 'v1']);
+  expect(getTopUpCheckoutArguments('500.00', terms)).toEqual([50_000, 'v1']);
   for (const amount of ['4.99', '500.01', '10.']) {
-    expect(() => getCheckoutArguments(amount, terms)).toThrow(
+    expect(() => getTopUpCheckoutArguments(amount, terms)).toThrow(
       'Enter an amount between $5.00 and $500.00, with at most two decimal places.',
     );
   }
-  expect(() => getCheckoutArguments('5', { ...terms, top_up_pricing_version: null })).toThrow(
+  expect(() => getTopUpCheckoutArguments('5', { ...terms, top_up_pricing_version: null })).toThrow(
     'Refresh billing before paying.',
   );
 });

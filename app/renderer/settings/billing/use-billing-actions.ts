@@ -8,7 +8,7 @@ import { openPaymentPage } from '../../account/billing/payment-page';
 import { useUserPreferences } from '../../account/preferences/user-preferences';
 import { getFailureMessage } from '../../services/cloud/errors/failure-text';
 import { windowSettings } from '../../services/session/window-settings';
-import { getCheckoutArguments } from './top-up';
+import { getTopUpCheckoutArguments } from './top-up';
 
 /** The reason why all payment buttons are disabled while a page is being opened. */
 export const PAGE_OPENING = 'A payment page is about to open';
@@ -67,7 +67,7 @@ export function useBillingActions(summary: BillingSummary | undefined, refreshCr
     addFunds: (amount: string) =>
       void openHostedBillingPage(
         async () =>
-          billingApi.checkout(...getCheckoutArguments(amount, summary ?? { enabled: false })),
+          billingApi.checkout(...getTopUpCheckoutArguments(amount, summary ?? { enabled: false })),
         checkoutHost,
       ),
     purchase: (lookupKey: string) =>

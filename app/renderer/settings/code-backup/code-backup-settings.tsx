@@ -5,7 +5,7 @@ import { isServiceOnThisComputer } from '../../services/session/window-settings'
 import { SectionHeader, SettingRow, SettingsBlock } from '../section-layout';
 import type { SettingsSectionProps } from '../settings-section';
 import { GitHubAccounts } from './github-accounts';
-import { DeviceApprovalDialog, DisconnectDialog, GitHubCliDialog } from './github-dialogs';
+import { DeviceApprovalDialog, DisconnectGitHubDialog, GitHubCliDialog } from './github-dialogs';
 import { useGitHubConnection } from './use-github-connection';
 import './code-backup-settings.css';
 
@@ -70,7 +70,7 @@ export function CodeBackupSettings({ active }: SettingsSectionProps) {
       />
       <DeviceApprovalDialog approval={github.approval} onCancel={github.cancel} />
       <GitHubCliDialog open={dialog === 'cli'} github={github} onClose={close} />
-      <DisconnectDialog open={dialog === 'disconnect'} github={github} onClose={close} />
+      <DisconnectGitHubDialog open={dialog === 'disconnect'} github={github} onClose={close} />
     </>
   );
 }

@@ -154,7 +154,7 @@ export function GitHubCliDialog({
 }
 
 /** Asks for confirmation before disconnecting the GitHub App, and stays open until the App is disconnected. */
-export function DisconnectDialog({
+export function DisconnectGitHubDialog({
   open,
   github,
   onClose,

@@ -1,6 +1,6 @@
 import { mapWithConcurrency } from '../../../../base/common/map-with-concurrency';
 import { archiveChat } from '../../conversation/records/archive-chat';
-import { askToArchive, canStillArchive } from '../../conversation/records/ask-to-archive';
+import { askForArchiveConsent, canStillArchive } from '../../conversation/records/ask-to-archive';
 import { getSentPromptCount } from '../../conversation/sending/sent-prompts';
 import {
   CHECKING_UNMERGED_WORK,
@@ -220,7 +220,7 @@ export function createSidebarOperations(inputs: SidebarOperationInputs) {
     const count = chats.length;
     if (activeChats.length > 0 && count === 0) showAlert(CHATS_OF_OTHERS);
     if (count === 0) return;
-    const confirmation = await askToArchive(chats, confirm);
+    const confirmation = await askForArchiveConsent(chats, confirm);
     if (!confirmation) return;
     const archive = async (id: string) => {
       const canArchive = await canStillArchive(confirmation, id);

@@ -9,7 +9,7 @@ import {
   expandedGroups,
   listLoadedConversations,
   mergeSectionPage,
-  setVisibleCounts,
+  setVisibleChatCounts,
 } from './section-pages';
 
 const chat = (id: string, title = id): Conversation => ({
@@ -77,8 +77,8 @@ it('a chat that is both pinned and in a project counts once in the list of loade
   const titles = listLoadedConversations(sections).map(({ title }) => title);
   expect(titles).toEqual(['Of its project', 'b']);
   expect(clearLoadingFlags(sections)).toBe(sections);
-  expect(setVisibleCounts(sections, { p: 0 })).toBe(sections);
-  expect(setVisibleCounts(sections, { p: 3, q: 1 })).toMatchObject({
+  expect(setVisibleChatCounts(sections, { p: 0 })).toBe(sections);
+  expect(setVisibleChatCounts(sections, { p: 3, q: 1 })).toMatchObject({
     p: { visibleCount: 3, conversations: [{ id: 'a' }, { id: 'b' }] },
     q: { visibleCount: 1, hasLoadedConversations: false },
   });

@@ -114,7 +114,7 @@ export function updateSections(
   return changed.length > 0 ? { ...sections, ...Object.fromEntries(changed) } : sections;
 }
 
-export const setVisibleCounts = (
+export const setVisibleChatCounts = (
   sections: Sections,
   counts: Readonly<Record<string, number>>,
 ): Sections =>
@@ -127,7 +127,7 @@ export const clearLoadingFlags = (sections: Sections): Sections =>
     isLoadingMore: false,
   }));
 
-export const removeConversation = (
+export const removeConversationFromSections = (
   sections: Sections,
   id: string,
   keys = Object.keys(sections),

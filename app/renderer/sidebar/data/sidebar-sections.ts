@@ -14,8 +14,8 @@ import {
   mergeSectionPage,
   PAGE_SIZE,
   PINNED,
-  removeConversation,
-  setVisibleCounts,
+  removeConversationFromSections,
+  setVisibleChatCounts,
 } from './section-pages';
 import { loadSidebarPage, showLoadedSections } from './show-sections';
 
@@ -65,7 +65,7 @@ export function createSidebarSectionStore(
   }
 
   const updateCounts = ({ visible_conversation_counts: counts }: SidebarResponse) => {
-    changeSections((current) => setVisibleCounts(current, counts));
+    changeSections((current) => setVisibleChatCounts(current, counts));
     onCountsChange(counts);
   };
 
@@ -147,13 +147,13 @@ export function createSidebarSectionStore(
       if (isPinned) pins.add(id, scope);
       else {
         pins.forget([id]);
-        changeSections((current) => removeConversation(current, id, [PINNED]));
+        changeSections((current) => removeConversationFromSections(current, id, [PINNED]));
       }
     },
 
     removeConversation(id: string): void {
       invalidate();
-      changeSections((current) => removeConversation(current, id));
+      changeSections((current) => removeConversationFromSections(current, id));
     },
 
     removeGroup(key: string): void {

@@ -6,7 +6,7 @@ import { classNames, Icon } from '../../kit';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
 import { needsAttention } from '../attention/conversation-attention';
 import { useConversationAttention } from '../attention/use-conversation-attention';
-import { getRowText } from './row-text';
+import { getChatRowText } from './row-text';
 
 /** The content of a chat's row: title, status and last prompt. */
 export function ConversationRowLabel({
@@ -25,11 +25,15 @@ export function ConversationRowLabel({
 }) {
   const promptPreview = usePromptPreview(conversation.id, conversation.title);
   const attention = useConversationAttention(conversation.id);
-  const { title, preview, isGeneratingTitle, showsBusy } = getRowText(conversation, promptPreview, {
-    isBusy,
-    awaitsPermission,
-    hasAttention: attention !== undefined,
-  });
+  const { title, preview, isGeneratingTitle, showsBusy } = getChatRowText(
+    conversation,
+    promptPreview,
+    {
+      isBusy,
+      awaitsPermission,
+      hasAttention: attention !== undefined,
+    },
+  );
   const status = chatStatusIcon(
     { ...conversation, is_shared: false, access_role: 'host' },
     showsBusy,

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import type { Conversation } from '../../services/cloud/conversations/conversation';
-import { getRowText } from './row-text';
+import { getChatRowText } from './row-text';
 
 const chat = (title: string | null, last_user_prompt_preview?: string): Conversation => ({
   id: 'c',
@@ -111,6 +111,10 @@ it.each([
     'Waiting for permission',
     true,
   ],
-])('getRowText shows %s', (_, conversation, firstLine, state, title, preview, showsBusy) => {
-  expect(getRowText(conversation, firstLine, state)).toMatchObject({ title, preview, showsBusy });
+])('getChatRowText shows %s', (_, conversation, firstLine, state, title, preview, showsBusy) => {
+  expect(getChatRowText(conversation, firstLine, state)).toMatchObject({
+    title,
+    preview,
+    showsBusy,
+  });
 });

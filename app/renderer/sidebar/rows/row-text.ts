@@ -67,7 +67,7 @@ function getStatusText(
  * Returns the texts of a chat's row. `promptPreview` is the beginning of the first prompt. It is only known for chats
  * that were created in this window.
  */
-export function getRowText(
+export function getChatRowText(
   conversation: Conversation,
   promptPreview: string | null,
   state: RowState,

@@ -1,6 +1,6 @@
 import { memo, type RefObject, useEffect, useMemo, useRef, useState } from 'react';
 import { CodePart } from '../../kit/highlighted-code';
-import { useCodeWords } from '../../kit/use-code-words';
+import { useCodeTokens } from '../../kit/use-code-words';
 import { type DiffLine, getLineNumber } from './parse-unified-diff-lines';
 import { splitDiffSides } from './split-diff-sides';
 
@@ -54,8 +54,8 @@ export function DiffLines({ lines, language }: { lines: DiffLine[]; language: st
   const shownCount = useLinesShown(lines.length, end);
   const { before, after, places } = useMemo(() => splitDiffSides(lines), [lines]);
   const sides = {
-    before: { code: before, words: useCodeWords(before, language) },
-    after: { code: after, words: useCodeWords(after, language) },
+    before: { code: before, words: useCodeTokens(before, language) },
+    after: { code: after, words: useCodeTokens(after, language) },
   };
   const digits = String(
     lines.reduce((highest, line) => Math.max(highest, getLineNumber(line) ?? 0), 0),

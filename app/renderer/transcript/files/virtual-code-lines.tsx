@@ -1,6 +1,6 @@
 import { memo, useEffect, useMemo, useRef, useState } from 'react';
 import { CodePart } from '../../kit/highlighted-code';
-import { useCodeWords } from '../../kit/use-code-words';
+import { useCodeTokens } from '../../kit/use-code-words';
 import { measureLongestLine } from './measure-longest-line';
 import './virtual-code-lines.css';
 
@@ -99,7 +99,7 @@ function TargetLine({ target }: { target: { line: number } }) {
 export function VirtualCodeLines({ content, language = 'text', target }: VirtualCodeLinesProps) {
   const blocks = useMemo(() => splitIntoBlocks(content), [content]);
   const width = useMemo(() => measureLongestLine(content), [content]);
-  const words = useCodeWords(content, language === 'text' ? null : language);
+  const words = useCodeTokens(content, language === 'text' ? null : language);
   const { firstLine = 1, lines = 1 } = blocks.at(-1) ?? {};
   const lastLine = firstLine + lines - 1;
   const digits = String(lastLine).length;

@@ -1,5 +1,5 @@
 import { UNSPACED } from '../../../../base/common/unspaced-scripts';
-import { createFenceFinder } from './normalize-markdown';
+import { createCodeFenceFinder } from './normalize-markdown';
 
 /** Matches an incomplete last line that may become a horizontal rule, a list item or the underline of a heading. */
 const UNKNOWN_LINE = /(?<![^\n])[ \t]*[-=+]+$/;
@@ -83,7 +83,7 @@ function findUnfinishedTable(lines: readonly string[]): number | null {
  */
 export function completeUnfinishedMarkdown(text: string): string {
   const lines = text.split('\n');
-  const fences = createFenceFinder();
+  const fences = createCodeFenceFinder();
   let paragraphStart = 0;
   /** The line at which the last list item, heading, quotation, table row or paragraph begins. */
   let blockStart = 0;

@@ -34,7 +34,7 @@ interface FenceFinder {
 }
 
 /** Creates a finder for fenced code blocks. Its `isFenced` must be called with each line of a text, in order. */
-export function createFenceFinder(): FenceFinder {
+export function createCodeFenceFinder(): FenceFinder {
   let open = '';
   return {
     isFenced(line) {
@@ -137,7 +137,7 @@ function addStructure(lines: readonly string[]): string[] {
 
 /** Inserts a blank line before headings and lists, where it is missing. */
 function separateBlocks(lines: readonly string[]): string[] {
-  const fences = createFenceFinder();
+  const fences = createCodeFenceFinder();
   const separated: string[] = [];
   for (const line of lines) {
     if (!fences.isFenced(line)) {
@@ -161,7 +161,7 @@ export const hasMarkdownStructure = (text: string): boolean =>
  */
 export function normalizeMarkdown(text: string, isStructured = hasMarkdownStructure(text)): string {
   const lines = text.split('\n');
-  const fences = createFenceFinder();
+  const fences = createCodeFenceFinder();
   const normalized: string[] = [];
   let unfenced: string[] = [];
   const endUnfenced = () => {

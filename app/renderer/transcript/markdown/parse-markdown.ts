@@ -3,7 +3,7 @@ import type { Processor } from 'unified';
 import { visit } from 'unist-util-visit';
 import { insertAfterUrls, UNSPACED } from '../../../../base/common/unspaced-scripts';
 import { createMarkdownParser } from './markdown-parser';
-import { createFenceFinder } from './normalize-markdown';
+import { createCodeFenceFinder } from './normalize-markdown';
 import { parsePrompt } from './parse-prompt';
 
 const parser = createMarkdownParser().freeze();
@@ -33,7 +33,7 @@ const OPENING = /^(?:`{3}|~{3})/;
  * to the content that was removed from it.
  */
 function removeLongCode(text: string) {
-  const fences = createFenceFinder();
+  const fences = createCodeFenceFinder();
   const remainingLines: string[] = [];
   const codeByLine = new Map<number, string>();
   /** The number of the line that opened the current code block, or null outside of code blocks. */

@@ -1,4 +1,4 @@
-import { createFenceFinder } from './normalize-markdown';
+import { createCodeFenceFinder } from './normalize-markdown';
 
 const NUMBER = /^\d+(?=[.)]\s)/;
 /**
@@ -12,7 +12,7 @@ const TEXT = /^\p{L}/u;
  * numbering would start again wherever a list is split into pieces.
  */
 export function renumberListItems(text: string): string {
-  const fences = createFenceFinder();
+  const fences = createCodeFenceFinder();
   /** The number of the last item, or 0 outside of lists. */
   let lastNumber = 0;
   let isAfterBlank = true;

@@ -1,4 +1,4 @@
-import { createFenceFinder } from './normalize-markdown';
+import { createCodeFenceFinder } from './normalize-markdown';
 
 /** The minimum length of a piece. Rendering shorter pieces separately would take more time than it saves. */
 const PIECE_LENGTH = 300;
@@ -32,7 +32,7 @@ export function splitMarkdown(
   pieceLength = PIECE_LENGTH,
 ): string[] {
   const pieces: string[] = [];
-  const fences = createFenceFinder();
+  const fences = createCodeFenceFinder();
   let pieceStart = 0;
   /** The start of the current paragraph, or null outside of paragraphs. */
   let paragraphStart: number | null = null;

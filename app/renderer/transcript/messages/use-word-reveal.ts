@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import { splitIntoWords } from '../../../../base/common/unspaced-scripts';
-import { noteAnswerTextShown } from '../../conversation/thread/frame-queue';
+import { delayQueuedUpdates } from '../../conversation/thread/frame-queue';
 import { prefersReducedMotion } from '../../kit';
 import { useLatest } from '../../kit/use-latest';
 
@@ -46,7 +46,7 @@ export function useWordReveal(text: string, isStreaming: boolean): string {
         : revealMoreWords(latestText(), visibleText);
       lastRevealed = visibleText;
       setRevealed(visibleText);
-      noteAnswerTextShown();
+      delayQueuedUpdates();
     }, TICK_MS);
     return () => clearInterval(timer);
   }, [isStreaming, latestText, latestRevealed]);

@@ -24,7 +24,7 @@ export const fileDiffs = [
 ];
 
 /** Shows a diff, file cards and a whole file. */
-export function FileSamples() {
+export function DiffAndFileSamples() {
   const [isOpen, setIsOpen] = useState(false);
   return (
     <>

@@ -6,7 +6,7 @@ import { platformService } from '../../services/platform/platform-service';
 import '../../styles/index.css';
 import { MarkdownContent } from '../markdown/markdown-content';
 import { answers, hostileAnswer } from './answers';
-import { FileSamples } from './files';
+import { DiffAndFileSamples } from './files';
 import { modelCatalog, resolveAttachment } from './row-samples';
 import { createRowSamples } from './rows';
 import { createTurnSamples } from './turns';
@@ -80,7 +80,7 @@ const sections: Record<string, ReactNode> = {
       <MarkdownContent key={name} content={content} {...links} />,
     ]),
   ),
-  Files: <FileSamples />,
+  Files: <DiffAndFileSamples />,
   ...createTurnSamples(actions),
   ...createRowSamples(actions),
 };

@@ -15,7 +15,11 @@ import type { TranscriptRow, UserTranscriptRow } from '../../conversation/rows/t
 import { classNames, observeSize } from '../../kit';
 import { useLatest } from '../../kit/use-latest';
 import type { ChatScrollStore } from './chat-scroll-state';
-import { createCachedPromptFinder, findPromptKey, getAnswerPreview } from './conversation-outline';
+import {
+  createCachedPromptFinder,
+  findPromptKeyOfRow,
+  getAnswerPreview,
+} from './conversation-outline';
 import './conversation-minimap.css';
 import { markdownToPlainPreview } from '../../kit/markdown-to-plain-preview';
 import {
@@ -284,7 +288,7 @@ export function ConversationMinimap({
   return (
     <MemoizedOutline
       prompts={prompts}
-      activePrompt={findPromptKey(messages, activeSectionId)}
+      activePrompt={findPromptKeyOfRow(messages, activeSectionId)}
       describe={describe}
       onNavigate={onNavigateSection}
     />

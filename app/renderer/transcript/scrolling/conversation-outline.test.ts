@@ -1,7 +1,11 @@
 import { expect, it } from 'vitest';
 import type { TranscriptRow, UserTranscriptRow } from '../../conversation/rows/transcript-row';
 import { markdownToPlainPreview } from '../../kit/markdown-to-plain-preview';
-import { createCachedPromptFinder, findPromptKey, getAnswerPreview } from './conversation-outline';
+import {
+  createCachedPromptFinder,
+  findPromptKeyOfRow,
+  getAnswerPreview,
+} from './conversation-outline';
 import {
   calculateMinimapSize,
   calculatePreviewTop,
@@ -41,7 +45,7 @@ it('makes the minimap scrollable if its marks need more room than there is', () 
 
 it('finds the prompt to which a row belongs, and the beginning of its answer', () => {
   const rows = createSampleRows(0, 6);
-  expect(['row-3', 'row-4', 'gone', null].map((key) => findPromptKey(rows, key))).toEqual([
+  expect(['row-3', 'row-4', 'gone', null].map((key) => findPromptKeyOfRow(rows, key))).toEqual([
     'row-2',
     'row-4',
     null,
@@ -53,7 +57,7 @@ it('finds the prompt to which a row belongs, and the beginning of its answer', (
   const steered = { ...answer, steering: [{ prompt: steering, blockId: null }] } as TranscriptRow;
   const turn = [prompt, steered, ...rows.slice(5)];
   const keys = ['row-1', 'row-2', 'row-5'];
-  expect(keys.map((key) => findPromptKey(turn, key))).toEqual(['row-0', 'row-2', 'row-2']);
+  expect(keys.map((key) => findPromptKeyOfRow(turn, key))).toEqual(['row-0', 'row-2', 'row-2']);
   expect(createCachedPromptFinder()(turn)).toEqual([prompt, steering]);
   expect(getAnswerPreview(turn, 'row-2')).toMatch(/^The notes wait/);
 });

@@ -17,10 +17,13 @@ export function createCachedPromptFinder() {
 }
 
 /** Returns the key of the prompt to which a row belongs. The key of a prompt is returned unchanged. */
-export function findPromptKey(rows: readonly TranscriptRow[], key: string | null): string | null {
-  const index = rows.findIndex((row) => key !== null && containsRowKey(row, key));
+export function findPromptKeyOfRow(
+  rows: readonly TranscriptRow[],
+  rowKey: string | null,
+): string | null {
+  const index = rows.findIndex((row) => rowKey !== null && containsRowKey(row, rowKey));
   const row = rows[index];
-  if (!row || row.type === 'user' || row.rowId !== key) return row ? key : null;
+  if (!row || row.type === 'user' || row.rowId !== rowKey) return row ? rowKey : null;
   return rows.slice(0, index).flatMap(listPromptsInRow).at(-1)?.rowId ?? null;
 }
 

@@ -14,22 +14,22 @@ const SCROLL_KEYS: ReadonlySet<string> = new Set([
 
 export type ScrollIntent = 'up' | 'stay' | null;
 
-export function getWheelIntent(
+export function getScrollIntentFromWheel(
   { deltaX, deltaY }: Pick<WheelEvent, 'deltaX' | 'deltaY'>,
-  isMoving: boolean,
+  isScrolling: boolean,
 ): ScrollIntent {
   if (Math.abs(deltaY) <= Math.max(1, Math.abs(deltaX))) return null;
   if (deltaY < 0) return 'up';
-  return isMoving ? 'stay' : null;
+  return isScrolling ? 'stay' : null;
 }
 
-export function getKeyIntent(
+export function getScrollIntentFromKey(
   { key, shiftKey }: Pick<KeyboardEvent, 'key' | 'shiftKey'>,
-  isMoving: boolean,
+  isScrolling: boolean,
 ): ScrollIntent {
   const pressed = shiftKey && key === ' ' ? 'Shift+ ' : key;
   if (UPWARD_KEYS.has(pressed)) return 'up';
-  return isMoving && SCROLL_KEYS.has(pressed) ? 'stay' : null;
+  return isScrolling && SCROLL_KEYS.has(pressed) ? 'stay' : null;
 }
 
 const EDITABLE = 'input, select, textarea, [contenteditable]:not([contenteditable="false"])';
@@ -92,7 +92,7 @@ export function watchScrollIntent(
     'wheel',
     (event) => {
       endUnfolding();
-      act(getWheelIntent(event, viewport.isMoving));
+      act(getScrollIntentFromWheel(event, viewport.isMoving));
     },
     passive,
   );
@@ -130,7 +130,7 @@ export function watchScrollIntent(
       const isPress = event.key === 'Enter' || event.key === ' ';
       const line = isPress && (event.target as Element).closest(DISCLOSURE);
       if (line) watchToggle(line);
-      else act(getKeyIntent(event, viewport.isMoving));
+      else act(getScrollIntentFromKey(event, viewport.isMoving));
     },
     capture,
   );

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { getKeyIntent, getWheelIntent } from './scroll-intent';
+import { getScrollIntentFromKey, getScrollIntentFromWheel } from './scroll-intent';
 import {
   getScrollDistanceToExpandedContent,
   getScrollDistanceToMatch,
@@ -51,10 +51,9 @@ it.each([
 ])(
   'interprets the wheel event %o as %j, or as %j while the transcript is scrolling by itself',
   (wheel, atRest, whileMoving) => {
-    expect([getWheelIntent(wheel, false), getWheelIntent(wheel, true)]).toEqual([
-      atRest,
-      whileMoving,
-    ]);
+    expect([getScrollIntentFromWheel(wheel, false), getScrollIntentFromWheel(wheel, true)]).toEqual(
+      [atRest, whileMoving],
+    );
   },
 );
 
@@ -68,9 +67,8 @@ it.each([
   'interprets the key "%s" (with shift: %s) as %j, or as %j while the transcript is scrolling by itself',
   (key, shiftKey, atRest, whileMoving) => {
     const pressed = { key, shiftKey };
-    expect([getKeyIntent(pressed, false), getKeyIntent(pressed, true)]).toEqual([
-      atRest,
-      whileMoving,
-    ]);
+    expect([getScrollIntentFromKey(pressed, false), getScrollIntentFromKey(pressed, true)]).toEqual(
+      [atRest, whileMoving],
+    );
   },
 );

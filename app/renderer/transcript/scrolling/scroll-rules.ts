@@ -33,12 +33,12 @@ export const readingLineOffset = (clientHeight: number) =>
 
 export function getScrollState(
   metrics: ScrollMetrics,
-  isFollowing: boolean,
+  isAutoScrolling: boolean,
   activeSectionId: string | null,
 ): ChatScrollState {
   return {
     activeSectionId,
-    showLatestButton: !isFollowing && getDistanceFromEnd(metrics) > LATEST_BUTTON_DISTANCE,
+    showLatestButton: !isAutoScrolling && getDistanceFromEnd(metrics) > LATEST_BUTTON_DISTANCE,
     isLong: metrics.scrollHeight > MIN_LONG_RATIO * metrics.clientHeight,
   };
 }

@@ -20,7 +20,7 @@ export interface ChatViewportInputs {
   loadOlder(): void;
 }
 
-export const useViewportReady = ({ ready }: ChatViewport): boolean =>
+export const useIsViewportReady = ({ ready }: ChatViewport): boolean =>
   useSyncExternalStore(ready.subscribe, ready.getSnapshot);
 
 /**

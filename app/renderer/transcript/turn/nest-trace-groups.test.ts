@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest';
 import type { TraceGroup } from '../../conversation/rows/timeline-block';
 import {
-  getRowId,
+  getToolCallRowId,
   nestTraceGroups,
   type ToolCallRowNode,
   type TraceGroupNode,
@@ -11,7 +11,7 @@ import { createTraceGroup, toolCall } from './tool-call-fixture';
 /** Writes a row with its nested rows and groups in one line: "group[row(child, ownedGroup[…])]". */
 const rowText = ({ snapshot, children, groups }: ToolCallRowNode): string => {
   const parts = [...children.map(rowText), ...groups.map(groupText)];
-  return getRowId(snapshot) + (parts.length > 0 ? `(${parts.join(' ')})` : '');
+  return getToolCallRowId(snapshot) + (parts.length > 0 ? `(${parts.join(' ')})` : '');
 };
 const groupText = ({ id, narration, rows, owners }: TraceGroupNode): string =>
   `${id}[${[

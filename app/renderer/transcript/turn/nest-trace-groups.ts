@@ -31,7 +31,7 @@ type GroupsOf = (call: ToolCall) => TraceGroupNode[];
 
 const isTopLevel = (call: ToolCall) => !isInnerToolCall(call) && !call.inner_tool_call_id;
 
-export const getRowId = ({ inner_tool_call_id, tool_call_id }: ToolCall): string =>
+export const getToolCallRowId = ({ inner_tool_call_id, tool_call_id }: ToolCall): string =>
   inner_tool_call_id || tool_call_id;
 
 /** Creates the rows of all visible tool calls. The rows of inner calls are nested below the row of their outer call. */

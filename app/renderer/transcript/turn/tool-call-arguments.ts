@@ -34,7 +34,7 @@ const TARGET_FIELDS = [
 ];
 
 /** Returns a description of the call's target from its arguments, for calls that don't describe it themselves. */
-export function describeTargetFromArguments(argumentsJson: string | undefined): string {
+export function describeToolCallTarget(argumentsJson: string | undefined): string {
   const values = parseToolCallArguments(argumentsJson) ?? {};
   const firstOf = (names: readonly string[]) =>
     names

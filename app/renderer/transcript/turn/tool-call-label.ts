@@ -1,5 +1,5 @@
 import type { ToolCall } from '../../conversation/rows/timeline-block';
-import { describeTargetFromArguments } from './tool-call-arguments';
+import { describeToolCallTarget } from './tool-call-arguments';
 import { formatToolName, joinWords } from './tool-call-live-label';
 import { pastTenseVerb, toPresentParticiple } from './tool-verb';
 
@@ -38,9 +38,7 @@ function inflectVerb(verb: string, { status, hasNestedFailure }: ToolCallWords):
 function findTarget(call: ToolCallWords, verb: string): string {
   const target = call.target?.trim() ?? '';
   const isTargetUsable = call.status !== 'failed' || HAS_WORDS.test(target);
-  const targetFromArguments = isTargetUsable
-    ? ''
-    : describeTargetFromArguments(call.rawArgumentsText);
+  const targetFromArguments = isTargetUsable ? '' : describeToolCallTarget(call.rawArgumentsText);
   const knownTarget = targetFromArguments || target;
   if (knownTarget || verb) return knownTarget;
   return formatToolName(call.name) || 'tool';

@@ -16,7 +16,7 @@ import './trace.css';
 
 const CHEVRON_SIZE = 14;
 
-export const TraceChevron = ({ open }: { open: boolean }) => (
+export const ExpandChevron = ({ open }: { open: boolean }) => (
   <Icon icon={open ? ChevronDown : ChevronRight} size={CHEVRON_SIZE} className="trace__chevron" />
 );
 
@@ -27,7 +27,11 @@ interface TraceNodeProps {
   isAwaitingPermission?: boolean;
 }
 
-export function TraceIcon({ icon, isLive = false, isAwaitingPermission = false }: TraceNodeProps) {
+export function ToolCallIcon({
+  icon,
+  isLive = false,
+  isAwaitingPermission = false,
+}: TraceNodeProps) {
   const workState = isLive ? 'live' : undefined;
   const state = isAwaitingPermission ? 'asked' : workState;
   const stateIcons = { asked: Hand, live: LoaderCircle };
@@ -163,7 +167,7 @@ export function ToolCallRow(props: ToolCallRowProps) {
       {...button}
       {...(selectableBlockId && getQuotableTextAttributes(selectableBlockId, 'assistant_trace'))}
     >
-      <TraceIcon
+      <ToolCallIcon
         icon={toolVerbIcon(props.verb ?? '')}
         isLive={status === 'running' || status === 'progress'}
         isAwaitingPermission={props.isAsked}
@@ -172,7 +176,7 @@ export function ToolCallRow(props: ToolCallRowProps) {
       <span className="trace-row__label">{customLabel ?? <b title={target}>{targetLabel}</b>}</span>
       <Meta {...props} meta={meta} />
       {summaryTitle && <span className="visually-hidden">, {summaryTitle}</span>}
-      {expandable && <TraceChevron open={open} />}
+      {expandable && <ExpandChevron open={open} />}
     </div>
   );
   if (!summaryTitle) return row;

@@ -15,14 +15,14 @@ import {
 import { DelegatedAgentActivity } from './delegated-agent-activity';
 import { delegatedTaskActivity } from './describe-delegated-tasks';
 import {
-  getRowId,
+  getToolCallRowId,
   nestTraceGroups,
   type ToolCallRowNode,
   type TraceGroupNode,
 } from './nest-trace-groups';
 import { getToolCallDetails } from './tool-call-details';
 import { isInnerToolCall } from './tool-call-kind';
-import { ToolCallRow, TraceChevron, TraceIcon } from './tool-call-row';
+import { ExpandChevron, ToolCallIcon, ToolCallRow } from './tool-call-row';
 import {
   collectToolCalls,
   countFailedCalls,
@@ -69,7 +69,7 @@ const ToolCallRowShell = memo(function ToolCallRowShell({ row }: { row: ToolCall
         target={snapshot.display_target}
         status={snapshot.status ?? 'completed'}
         rawArgumentsText={snapshot.raw_arguments_text}
-        selectableBlockId={`trace-tool:${getRowId(snapshot)}`}
+        selectableBlockId={`trace-tool:${getToolCallRowId(snapshot)}`}
         nested={isInnerToolCall(snapshot)}
         expandable={isExpandable}
         open={isOpen}
@@ -92,7 +92,7 @@ const ToolCallRowShell = memo(function ToolCallRowShell({ row }: { row: ToolCall
 });
 
 const RowShells = ({ rows }: { rows: readonly ToolCallRowNode[] }) =>
-  rows.map((row) => <ToolCallRowShell key={getRowId(row.snapshot)} row={row} />);
+  rows.map((row) => <ToolCallRowShell key={getToolCallRowId(row.snapshot)} row={row} />);
 
 /** Summarizes several tool calls in one line. If the line leaves some out, a tooltip lists all of them. */
 function SummaryLabel({ rows }: { rows: readonly ToolCallRowNode[] }) {
@@ -132,7 +132,7 @@ const ToolCallGroupRows = memo(function ToolCallGroupRows({ rows }: { rows: Tool
         aria-expanded={isOpen}
         onClick={() => setIsOpen(!isOpen)}
       >
-        <TraceIcon icon={toolGroupIcon(calls)} />
+        <ToolCallIcon icon={toolGroupIcon(calls)} />
         <span className="trace-row__label">
           <SummaryLabel rows={rows} />
         </span>
@@ -142,7 +142,7 @@ const ToolCallGroupRows = memo(function ToolCallGroupRows({ rows }: { rows: Tool
           </span>
         )}
         {canceled && <span className="trace-row__meta">{canceled}</span>}
-        <TraceChevron open={isOpen} />
+        <ExpandChevron open={isOpen} />
       </button>
       <CollapseRegion open={isOpen}>
         <div className="trace__parts">

@@ -6,12 +6,12 @@ import type { ConversationMemory } from './conversation-memory';
 import type { MemoryEntry } from './memory-entries';
 import {
   countCharacters,
-  createTranscriptPieces,
-  findIndexOfFirstEntryUnreadByModel,
+  findFirstUnreadEntryIndex,
   findStartOfNewestSteps,
   removeOldResults,
   removeOversizedResults,
-  replaceWithSummary,
+  replaceOldEntriesWithSummary,
+  splitTranscriptIntoPieces,
 } from './shorten-conversation';
 
 /**
@@ -115,7 +115,7 @@ export class ContextCompactor {
     const { memory, onCompacted } = this.#options;
     const countTokens = (entries: readonly MemoryEntry[]) => this.#tokens(countCharacters(entries));
     const window = this.#window;
-    const firstUnread = findIndexOfFirstEntryUnreadByModel(memory.entries);
+    const firstUnread = findFirstUnreadEntryIndex(memory.entries);
     const unreadEntries = memory.entries.slice(firstUnread);
     let readEntries = memory.entries.slice(0, firstUnread);
 
@@ -146,8 +146,8 @@ export class ContextCompactor {
     const older = entries.slice(0, firstKept);
     // Without any answers or tool calls, a summary wouldn't be shorter than the prompts themselves.
     if (older.every(({ type }) => type === 'heard' || type === 'rules')) return entries;
-    const summary = await this.#sumUp(createTranscriptPieces(older, 2 * keptCharacters));
-    return replaceWithSummary(entries, firstKept, this.#options.turnId, summary);
+    const summary = await this.#sumUp(splitTranscriptIntoPieces(older, 2 * keptCharacters));
+    return replaceOldEntriesWithSummary(entries, firstKept, this.#options.turnId, summary);
   }
 
   async #sumUp(pieces: string[]): Promise<string> {

@@ -1,5 +1,5 @@
 import type { MemoryEntry } from './memory-entries';
-import { findIndexOfFirstEntryUnreadByModel } from './shorten-conversation';
+import { findFirstUnreadEntryIndex } from './shorten-conversation';
 
 /**
  * The limits for the pictures and documents in a conversation. Every request contains all of them, and providers accept
@@ -51,7 +51,7 @@ export const listAttachedFileNames = (
 /**
  * Replaces each file in a range of entries with a placeholder text, which consists of the file's name and the remark.
  */
-export function replaceFilesWithRemark(
+export function replaceFilesWithPlaceholders(
   entries: readonly MemoryEntry[],
   remark: string,
   begin = 0,
@@ -80,12 +80,12 @@ export function removeOldestFiles(entries: readonly MemoryEntry[]): MemoryEntry[
 
   // Removes half of the files at once, because each removal invalidates the provider's cache for the conversation.
   let end = 0;
-  for (const sizes of fileSizes.slice(0, findIndexOfFirstEntryUnreadByModel(entries))) {
+  for (const sizes of fileSizes.slice(0, findFirstUnreadEntryIndex(entries))) {
     const isHalfFree = fileCount <= MOST_FILES / 2 && characters <= MOST_CHARACTERS / 2;
     if (isHalfFree) break;
     fileCount -= sizes.length;
     characters -= sum(sizes);
     end++;
   }
-  return replaceFilesWithRemark(entries, 'was left out to make room.', 0, end);
+  return replaceFilesWithPlaceholders(entries, 'was left out to make room.', 0, end);
 }

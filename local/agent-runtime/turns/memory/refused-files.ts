@@ -1,5 +1,5 @@
 import type { ProviderFailure } from '../../models/provider-failure';
-import { listAttachedFileNames, replaceFilesWithRemark } from './conversation-files';
+import { listAttachedFileNames, replaceFilesWithPlaceholders } from './conversation-files';
 import type { ConversationMemory } from './conversation-memory';
 import type { MemoryEntry } from './memory-entries';
 
@@ -29,7 +29,11 @@ export class RefusedFiles {
     this.#names.push(...names);
     this.#sentence ||= details.sentence ? ` It says: “${details.sentence}”` : '';
     await this.memory.replace(
-      replaceFilesWithRemark(entries, 'was left out: the model’s provider refused it.', begin),
+      replaceFilesWithPlaceholders(
+        entries,
+        'was left out: the model’s provider refused it.',
+        begin,
+      ),
     );
     return true;
   }

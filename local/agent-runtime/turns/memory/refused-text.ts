@@ -1,5 +1,5 @@
 import type { MemoryEntry } from './memory-entries';
-import { findIndexOfFirstEntryUnreadByModel } from './shorten-conversation';
+import { findFirstUnreadEntryIndex } from './shorten-conversation';
 
 const LEFT_OUT =
   '[Left out: the model’s provider stopped the answer to this by its own rules. Do without it.]';
@@ -41,7 +41,7 @@ function removeText(entry: MemoryEntry, isCallKept: boolean): MemoryEntry[] {
  * one more turn.
  */
 export function removeTextRefusedByProvider(entries: readonly MemoryEntry[]): MemoryEntry[] {
-  const firstUnread = findIndexOfFirstEntryUnreadByModel(entries);
+  const firstUnread = findFirstUnreadEntryIndex(entries);
   const isFirstRefusal = !entries.slice(firstUnread).some(isLeftOut);
   const previousTurn = entries
     .slice(0, firstUnread)

@@ -1,5 +1,5 @@
 import type { ModelMessage, ToolResultPart } from 'ai';
-import { shortenMiddle } from '../../tools/agent-tool';
+import { truncateMiddle } from '../../tools/agent-tool';
 import {
   createModelMessages,
   findLastPlan,
@@ -30,7 +30,7 @@ function withText(result: ToolResultPart, value: string): MemoryEntry {
 /**
  * Returns the index of the first entry that the model hasn't read yet, which is the one after the model's last output.
  */
-export function findIndexOfFirstEntryUnreadByModel(entries: readonly MemoryEntry[]): number {
+export function findFirstUnreadEntryIndex(entries: readonly MemoryEntry[]): number {
   return entries.findLastIndex(({ type }) => ['said', 'told', 'summary'].includes(type)) + 1;
 }
 
@@ -41,7 +41,7 @@ export function removeOldResults(
   entries: readonly MemoryEntry[],
   charactersToFree: number,
 ): MemoryEntry[] {
-  const firstUnread = findIndexOfFirstEntryUnreadByModel(entries);
+  const firstUnread = findFirstUnreadEntryIndex(entries);
   let remainingCharacters = charactersToFree;
   return entries.map((entry, index) => {
     const mustKeep = index >= firstUnread || remainingCharacters <= 0;
@@ -59,7 +59,7 @@ export function removeOversizedResults(
   entries: readonly MemoryEntry[],
   maxCharacters: number,
 ): MemoryEntry[] {
-  const firstUnread = findIndexOfFirstEntryUnreadByModel(entries);
+  const firstUnread = findFirstUnreadEntryIndex(entries);
   let remainingCharacters = maxCharacters;
   let hasKeptResult = false;
   return entries.map((entry, index) => {
@@ -76,7 +76,7 @@ export function removeOversizedResults(
     // The first result is shortened instead of removed, so that the model has something to work with.
     remainingCharacters = 0;
     hasKeptResult = true;
-    return withText(entry.result, shortenMiddle(output.value, Math.floor(maxCharacters / 2)));
+    return withText(entry.result, truncateMiddle(output.value, Math.floor(maxCharacters / 2)));
   });
 }
 
@@ -105,16 +105,16 @@ export function findStartOfNewestSteps(
  * Replaces all entries before an index with a summary. Keeps the project's rules, the plan and the prompts of the turn
  * in progress.
  */
-export function replaceWithSummary(
+export function replaceOldEntriesWithSummary(
   entries: readonly MemoryEntry[],
   firstKeptIndex: number,
-  turnId: string,
+  currentTurnId: string,
   summary: string,
 ): MemoryEntry[] {
   const olderEntries = entries.slice(0, firstKeptIndex);
   const newerEntries = entries.slice(firstKeptIndex);
   const startOfTurn = olderEntries.findIndex(
-    (entry) => entry.type === 'heard' && entry.command_id === turnId,
+    (entry) => entry.type === 'heard' && entry.command_id === currentTurnId,
   );
   const entriesOfTurn = startOfTurn < 0 ? [] : olderEntries.slice(startOfTurn);
   const prompts = entriesOfTurn.filter(({ type }) => type === 'heard');
@@ -144,12 +144,12 @@ function formatMessage({ role, content }: ModelMessage): string[] {
       case 'text':
         return `${role}: ${part.text}`;
       case 'tool-call':
-        return `called ${part.toolName} ${shortenMiddle(JSON.stringify(part.input), SHOWN_CALL)}`;
+        return `called ${part.toolName} ${truncateMiddle(JSON.stringify(part.input), SHOWN_CALL)}`;
       case 'tool-result': {
         const { output } = part;
         const text = 'value' in output ? output.value : '';
         const resultText = typeof text === 'string' ? text : JSON.stringify(text);
-        return `result of ${part.toolName}: ${shortenMiddle(resultText, SHOWN_RESULT)}`;
+        return `result of ${part.toolName}: ${truncateMiddle(resultText, SHOWN_RESULT)}`;
       }
       default:
         return [];
@@ -158,7 +158,7 @@ function formatMessage({ role, content }: ModelMessage): string[] {
 }
 
 /** Converts the conversation to text that a model can summarize, in pieces of limited length. */
-export function createTranscriptPieces(
+export function splitTranscriptIntoPieces(
   entries: readonly MemoryEntry[],
   maxPieceLength: number,
 ): string[] {
@@ -167,7 +167,7 @@ export function createTranscriptPieces(
   const pieces: string[] = [];
   let currentPiece = '';
   for (const text of texts) {
-    const shortText = shortenMiddle(text, maxPieceLength);
+    const shortText = truncateMiddle(text, maxPieceLength);
     if (currentPiece === '') {
       currentPiece = shortText;
     } else if (currentPiece.length + shortText.length <= maxPieceLength) {

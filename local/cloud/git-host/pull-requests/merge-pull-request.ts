@@ -4,14 +4,14 @@ import type { AccountStore } from '../../sign-in/accounts';
 import type { RepositoryStore } from '../repositories';
 import { CommitCache } from './commit-cache';
 import {
-  createBaseMovedError,
+  createBaseBranchChangedError,
   createConflictError,
-  createHeadMovedError,
+  createHeadBranchChangedError,
 } from './pull-request-errors';
 import type { CurrentPullRequest } from './pull-request-reader';
 import { getBranchRef, type ProposedCommits, type PullRequestRefStore } from './pull-request-refs';
 import type { PullRequest, PullRequestStore } from './pull-request-store';
-import { getLoginName, getNameAndEmail } from './records';
+import { getGitHostLoginName, getNameAndEmail } from './records';
 
 const MAX_NAMED_FILES = 5;
 /**
@@ -97,8 +97,8 @@ export function createPullRequestMerger({
       const reached = references.get(baseBranch);
       // Git may report an error, such as a timeout, although the branch has moved.
       if (reached === commit) return;
-      if (references.get(headBranch) !== head) throw createHeadMovedError();
-      throw reached === base ? error : createBaseMovedError(branches.base);
+      if (references.get(headBranch) !== head) throw createHeadBranchChangedError();
+      throw reached === base ? error : createBaseBranchChangedError(branches.base);
     }
   }
 
@@ -116,7 +116,7 @@ export function createPullRequestMerger({
         head_sha: commits.head,
         base: pullRequest.base,
         base_sha: commits.base,
-        expected_actor: getLoginName(caller.userId),
+        expected_actor: getGitHostLoginName(caller.userId),
       };
     },
 
@@ -128,11 +128,11 @@ export function createPullRequestMerger({
       }
       const head = references.get(getBranchRef(pullRequest.head));
       const base = references.get(getBranchRef(pullRequest.base));
-      if (!head || !base || head !== expectedHead) throw createHeadMovedError();
+      if (!head || !base || head !== expectedHead) throw createHeadBranchChangedError();
       const key = shownBaseKey(caller, found);
       const shownBase = shownBases.get(key);
       shownBases.delete(key);
-      if (shownBase && shownBase !== base) throw createBaseMovedError(pullRequest.base);
+      if (shownBase && shownBase !== base) throw createBaseBranchChangedError(pullRequest.base);
 
       const repository = repositories.forMerge(project_id, identityOf(caller.userId));
       const body = pullRequest.body.trimEnd().replace(TRAILING_HTML_COMMENT, '');
@@ -171,8 +171,8 @@ export function createPullRequestMerger({
       return {
         head_sha: commits.head,
         merge_commit_sha: merge_commit,
-        merged_by: getLoginName(merged_by),
-        expected_actor: getLoginName(caller.userId),
+        merged_by: getGitHostLoginName(merged_by),
+        expected_actor: getGitHostLoginName(caller.userId),
         parents: parents.split('\n').filter(Boolean),
       };
     },

@@ -9,16 +9,16 @@ export const createConflictError = (code: string, message: string) =>
 export const createInvalidRequestError = (code: string, message: string) =>
   new CloudError(422, code, message);
 
-export const createHeadMovedError = () =>
+export const createHeadBranchChangedError = () =>
   createConflictError(
     'head_moved',
     'The branch has changed in the meantime. Review it again, then merge.',
   );
 
-export const createBaseMovedError = (base: string) =>
+export const createBaseBranchChangedError = (baseBranch: string) =>
   createConflictError(
     'base_moved',
-    `"${base}" has changed in the meantime. Review the pull request again, then merge.`,
+    `"${baseBranch}" has changed in the meantime. Review the pull request again, then merge.`,
   );
 
 export const createDiskFullError = () =>

@@ -8,7 +8,8 @@ export const getHostedRepositoryName = (projectId: string) =>
   getVostrelGitRepositoryPath(projectId).replace(/\.git$/, '');
 
 /** Returns an account's login name, in a format that clients don't mistake for a bot's. */
-export const getLoginName = (accountId: string) => accountId.replace('user_', 'vostrel-user-');
+export const getGitHostLoginName = (accountId: string) =>
+  accountId.replace('user_', 'vostrel-user-');
 
 export const getNameAndEmail = (accounts: AccountStore, accountId: string) =>
   accounts.publicProfile(accountId) ?? { name: 'Unknown author', email: null };
@@ -16,7 +17,7 @@ export const getNameAndEmail = (accounts: AccountStore, accountId: string) =>
 /** Leaves out the user's avatar, because it would double the size of the response. */
 function userRecord(accounts: AccountStore, accountId: string) {
   const { name, email } = getNameAndEmail(accounts, accountId);
-  return { login: getLoginName(accountId), full_name: name, email, avatar_url: null };
+  return { login: getGitHostLoginName(accountId), full_name: name, email, avatar_url: null };
 }
 
 export const createCommentRecord = (accounts: AccountStore, comment: Comment) => ({

@@ -8,7 +8,7 @@ import { ANNOTATION_HOST_ATTRIBUTE } from '../../contract/page-tools';
 import { markerRect } from './annotation-targets';
 import { CommentCard } from './comment-card';
 import { FrameShields } from './frame-shields';
-import { createElement, setRect, showAbovePage } from './overlay-elements';
+import { createElement, setRect, showOnTopOfPage } from './overlay-elements';
 import { OVERLAY_STYLES } from './overlay-styles';
 
 /** The interval at which the annotations are repositioned, because pages can move elements without an event. */
@@ -157,7 +157,7 @@ export class AnnotationOverlay {
    */
   repaint(): void {
     this.shields.bringToFront();
-    showAbovePage(this.host);
+    showOnTopOfPage(this.host);
     const { targets } = this;
     for (const [id, { box }] of this.markOf) {
       if (targets.some((target) => target.id === id)) continue;

@@ -108,7 +108,7 @@ function elementOf({ selector }: BrowserAnnotationElement): Element | null {
  * Returns whether the annotated element no longer exists, for example because the page's code has changed. Areas
  * always exist.
  */
-export const isTargetMissing = (target: BrowserAnnotationTarget): boolean =>
+export const isAnnotatedElementMissing = (target: BrowserAnnotationTarget): boolean =>
   target.kind === 'element' && elementOf(target) === null;
 
 /** Scrolls to the target if the user has scrolled away from it while writing the comment. */

@@ -4,7 +4,7 @@ import {
   type BrowserAnnotationRect,
   type BrowserAnnotationTarget,
 } from '../../contract/annotations';
-import { getPageViewport, isTargetMissing } from './annotation-targets';
+import { getPageViewport, isAnnotatedElementMissing } from './annotation-targets';
 import { editorOutsideAction } from './gestures';
 import { createElement } from './overlay-elements';
 
@@ -119,7 +119,7 @@ export class CommentCard {
    */
   updatePosition(mark: BrowserAnnotationRect | null): void {
     if (!this.shown) return;
-    this.note.hidden = mark !== null || !isTargetMissing(this.shown.target);
+    this.note.hidden = mark !== null || !isAnnotatedElementMissing(this.shown.target);
     const rect = mark ?? (this.element.style.left ? null : this.shown.target.rect);
     if (!rect) return;
     const viewport = getPageViewport();

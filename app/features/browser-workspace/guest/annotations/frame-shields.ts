@@ -1,5 +1,5 @@
 import { ANNOTATION_HOST_ATTRIBUTE } from '../../contract/page-tools';
-import { createElement, setRect, showAbovePage } from './overlay-elements';
+import { createElement, setRect, showOnTopOfPage } from './overlay-elements';
 
 // The styles of the shields, which cover the frames of a page. Their background is almost transparent, because without
 // any background, clicks would reach the frames of other sites.
@@ -28,7 +28,7 @@ export class FrameShields {
     this.host.addEventListener('wheel', this.hideWhileScrolling, { passive: true });
   }
 
-  bringToFront = (): void => showAbovePage(this.host);
+  bringToFront = (): void => showOnTopOfPage(this.host);
 
   static isShieldHost = (element: Element | undefined): boolean =>
     element?.getAttribute(ANNOTATION_HOST_ATTRIBUTE) === 'frames';

@@ -27,7 +27,7 @@ export function setRect(element: HTMLElement, rect: BrowserAnnotationRect | null
  * Shows an element above everything else on the page. If the page has a modal dialog open, the element is added to
  * the dialog, because nothing else can be used then.
  */
-export function showAbovePage(element: HTMLElement): void {
+export function showOnTopOfPage(element: HTMLElement): void {
   const dialogs = document.querySelectorAll('dialog:modal');
   const parent = dialogs[dialogs.length - 1] ?? document.documentElement;
   if (element.parentNode === parent) return;

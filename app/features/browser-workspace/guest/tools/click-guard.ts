@@ -1,4 +1,4 @@
-import { getEngine } from './engine';
+import { getAutomationEngine } from './engine';
 
 /** All events of a click, in the order in which the browser dispatches them. */
 const EVENTS = [
@@ -33,12 +33,14 @@ export function blockNextClickOutside(receiver: Element): void {
   const listener = (event: Event) => {
     if (!event.isTrusted) return;
     const path = event.composedPath();
-    wrongElement ??= path.includes(receiver) ? '' : getEngine().previewNode(path[0] as Node);
+    wrongElement ??= path.includes(receiver)
+      ? ''
+      : getAutomationEngine().previewNode(path[0] as Node);
     // Detects that the page has replaced the element with an identical copy since `mousedown`.
     if (event.type === 'pointerup' && isConnectedAfterMouseDown && !path.includes(receiver)) {
-      const preview = getEngine().previewNode(receiver);
+      const preview = getAutomationEngine().previewNode(receiver);
       wasReplaced = path.some(
-        (node) => node instanceof Element && getEngine().previewNode(node) === preview,
+        (node) => node instanceof Element && getAutomationEngine().previewNode(node) === preview,
       );
     }
     if (!wrongElement) return;

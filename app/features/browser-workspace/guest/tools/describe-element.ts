@@ -1,4 +1,4 @@
-import { getEngine } from './engine';
+import { getAutomationEngine } from './engine';
 import { findAriaLabels, getLabels } from './fields';
 import type { ElementLocation } from './locate-element';
 import { readShortText } from './short-text';
@@ -71,7 +71,7 @@ export function describeElement(
     tag: element.localName,
     description,
     ...(!hasRedundantRow && { row: rowName }),
-    enabled: getEngine().elementState(element, 'enabled').matches,
+    enabled: getAutomationEngine().elementState(element, 'enabled').matches,
     locator_kind: 'playwright',
     locator_value: location.selector,
     exact: true,

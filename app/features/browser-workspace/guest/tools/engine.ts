@@ -21,14 +21,14 @@ declare global {
   var __vostrelEngine: AutomationEngine;
 }
 
-export const getEngine = (): AutomationEngine => globalThis.__vostrelEngine;
+export const getAutomationEngine = (): AutomationEngine => globalThis.__vostrelEngine;
 
 const isInOverlay = (element: Element) =>
   element.closest(`[${ANNOTATION_HOST_ATTRIBUTE}]`) !== null;
 
 export function findElementsBySelector(selector: string): Element[] {
-  const parsed = getEngine().parseSelector(selector);
-  return getEngine()
+  const parsed = getAutomationEngine().parseSelector(selector);
+  return getAutomationEngine()
     .querySelectorAll(parsed, document)
     .filter((found) => !isInOverlay(found));
 }

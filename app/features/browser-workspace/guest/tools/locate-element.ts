@@ -1,4 +1,4 @@
-import { findElementsBySelector, getEngine } from './engine';
+import { findElementsBySelector, getAutomationEngine } from './engine';
 
 export interface ElementLocation {
   selector: string;
@@ -9,7 +9,7 @@ export interface ElementLocation {
 
 function generateSelector(element: Element): { selector: string; elements: Element[] } {
   try {
-    return getEngine().generateSelector(element, {
+    return getAutomationEngine().generateSelector(element, {
       testIdAttributeName: 'data-testid',
       noText: true,
       omitInternalEngines: true,

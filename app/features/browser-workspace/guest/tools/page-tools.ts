@@ -7,7 +7,7 @@ import { readFieldValueIfDifferent } from './check-typed-text';
 import { unblockClicksAndGetObstacle } from './click-guard';
 import { pasteIntoFocusedField } from './focused-field';
 import { probeLocator } from './probe-locator';
-import { restoreSnapshotElements } from './remembered-elements';
+import { rememberElementsFromSnapshots } from './remembered-elements';
 import { selectOptions } from './select-options';
 import { setValue } from './set-value';
 import { snapshot } from './snapshot';
@@ -18,7 +18,7 @@ declare global {
 
 globalThis.__vostrelPageTools = {
   snapshot,
-  recall: restoreSnapshotElements,
+  recall: rememberElementsFromSnapshots,
   probe: probeLocator,
   endPress: unblockClicksAndGetObstacle,
   readBack: readFieldValueIfDifferent,

@@ -28,9 +28,9 @@ export function elementAt({ x, y }: { x: number; y: number }): Element | null {
   return innermost;
 }
 
-export function isWithin(element: Element, box: Element): boolean {
+export function isWithin(element: Element, container: Element): boolean {
   for (let each: Element | null = element; each; each = getRenderedParent(each)) {
-    if (each === box) return true;
+    if (each === container) return true;
   }
   return false;
 }

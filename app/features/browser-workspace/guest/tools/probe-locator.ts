@@ -2,10 +2,10 @@ import { getErrorMessage } from '../../../../../base/common/message-of';
 import type { LocatorProbe, ProbedElement, ProbeRequest } from '../../contract/page-tools';
 import { blockNextClickOutside } from './click-guard';
 import { findClickPoint, getCenter, isLargerThanView } from './click-point';
-import { getEngine } from './engine';
+import { getAutomationEngine } from './engine';
 import {
-  acceptsOnlyCompleteValue,
   getLabels,
+  ignoresTypedText,
   isCodeEditor,
   isEditable,
   isField,
@@ -60,10 +60,10 @@ function inspectAndPrepare(element: Element, flags: Partial<ProbeRequest> = {}):
   const described: ProbedElement = {
     visible,
     offered: visible || isLabelled(),
-    enabled: getEngine().elementState(element, 'enabled').matches,
+    enabled: getAutomationEngine().elementState(element, 'enabled').matches,
     editable: isEditable(element),
     nativeSelect: element instanceof HTMLSelectElement,
-    takesWholeValue: acceptsOnlyCompleteValue(element),
+    takesWholeValue: ignoresTypedText(element),
     codeEditor: isCodeEditor(element),
     obstacle: isUserAnnotating
       ? 'The user is annotating the page.'
@@ -98,7 +98,7 @@ export async function probeLocator(request: ProbeRequest): Promise<LocatorProbe>
   const probe = { matchCount: matches.length, visibleCount, lost, error: '' };
   if (!element) return { ...probe, selected: null };
 
-  const isDisabled = () => !getEngine().elementState(element, 'enabled').matches;
+  const isDisabled = () => !getAutomationEngine().elementState(element, 'enabled').matches;
   if (request.leavesField && isDisabled()) blurFocusedField();
   // Doesn't scroll to the middle of a long list again, because this would undo the effect of an earlier "Page Down".
   const staysThere = request.focus && !request.selectContent && isLargerThanView(element);

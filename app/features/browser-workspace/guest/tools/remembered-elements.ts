@@ -205,7 +205,7 @@ export class ElementIdentifier {
     return { selector, row: identified.rowName };
   }
 
-  /** Returns the elements of the last snapshot as JSON, for `restoreSnapshotElements`. */
+  /** Returns the elements of the last snapshot as JSON, for `rememberElementsFromSnapshots`. */
   save(): string {
     const address = location.origin + location.pathname;
     return JSON.stringify({ address, elements: this.snapshot } satisfies SavedSnapshot);
@@ -251,7 +251,7 @@ export class ElementIdentifier {
 }
 
 /** Restores the elements of the agents' last snapshots after a page was loaded. */
-export function restoreSnapshotElements(snapshots: readonly string[]): void {
+export function rememberElementsFromSnapshots(snapshots: readonly string[]): void {
   const [entry] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[];
   // After a reload, the saved elements belong to this page even if the page has changed its own address.
   const isReloaded = entry?.type === 'reload';

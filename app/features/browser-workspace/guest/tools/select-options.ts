@@ -1,5 +1,5 @@
 import type { PageOutcome, SelectionRequest } from '../../contract/page-tools';
-import { getEngine } from './engine';
+import { getAutomationEngine } from './engine';
 import { blurFocusedField } from './focused-field';
 import { dispatchChangeEvents, failed, isChangeAuthorized, pending } from './page-changes';
 import { findElements } from './remembered-elements';
@@ -17,7 +17,8 @@ const isEnabled = (option: HTMLOptionElement) => {
 };
 
 const isUsable = (select: HTMLSelectElement) =>
-  new Visibility().visibleElement(select) && getEngine().elementState(select, 'enabled').matches;
+  new Visibility().visibleElement(select) &&
+  getAutomationEngine().elementState(select, 'enabled').matches;
 
 /** Returns all matching options for each requested value or label. */
 function matchOptions(select: HTMLSelectElement, { values, labels }: SelectionRequest) {

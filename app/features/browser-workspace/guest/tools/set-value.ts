@@ -1,6 +1,6 @@
 import type { PageOutcome, ValueRequest } from '../../contract/page-tools';
-import { getEngine } from './engine';
-import { acceptsOnlyCompleteValue, isEditable } from './fields';
+import { getAutomationEngine } from './engine';
+import { ignoresTypedText, isEditable } from './fields';
 import { dispatchChangeEvents, failed, isChangeAuthorized, pending } from './page-changes';
 import { findElements } from './remembered-elements';
 import { Visibility } from './visibility';
@@ -42,7 +42,7 @@ export function setValue(request: ValueRequest): PageOutcome {
   const { matches, element: field, lost } = findElements(request);
   const matchCount = matches.length;
   const fail = (code: string, message: string) => failed(matchCount, code, message);
-  if (!field || !acceptsOnlyCompleteValue(field)) return pending(matchCount, lost);
+  if (!field || !ignoresTypedText(field)) return pending(matchCount, lost);
   if (token === undefined) {
     const isKept = parseValue(field.type, field.value) === parseValue(field.type, value);
     return isKept
@@ -56,7 +56,7 @@ export function setValue(request: ValueRequest): PageOutcome {
     field.isConnected &&
     isEditable(field) &&
     new Visibility().visibleElement(field) &&
-    getEngine().elementState(field, 'enabled').matches;
+    getAutomationEngine().elementState(field, 'enabled').matches;
   if (!isUsable()) return pending(matchCount);
   const cancelled = () => fail('browser_operation_cancelled', 'Browser operation cancelled.');
   if (!isChangeAuthorized(token)) return cancelled();

@@ -1,7 +1,7 @@
 import type { PageReading } from '../../contract/page-tools';
 import { describeElement } from './describe-element';
 import { readTexts } from './element-texts';
-import { getEngine } from './engine';
+import { getAutomationEngine } from './engine';
 import { isField } from './fields';
 import { ElementLocator } from './locate-element';
 import { findOpenOverlays } from './open-layers';
@@ -92,7 +92,10 @@ class PageReader {
 
   /** Reads the elements that match `scope`. Begins with those in `first`, so that the limits don't cut them off. */
   read(scope: string, first: readonly Element[] = []): PageReading {
-    const roots = getEngine().querySelectorAll(getEngine().parseSelector(`css=${scope}`), document);
+    const roots = getAutomationEngine().querySelectorAll(
+      getAutomationEngine().parseSelector(`css=${scope}`),
+      document,
+    );
     if (roots.length > MAX_ROOTS) this.isTruncated = true;
     const shown = roots.slice(0, MAX_ROOTS);
     // Reads open dialogs and menus first, because the page below them could use up the limits.

@@ -1,6 +1,6 @@
 import { ANNOTATION_HOST_ATTRIBUTE } from '../../contract/page-tools';
 import { getCenter, isClickPossibleAt, isInView } from './click-point';
-import { getEngine } from './engine';
+import { getAutomationEngine } from './engine';
 import { hasEditContext, isField } from './fields';
 import { getRenderedParent } from './page-tree';
 
@@ -66,7 +66,9 @@ export class Visibility {
     if (drawn === 'not' || (drawn === 'transparent' && !isUsableField(element))) return false;
     if (drawn === 'transparent' && !isClickable(element)) return false;
     // An empty code editor counts as visible, although its element may have no width.
-    return hasEditContext(element) || getEngine().elementState(element, 'visible').matches;
+    return (
+      hasEditContext(element) || getAutomationEngine().elementState(element, 'visible').matches
+    );
   }
 
   isTextVisible(text: Text): boolean {

@@ -21,7 +21,7 @@ export const belongsToSite = (url: string, site: string): boolean =>
  * Returns what a tool call concerns, such as the site of its page. The agent runtime uses this when it asks the user
  * for permission.
  */
-export function getToolCallSubject(
+export function getPermissionSubject(
   targets: ToolTargets,
   workspace: BrowserWorkspaceRecord,
   { conversationId, tabId, url: requestedUrl }: BrowserSubjectParams,

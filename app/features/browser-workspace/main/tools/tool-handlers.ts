@@ -7,7 +7,7 @@ import type { BrowserWorkspaceRecord } from '../browser-workspace-types';
 import type { PreviewService } from '../previews/preview-service';
 import { createUnavailablePreviewState, PreviewTools } from '../previews/preview-tools';
 import type { WorkspaceTabs } from '../workspace-tabs';
-import { getToolCallSubject } from './call-subject';
+import { getPermissionSubject } from './call-subject';
 import { ElementActions } from './element-actions';
 import type { OutdatedPages } from './outdated-pages';
 import { PageOperations } from './page-operations';
@@ -113,7 +113,7 @@ export function createToolHandlers(
     browserSubject: {
       scope: 'page',
       without: () => ({ site: '', isLocal: true, previewCommand: '', tabId: '', pageUrl: '' }),
-      run: (workspace, params) => getToolCallSubject(targets, workspace, params),
+      run: (workspace, params) => getPermissionSubject(targets, workspace, params),
     },
     browserSnapshot: {
       scope: 'page',

@@ -12,17 +12,19 @@ export interface CheckoutFingerprints {
 export const sha256Hex = (text: string): string =>
   `sha256:${createHash('sha256').update(text).digest('hex')}`;
 
-export const createLocalFingerprints = (identityPath: string): CheckoutFingerprints => ({
-  git_remote_fingerprint: sha256Hex(`local:${identityPath}`),
-  git_root_fingerprint: sha256Hex(`local-root:${identityPath}`),
+export const createLocalCheckoutFingerprints = (
+  checkoutIdentity: string,
+): CheckoutFingerprints => ({
+  git_remote_fingerprint: sha256Hex(`local:${checkoutIdentity}`),
+  git_root_fingerprint: sha256Hex(`local-root:${checkoutIdentity}`),
 });
 
 /** Returns the fingerprints by which the cloud service recognizes a checkout whose origin isn't on GitHub. */
-export function createNonGitHubFingerprints(topLevelIdentity: string, origin: string) {
-  const url = origin.trim().toLowerCase();
+export function createNonGitHubCheckoutFingerprints(checkoutIdentity: string, originUrl: string) {
+  const url = originUrl.trim().toLowerCase();
   return {
     git_remote_fingerprint: sha256Hex(`unsupported:${url}`),
-    git_root_fingerprint: sha256Hex(`${topLevelIdentity}\n${url}`),
+    git_root_fingerprint: sha256Hex(`${checkoutIdentity}\n${url}`),
   };
 }
 
@@ -30,7 +32,7 @@ export function createNonGitHubFingerprints(topLevelIdentity: string, origin: st
 export const createRepositoryFingerprint = (host: string, fullName: string): string =>
   sha256Hex(`${host}/${fullName.toLowerCase()}`);
 
-export const createGitHubFingerprints = (
+export const createGitHubCheckoutFingerprints = (
   checkoutIdentity: string,
   commonGitFolder: string,
   host: string,

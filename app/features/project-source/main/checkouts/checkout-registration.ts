@@ -13,9 +13,9 @@ import {
 import { parseGitHubRepositoryFullName } from '../../../../../base/node/github-repository-name';
 import type { CheckoutRecord, GitHubRepositoryIdentity } from '../../contract/checkouts';
 import {
-  createGitHubFingerprints,
-  createLocalFingerprints,
-  createNonGitHubFingerprints,
+  createGitHubCheckoutFingerprints,
+  createLocalCheckoutFingerprints,
+  createNonGitHubCheckoutFingerprints,
 } from './checkout-fingerprints';
 import {
   type DiscoveryOptions,
@@ -66,7 +66,7 @@ function localOnlyRegistrationFacts(folder: string, device: CheckoutDevice) {
   const { location, identityPath } = describeLocation(folder, device);
   const checkout: CheckoutRecord = {
     ...location,
-    ...createLocalFingerprints(identityPath),
+    ...createLocalCheckoutFingerprints(identityPath),
     checkout_kind: 'unknown',
   };
   return { repository_full_name: null, repository: null, checkout };
@@ -195,7 +195,7 @@ export async function resolveProjectCheckoutRegistration(
       managed_source_eligible: false,
       checkout: {
         ...topLevelFolder.location,
-        ...createNonGitHubFingerprints(topLevelFolder.identityPath, origin),
+        ...createNonGitHubCheckoutFingerprints(topLevelFolder.identityPath, origin),
         checkout_kind: 'unknown',
       },
     };
@@ -220,7 +220,7 @@ export async function resolveProjectCheckoutRegistration(
     managed_source_eligible: false,
     checkout: {
       ...location,
-      ...createGitHubFingerprints(identityPath, commonGitFolder, host, fullName),
+      ...createGitHubCheckoutFingerprints(identityPath, commonGitFolder, host, fullName),
       checkout_kind,
     },
   };

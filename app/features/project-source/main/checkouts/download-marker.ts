@@ -12,16 +12,16 @@ export function getDownloadMarkerPath(destination: string): string {
 }
 
 /** Creates the marker file. Throws "EEXIST" if there is one from an earlier download. */
-export const createDownloadMarker = (marker: string): Promise<void> =>
-  writeFile(marker, 'Shared project clone in progress or interrupted.\n', { flag: 'wx' });
+export const createDownloadMarker = (markerPath: string): Promise<void> =>
+  writeFile(markerPath, 'Shared project clone in progress or interrupted.\n', { flag: 'wx' });
 
 /**
  * Deletes the marker file. Returns the error if that fails, and null otherwise. Doesn't throw, because the download
  * itself has succeeded.
  */
-export async function tryDeleteDownloadMarker(marker: string): Promise<unknown> {
+export async function tryDeleteDownloadMarker(markerPath: string): Promise<unknown> {
   try {
-    await rm(marker, { force: true });
+    await rm(markerPath, { force: true });
     return null;
   } catch (error) {
     return error;

@@ -21,7 +21,7 @@ import {
   isTokenValidForPush,
   isWriteToken,
 } from './forge-custody-client';
-import { hasLostManagedRepository } from './managed-checkout';
+import { hasLostVostrelGitRepository } from './managed-checkout';
 import { pushCheckpoint } from './push-checkpoint';
 
 export interface BackupInput {
@@ -170,7 +170,7 @@ export async function backUpFolder(
   if (isAlreadyOnHost(tree)) {
     // The project may have been removed and opened again. Its new repository on the host is then empty, so the
     // checkpoint has to be sent again.
-    const hasLostRepository = isProjectFolder && (await hasLostManagedRepository(folder));
+    const hasLostRepository = isProjectFolder && (await hasLostVostrelGitRepository(folder));
     if (!hasLostRepository) return { sha: null, ...saved };
   }
 

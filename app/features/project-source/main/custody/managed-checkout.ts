@@ -29,14 +29,14 @@ async function readSettings(root: string): Promise<GitSetting[]> {
  * Checks whether a checkout is marked as managed, but has no repository on Vostrel Git any more. This happens after its
  * project was removed, or if the folder was restored from a backup.
  */
-export async function hasLostManagedRepository(root: string): Promise<boolean> {
+export async function hasLostVostrelGitRepository(root: string): Promise<boolean> {
   const settings = await readSettings(root);
   const isManaged = findSettingValue(settings, 'vostrel.managed') === 'true';
   return isManaged && !findSettingValue(settings, 'vostrel.repository');
 }
 
 /** Reads from a checkout's settings where Vostrel Git stores its code. Returns null if it isn't stored there. */
-export async function readManagedCheckout(
+export async function readVostrelGitCheckout(
   root: string,
   authorizedUrl?: string,
 ): Promise<ManagedCheckout | null> {

@@ -10,7 +10,7 @@ import {
   type HostedProject,
 } from '../../../../../local/cloud/git-host/git-host-fixture';
 import { startTestService, type TestService } from '../../../../../local/cloud/test-service';
-import { readManagedCheckout } from './managed-checkout';
+import { readVostrelGitCheckout } from './managed-checkout';
 import { connectCheckoutToVostrelGit } from './managed-checkout-fixture';
 import { fetchPinnedGitBranch } from './pinned-fetch';
 
@@ -45,7 +45,7 @@ afterAll(async () => {
 
 const known = () => git('rev-parse', 'refs/remotes/origin/main');
 async function pinned(authorizedUrl?: string) {
-  const managed = await readManagedCheckout(project.work, authorizedUrl);
+  const managed = await readVostrelGitCheckout(project.work, authorizedUrl);
   if (!managed) throw new Error('The checkout is not managed.');
   return managed.remote;
 }

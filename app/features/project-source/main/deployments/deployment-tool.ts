@@ -10,7 +10,7 @@ import type { ConversationRecord } from '../../contract/conversation-record';
 import type { PublishWorkspaceResult } from '../../contract/publishing';
 import { formatCommitSubjects } from '../publishing/commit-subjects';
 import { hasExternalRemote } from '../publishing/external-remotes';
-import { readStateForCommit } from '../publishing/publish-state';
+import { readCheckoutStateForCommit } from '../publishing/publish-state';
 import {
   explainRemovedCommits,
   findUserCommitsNeedingConsent,
@@ -70,7 +70,9 @@ async function describeSentWork(workspace: string): Promise<string> {
     return `Nothing was published, because publishing would also push ${sentWork}: ${formatCommitSubjects(commits)}. ${USER_CAN_PUBLISH}`;
   }
   if (isChatWorktree(workspace) || !hasGitEntry(workspace)) return '';
-  const { changedFiles } = await readStateForCommit(workspace, { withoutSubmoduleFiles: true });
+  const { changedFiles } = await readCheckoutStateForCommit(workspace, {
+    withoutSubmoduleFiles: true,
+  });
   if (changedFiles.length === 0) return '';
   return `Nothing was published, because publishing would also push the user's uncommitted changes in the project folder: ${changedFiles.slice(0, MAX_NAMES).join(', ')}. ${USER_CAN_PUBLISH}`;
 }

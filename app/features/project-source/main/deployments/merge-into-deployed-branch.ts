@@ -186,16 +186,16 @@ async function push(promotion: DeploymentMerge, mergeCommit: string): Promise<vo
  * Merges a commit into the branch from which the project is deployed, and returns the branch's new commit. Creates the
  * merge without a checkout, so that neither a conflict nor an interruption can change any files.
  */
-export async function mergeIntoDeployedBranch(promotion: DeploymentMerge): Promise<string> {
-  const { branch, commit, mergedHead, host, signal } = promotion;
-  const merging = new CommitMerger(promotion);
-  const remoteCommit = await fetchBranch(promotion);
+export async function mergeIntoDeployedBranch(deploymentMerge: DeploymentMerge): Promise<string> {
+  const { branch, commit, mergedHead, host, signal } = deploymentMerge;
+  const merging = new CommitMerger(deploymentMerge);
+  const remoteCommit = await fetchBranch(deploymentMerge);
   const localCommit = await merging.ask('rev-parse', '--verify', '--quiet', `refs/heads/${branch}`);
   if (host === 'GitHub' && remoteCommit) {
-    await assertNoUnpushedCommits(merging, promotion, localCommit);
+    await assertNoUnpushedCommits(merging, deploymentMerge, localCommit);
   }
   const baseCommit = await merging.combine(remoteCommit, localCommit, `Merge ${branch} of ${host}`);
-  if (baseCommit === null) throw await createDivergedError(promotion, remoteCommit);
+  if (baseCommit === null) throw await createDivergedError(deploymentMerge, remoteCommit);
   const mergeMessage = `Publish into ${branch}`;
   const mergeCommit = await merging.combine(baseCommit, commit, mergeMessage, mergedHead);
   if (mergeCommit === null) {
@@ -206,22 +206,22 @@ export async function mergeIntoDeployedBranch(promotion: DeploymentMerge): Promi
   }
   signal?.throwIfAborted();
   if (mergeCommit !== remoteCommit) {
-    await recordPendingUpdate(promotion.root, branch);
-    await push(promotion, mergeCommit);
+    await recordPendingUpdate(deploymentMerge.root, branch);
+    await push(deploymentMerge, mergeCommit);
   }
   return mergeCommit;
 }
 
 /** Fails if the deployed branch has changed on the remote since the merge. */
 export async function assertDeployedBranchUnchanged(
-  promotion: DeploymentMerge,
+  deploymentMerge: DeploymentMerge,
   mergeCommit: string,
 ): Promise<void> {
-  const remoteCommit = await readRemoteBranch(promotion);
+  const remoteCommit = await readRemoteBranch(deploymentMerge);
   if (remoteCommit !== mergeCommit) {
     throw new WorktreePromotionError(
       'GITHUB_SOURCE_CHANGED',
-      `${promotion.host} ${promotion.branch} changed while preparing the deployment. Click Publish again.`,
+      `${deploymentMerge.host} ${deploymentMerge.branch} changed while preparing the deployment. Click Publish again.`,
     );
   }
 }

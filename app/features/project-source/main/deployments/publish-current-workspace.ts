@@ -16,12 +16,12 @@ import {
   updateProjectFolder,
 } from '../merged-work/update-project-folder';
 import { PublishPreparationError } from '../publishing/github-publish-state';
-import { consumeHookChangesNotice } from '../publishing/hook-changes';
+import { takeNoticeOfFilesChangedByHooks } from '../publishing/hook-changes';
 import { describeUnavailableSubmodules } from '../publishing/unavailable-submodules';
 import {
   type CanReachExternalHost,
   checkUserCommitsBeforePush,
-  removeLeftOutFilesFromWorktree,
+  removeExcludedFilesFromWorktree,
 } from '../workspace/own-work/user-consent';
 import { CANCELLED, sendDeploymentRequest } from './deployment-request';
 import type { DeploymentSource } from './deployment-source';
@@ -88,7 +88,7 @@ async function publish(
     const refusal = await checkUserCommitsBeforePush(workspace, consent);
     if (refusal) throw new PublishPreparationError(refusal.code ?? '', refusal.error);
     const excludedFilesNote = await withProjectGitLock(workspace, () =>
-      removeLeftOutFilesFromWorktree(workspace, consent.isSent),
+      removeExcludedFilesFromWorktree(workspace, consent.isSent),
     );
     const requestDeployment = (source: DeploymentSource) =>
       sendDeploymentRequest(apiBaseUrl, '/deployments', {
@@ -115,7 +115,7 @@ async function publish(
       excludedFilesNote,
       isProjectFolder ? '' : describeProjectFolderUpdate('', folderUpdate).trim(),
       describeFilesNewlyExcludedFromCommits(workspace),
-      consumeHookChangesNotice(workspace),
+      takeNoticeOfFilesChangedByHooks(workspace),
       submoduleWarning,
     ];
     const notice = notices.filter(Boolean).join(' ');

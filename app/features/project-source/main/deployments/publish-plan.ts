@@ -10,14 +10,14 @@ import {
   runGit,
   runGitListCommand,
 } from '../../../../../base/node/git';
-import { findEvidenceOfPublishability } from '../../../../../base/node/project/find-app';
+import { determinePublishability } from '../../../../../base/node/project/find-app';
 import { readProjectCommands } from '../../../../../base/node/project/project-commands';
 import { getProjectFiles, type ProjectFiles } from '../../../../../base/node/project/project-files';
 import { explainHowToPublish } from '../../../../../base/node/project/publishing-instructions';
 import { MAX_NAMES_IN_QUESTION } from '../../contract/git-actions';
 import type { PublishPlan } from '../../contract/publishing';
 import { PublishPreparationError } from '../publishing/github-publish-state';
-import { readStateForCommit } from '../publishing/publish-state';
+import { readCheckoutStateForCommit } from '../publishing/publish-state';
 import { readCheckedOutBranch } from '../workspace/branch-names';
 import { decodeGitPath } from '../workspace/checkpoints/checkpoint-git';
 import { detectDefaultBranch } from '../workspace/default-branch';
@@ -68,7 +68,7 @@ interface AppFiles {
    * “files” if the files themselves show that there is an app, “build” if only a build can show this, or null if there
    * is no app.
    */
-  kind: Awaited<ReturnType<typeof findEvidenceOfPublishability>>;
+  kind: Awaited<ReturnType<typeof determinePublishability>>;
 }
 
 /**
@@ -77,14 +77,14 @@ interface AppFiles {
  */
 async function findAppFiles(workspace: string): Promise<AppFiles> {
   const files = filesOfWorkspace(workspace);
-  const kind = await findEvidenceOfPublishability(files);
+  const kind = await determinePublishability(files);
   if (kind === 'files' || !hasGitEntry(workspace)) return { files, kind };
   const mainBranch = await detectDefaultBranch(workspace);
   const currentBranch = await readCheckedOutBranch(workspace);
   if (!mainBranch || mainBranch === currentBranch) return { files, kind };
 
   const mainFiles = filesOfBranch(workspace, mainBranch);
-  const mainKind = await findEvidenceOfPublishability(mainFiles);
+  const mainKind = await determinePublishability(mainFiles);
   return !kind || mainKind === 'files' ? { files: mainFiles, kind: mainKind } : { files, kind };
 }
 
@@ -112,7 +112,9 @@ export async function checkForPublishableApp(workspace: string): Promise<boolean
 /** Lists the changes that publishing will commit, or returns null for a folder without git. */
 async function listUncommittedChanges(workspace: string): Promise<string[] | null> {
   if (!hasGitEntry(workspace)) return null;
-  const { changedFiles } = await readStateForCommit(workspace, { withoutSubmoduleFiles: true });
+  const { changedFiles } = await readCheckoutStateForCommit(workspace, {
+    withoutSubmoduleFiles: true,
+  });
   return changedFiles;
 }
 

@@ -3,7 +3,7 @@ import { createGitCommit, type GitCommitOptions } from '../publishing/commit';
 import { adaptToCommitMessageStyle } from '../publishing/commit-message-style';
 import { type CommitErrors, readCommittableState } from '../publishing/committable-state';
 import { assertCleanWorkspace, PublishPreparationError } from '../publishing/github-publish-state';
-import { readStateForCommit } from '../publishing/publish-state';
+import { readCheckoutStateForCommit } from '../publishing/publish-state';
 import { assertNoUncommittedSubmoduleChanges } from '../publishing/submodule-changes';
 
 const REFUSALS: CommitErrors = {
@@ -38,7 +38,7 @@ export async function commitForPublishing(
     if (!result.success) {
       // Checks the state again: it isn't an error if the commit failed because someone else has already committed the
       // changes.
-      const currentState = await readStateForCommit(root, { gitPath });
+      const currentState = await readCheckoutStateForCommit(root, { gitPath });
       if (!currentState.hasHead || currentState.hasChanges) {
         throw new Error(result.error || 'Could not commit workspace changes.');
       }

@@ -41,7 +41,7 @@ const parentOf = (folder: string) => (folder.includes(sep) ? dirname(folder) : '
  */
 export async function watchFolderTree(
   root: string,
-  { createExclusionFilter: findLeftOut, onChange }: FolderTreeOptions,
+  { createExclusionFilter: createFilter, onChange }: FolderTreeOptions,
 ): Promise<FolderTreeWatch> {
   const hasSingleWatch = process.platform === 'darwin';
   const watches = new Map<string, Watched>();
@@ -141,7 +141,7 @@ export async function watchFolderTree(
       }
       // Files may have been created in a new folder before its watch existed. The folder is therefore reported only
       // after everything in it is watched.
-      if (folders.length > 0) await walk(folders, await findLeftOut(folders));
+      if (folders.length > 0) await walk(folders, await createFilter(folders));
       await runWithoutBlocking(reportChanges(paths));
     }
     isChecking = false;
@@ -154,7 +154,7 @@ export async function watchFolderTree(
   const refreshAll = async () => {
     while (isRefreshDue && !isClosed) {
       isRefreshDue = false;
-      const isLeftOut = await findLeftOut(['']);
+      const isLeftOut = await createFilter(['']);
       // Does nothing if the root was deleted, even if there is a new folder at its path.
       if (watches.has('')) await walk([''], isLeftOut);
     }

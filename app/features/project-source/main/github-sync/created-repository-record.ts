@@ -57,11 +57,11 @@ export const clearCreatedRepositoryRecord = (git: Git) =>
  * Returns the name of the repository that GitHub was last asked to create, or an empty string if GitHub has already
  * responded.
  */
-export const readRequestedRepositoryName = (git: Git) =>
+export const readPendingRepositoryCreation = (git: Git) =>
   git('config', '--local', '--get', REQUESTED_NAME_KEY).catch(returnOnGitError(''));
-export const writeRequestedRepositoryName = (git: Git, fullName: string) =>
+export const recordPendingRepositoryCreation = (git: Git, fullName: string) =>
   git('config', '--local', REQUESTED_NAME_KEY, fullName);
-export const clearRequestedRepositoryName = (git: Git) =>
+export const clearPendingRepositoryCreation = (git: Git) =>
   git('config', '--local', '--unset', REQUESTED_NAME_KEY).catch(() => '');
 
 /** Returns the repository's ID from GitHub's response, or undefined if there is none. */

@@ -21,14 +21,14 @@ import {
 import { GitHubConnectionError } from '../custody/github-backend-request';
 import {
   clearCreatedRepositoryRecord,
-  clearRequestedRepositoryName,
+  clearPendingRepositoryCreation,
   type GitHubRepositoryTarget,
   getRepositoryId,
   REPOSITORY_NAME,
   readCreatedRepositoryRecord,
-  readRequestedRepositoryName,
+  readPendingRepositoryCreation,
+  recordPendingRepositoryCreation,
   writeCreatedRepositoryRecord,
-  writeRequestedRepositoryName,
 } from './created-repository-record';
 import {
   createGitHubRepository,
@@ -196,7 +196,7 @@ class RepositorySetup {
    * application was closed. Ignores a repository with content, because someone must have used it since.
    */
   private async findRequested(owner: string): Promise<GitHubRepositoryTarget | null> {
-    const fullName = await readRequestedRepositoryName(this.git);
+    const fullName = await readPendingRepositoryCreation(this.git);
     if (!fullName || !this.isOf(owner, { fullName })) return null;
     const readRepository = async (): Promise<unknown> => {
       if (hasGitHubAppCredential(this.env)) {
@@ -221,20 +221,20 @@ class RepositorySetup {
         error,
       );
     });
-    await clearRequestedRepositoryName(this.git);
+    await clearPendingRepositoryCreation(this.git);
     return created;
   }
 
   private async create(fullName: string): Promise<GitHubRepositoryTarget> {
     this.options.assertCurrent();
-    await writeRequestedRepositoryName(this.git, fullName);
+    await recordPendingRepositoryCreation(this.git, fullName);
     try {
       const created = hasGitHubAppCredential(this.env)
         ? await this.createWithApi(fullName, this.env)
         : await this.createWithGh(fullName);
       return await this.note(created);
     } catch (error) {
-      if (isRefusal(error)) await clearRequestedRepositoryName(this.git);
+      if (isRefusal(error)) await clearPendingRepositoryCreation(this.git);
       throw error;
     }
   }

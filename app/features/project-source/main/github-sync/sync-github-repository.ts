@@ -26,9 +26,9 @@ import {
   resolveGithubPublishState,
   TRUNKS,
 } from '../publishing/github-publish-state';
-import { consumeHookChangesNotice } from '../publishing/hook-changes';
+import { takeNoticeOfFilesChangedByHooks } from '../publishing/hook-changes';
 import { findNestedRepositoryError } from '../publishing/nested-repositories';
-import { readStateForCommit } from '../publishing/publish-state';
+import { readCheckoutStateForCommit } from '../publishing/publish-state';
 import { type GitPushTarget, pushGitBranch } from '../publishing/push';
 import { createRefusedPushErrorHandler } from '../publishing/replaced-commit';
 import { describeUnavailableSubmodules } from '../publishing/unavailable-submodules';
@@ -142,7 +142,10 @@ async function assertFolderWasConfirmed(root: string, options: GitHubSyncOptions
   const nestedRepositoryError = await findNestedRepositoryError(root, { gitPath });
   if (nestedRepositoryError) throw new GitHubSyncError('COMMIT_REFUSED', nestedRepositoryError);
 
-  const { changedFiles } = await readStateForCommit(root, { gitPath, withoutSubmoduleFiles: true });
+  const { changedFiles } = await readCheckoutStateForCommit(root, {
+    gitPath,
+    withoutSubmoduleFiles: true,
+  });
   const confirmedFiles = new Set(confirmation?.names);
   const areFilesConfirmed = changedFiles.every((name) => confirmedFiles.has(name));
   const { branch, commits, wasAsked } = await findUserCommitsNeedingConsent(root, isSent);
@@ -191,7 +194,8 @@ async function commitChanges(
   options: GitHubSyncOptions,
 ): Promise<boolean> {
   const { gitPath = resolvedGitPath, draftMessage } = options;
-  const readState = () => readStateForCommit(root, { gitPath, withoutSubmoduleFiles: true });
+  const readState = () =>
+    readCheckoutStateForCommit(root, { gitPath, withoutSubmoduleFiles: true });
   const hasChanges = state.hasChanges && (await readState()).hasChanges;
   if (!hasChanges && state.hasHead) return false;
 
@@ -331,7 +335,7 @@ async function sync(root: string, options: GitHubSyncOptions): Promise<SyncedRep
       'The workspace remote does not match this project’s GitHub repository.',
     );
   }
-  const { changedFiles: leftBehind } = await readStateForCommit(root, { gitPath });
+  const { changedFiles: leftBehind } = await readCheckoutStateForCommit(root, { gitPath });
   const resolveTarget = () =>
     resolveGithubPublishState(root, {
       gitPath,
@@ -359,7 +363,7 @@ async function sync(root: string, options: GitHubSyncOptions): Promise<SyncedRep
   assertCurrent();
   const commitNotices = [
     describeFilesNewlyExcludedFromCommits(root),
-    consumeHookChangesNotice(root),
+    takeNoticeOfFilesChangedByHooks(root),
   ];
   const submoduleWarning = await describeUnavailableSubmodules(root);
   const notice = [excludedFilesNote, ...commitNotices, submoduleWarning].filter(Boolean).join(' ');

@@ -1,8 +1,8 @@
 import { isRepositoryName, isSameRepositoryName } from '../../../../../base/common/repository-name';
 import { readGitHubOrigin } from '../../../../../base/node/github-repository-name';
 import type { GitPublishState } from '../../contract/publish-state';
-import { readManagedCheckout } from '../custody/managed-checkout';
-import { readStateForCommit } from '../publishing/publish-state';
+import { readVostrelGitCheckout } from '../custody/managed-checkout';
+import { readCheckoutStateForCommit } from '../publishing/publish-state';
 import type { GitPushTarget } from '../publishing/push';
 import { getText, getTrimmedText, type HostPayload } from './host-operation';
 
@@ -22,7 +22,7 @@ export async function authorizedGitTarget(
     sha !== null && branch !== 'HEAD' && getTrimmedText(payload, 'expectedBranch') !== '';
   const authorizedUrl =
     sourceStorageProvider === 'vostrel' ? getTrimmedText(payload, 'managedRemoteUrl') : '';
-  const managed = await readManagedCheckout(root, authorizedUrl || undefined);
+  const managed = await readVostrelGitCheckout(root, authorizedUrl || undefined);
   if (managed) {
     if (sourceStorageProvider === 'github') {
       throw new Error('The checkout source does not match the authorized provider.');
@@ -67,7 +67,7 @@ export async function getAuthorizedPullSource(
   if (postCodeAction !== true || !expectedBranch || !isKnownProvider) {
     throw new Error('A conversation-bound Git destination and branch are required.');
   }
-  const state = await readStateForCommit(root);
+  const state = await readCheckoutStateForCommit(root);
   if (state.branch !== expectedBranch) throw new Error('The checked-out branch changed.');
   const target = await authorizedGitTarget(root, payload, state);
   if (!target) throw new Error('The selected Git destination is unavailable.');

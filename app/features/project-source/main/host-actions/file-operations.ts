@@ -9,7 +9,7 @@ import {
   withAllowedProjectFile,
 } from '../files/allowed-file';
 import {
-  createHiddenFileError,
+  createHiddenFileAccessError,
   getFilePath,
   type HostOperation,
   type HostOperationCall,
@@ -55,7 +55,7 @@ async function withFile<Result>(
   try {
     return await withAllowedProjectFile(join(root, path), [root], {}, async (file) => {
       const isHiddenFile = guest && (await isHidden(guest.hides, path, root, file));
-      if (isHiddenFile) throw createHiddenFileError();
+      if (isHiddenFile) throw createHiddenFileAccessError();
       return operation(file);
     });
   } catch (error) {

@@ -16,7 +16,7 @@ import {
   readPublicationCommitInspection,
 } from '../publishing/commit-snapshot';
 import { commitWithDraft } from '../publishing/commit-with-draft';
-import { readGitPublishState, readStateForCommit } from '../publishing/publish-state';
+import { readCheckoutStateForCommit, readGitPublishState } from '../publishing/publish-state';
 import { type GitPushTarget, pushGitBranch } from '../publishing/push';
 import { draftGitCommitMessageForProject } from '../workspace/actions/draft-commit';
 import type { GitActionRunServices } from '../workspace/actions/run-git-action';
@@ -31,7 +31,7 @@ import { buildLocalContext } from '../workspace/git-context';
 import {
   assertNoConsentNeeded,
   type CanReachExternalHost,
-  removeLeftOutFilesFromWorktree,
+  removeExcludedFilesFromWorktree,
 } from '../workspace/own-work/user-consent';
 import {
   listGitBranchesForProject,
@@ -40,7 +40,7 @@ import {
 import { authorizedGitTarget, getAuthorizedPullSource } from './authorized-target';
 import type { GitActionServices } from './git-action-operations';
 import {
-  createHiddenFileError,
+  createHiddenFileAccessError,
   getFilePath,
   getTrimmedText,
   type HostOperation,
@@ -65,7 +65,7 @@ const branchMoved = (expected: string, current: string) =>
 
 /** Reads the checkout's state. Fails if it is no longer on the branch that the caller expects. */
 async function readExpectedState(root: string, expected: string): Promise<GitPublishState> {
-  const state = await readStateForCommit(root);
+  const state = await readCheckoutStateForCommit(root);
   if (expected && state.branch !== expected) throw new Error(branchMoved(expected, state.branch));
   return state;
 }
@@ -83,7 +83,7 @@ const syncBranch =
       const { root, payload } = call;
       const target = await getAuthorizedPullSource(root, payload);
       await update(call, target);
-      return { status: await readStateForCommit(root) };
+      return { status: await readCheckoutStateForCommit(root) };
     });
 
 /** Returns the options for a push to exactly this target, with the credentials for its address. */
@@ -143,7 +143,7 @@ export function createGitOperations(
       const isSent = isSentFor(request);
       // A collaborator's commit needs no question, because the host has already allowed it. Only removes the files that
       // the host has decided to leave out of all chats.
-      if (guest) await removeLeftOutFilesFromWorktree(root, isSent);
+      if (guest) await removeExcludedFilesFromWorktree(root, isSent);
       else await assertNoConsentNeeded(root, { staged: changedFiles, isSent, isSending: false });
 
       const commitWith = async (message: string) => {
@@ -173,7 +173,7 @@ export function createGitOperations(
       };
       const result = givenMessage ? await commitWith(givenMessage) : await draftAndCommit();
       if (!result.success) throw new Error(result.error || 'Commit failed.');
-      return { commit: result.commit, status: await readStateForCommit(root) };
+      return { commit: result.commit, status: await readCheckoutStateForCommit(root) };
     });
 
   return {
@@ -190,7 +190,7 @@ export function createGitOperations(
       const path = getFilePath(payload);
       const mode = changesMode(payload);
       const oldPath = 'oldPath' in payload ? getFilePath(payload, 'oldPath') : undefined;
-      if (guest?.hides(path) || guest?.hides(oldPath ?? '')) throw createHiddenFileError();
+      if (guest?.hides(path) || guest?.hides(oldPath ?? '')) throw createHiddenFileAccessError();
       return readGitDiffFile(root, path, mode, roots(), oldPath, guest?.hides);
     },
     'git.diff_status': async ({ root, payload }) =>
@@ -209,7 +209,7 @@ export function createGitOperations(
       if (!guest) await assertNoConsentNeeded(root, extent);
       const result = await pushGitBranch(root, target ? getPushOptions(target, root) : {});
       if (!result.success) throw new Error(result.error || 'Push failed.');
-      return { upstreamSet: result.upstreamSet, status: await readStateForCommit(root) };
+      return { upstreamSet: result.upstreamSet, status: await readCheckoutStateForCommit(root) };
     },
     'git.fetch': syncBranch(({ root }, { remote: name, url, branch }) =>
       fetchPinnedGitBranch(root, { name, url }, branch),

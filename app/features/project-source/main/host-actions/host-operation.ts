@@ -40,7 +40,7 @@ export class HostOperationError extends Error {
 
 export const invalidArgument = (message: string) =>
   new HostOperationError(HostActionErrorCode.INVALID_ARGUMENT, message);
-export const createHiddenFileError = () =>
+export const createHiddenFileAccessError = () =>
   new HostOperationError(HostActionErrorCode.FORBIDDEN, 'Only the host can see this file.');
 export const staleState = (message: string) =>
   new HostOperationError(HostActionErrorCode.STALE_STATE, message);

@@ -7,7 +7,7 @@ import { startTestService } from '../../../../../local/cloud/test-service';
 import type { ConversationRecord } from '../../contract/conversation-record';
 import type { ConversationGitMetadata } from '../../contract/git-context';
 import { connectCheckoutToVostrelGit } from '../custody/managed-checkout-fixture';
-import { createManagedPullRequestService } from '../pull-requests/managed-pull-requests';
+import { createVostrelGitPullRequestService } from '../pull-requests/managed-pull-requests';
 import { createPullRequestService } from '../pull-requests/pull-requests';
 import type { PullRequestService } from '../workspace/observation/pull-requests';
 import { HostOperationRouter } from './host-operation-router';
@@ -63,7 +63,7 @@ export async function createHostedProject() {
     /** Whether requests about pull requests fail, as if the git host were unavailable. */
     isHostAway: false,
   };
-  const vostrel = createManagedPullRequestService({
+  const vostrel = createVostrelGitPullRequestService({
     apiBaseUrl: service.address,
     getAccessToken: async () => (chat.isHostAway ? null : owner.token),
     connect: async () => {

@@ -8,7 +8,7 @@ import {
 import { fetchPinnedGitBranch } from '../custody/pinned-fetch';
 import { withRepositoryApplicationRequest } from '../custody/repository-application';
 import { fetchMergedPullRequestHead } from '../merged-work/last-merged-commit';
-import { findMergeRemote, freshlyFetchedTrunkCommit } from '../merged-work/merge-remote';
+import { findPullRequestRemote, freshlyFetchedTrunkCommit } from '../merged-work/merge-remote';
 import { validPrNumber } from '../workspace/actions/pull-request-metadata';
 import { NEW_COMMITS, type PullRequestService } from '../workspace/observation/pull-requests';
 import { findCheckout } from '../workspace/worktrees/checkout';
@@ -66,7 +66,7 @@ export const previewMerge = (
     const details = await pullRequests.readDetails(root, number);
     if (!details.success) throw new Error(details.error);
     const { baseBranch, headSha } = details.pullRequest;
-    const remote = await findMergeRemote(root);
+    const remote = await findPullRequestRemote(root);
     const commit = headSha && (await fetchMergedPullRequestHead(root, remote, { number, headSha }));
     if (!commit || !baseBranch) throw new Error('The PR head could not be verified.');
     const expectedCommit = getText(request.payload ?? {}, 'prHeadSha') || headSha;

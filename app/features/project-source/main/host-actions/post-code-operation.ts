@@ -1,4 +1,4 @@
-import { readManagedCheckout } from '../custody/managed-checkout';
+import { readVostrelGitCheckout } from '../custody/managed-checkout';
 import { validPrNumber } from '../workspace/actions/pull-request-metadata';
 import type { ReviewStep } from '../workspace/observation/review-step';
 import { storePullRequest } from './git-action-operations';
@@ -20,11 +20,11 @@ async function assertProvider(root: string, payload: HostPayload): Promise<void>
   if (provider === 'vostrel') {
     const url = getText(payload, 'managedRemoteUrl');
     if (!url) throw new Error('The managed PR checkout differs from the authorized project.');
-    if (await readManagedCheckout(root, url)) return;
+    if (await readVostrelGitCheckout(root, url)) return;
     throw new Error('The authorized Vostrel source has no verified managed PR handler.');
   }
   if (provider !== 'github') throw new Error(UNAVAILABLE);
-  if (await readManagedCheckout(root)) {
+  if (await readVostrelGitCheckout(root)) {
     throw new Error('The checkout source does not match the authorized provider.');
   }
 }

@@ -1,4 +1,4 @@
-import { readManagedCheckout } from '../custody/managed-checkout';
+import { readVostrelGitCheckout } from '../custody/managed-checkout';
 import { findPullRequestHost } from '../custody/pull-request-host';
 import { getText, type HostPayload } from './host-operation';
 
@@ -32,7 +32,7 @@ export async function verifyPullRequestDestination(
 
   const url = getText(payload, 'managedRemoteUrl');
   const authorizedUrl = provider === 'vostrel' && url ? url : undefined;
-  let managed = await readManagedCheckout(root, authorizedUrl);
+  let managed = await readVostrelGitCheckout(root, authorizedUrl);
   if (!managed) {
     // A project on GitHub needn't be connected to Vostrel Git.
     if (provider === 'github') return;
@@ -42,7 +42,7 @@ export async function verifyPullRequestDestination(
       if (host === 'vostrel') return;
     }
     await backUp();
-    managed = await readManagedCheckout(root, authorizedUrl);
+    managed = await readVostrelGitCheckout(root, authorizedUrl);
   }
   if (!managed || provider !== 'vostrel') {
     throw new Error('The PR checkout differs from the authorized source provider.');

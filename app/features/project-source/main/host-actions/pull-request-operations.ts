@@ -8,7 +8,7 @@ import type { GitContextService } from '../workspace/observation/git-context-ser
 import type { CreatePullRequest, MergePullRequest } from '../workspace/observation/pull-requests';
 import {
   assertNoConsentNeeded,
-  removeLeftOutFilesFromWorktree,
+  removeExcludedFilesFromWorktree,
 } from '../workspace/own-work/user-consent';
 import { getText, type HostOperation, type HostPayload, invalidArgument } from './host-operation';
 
@@ -105,7 +105,7 @@ export function createPullRequestOperations({
       const properties = parseCreatePullRequest(payload, request, conversation);
       const isSentThere = (checkout: string) => isSent(checkout, request.conversationId);
       await withProjectGitLock(root, async () => {
-        if (guest) await removeLeftOutFilesFromWorktree(root, isSentThere);
+        if (guest) await removeExcludedFilesFromWorktree(root, isSentThere);
         else await assertNoConsentNeeded(root, { isSent: isSentThere, isSending: true });
       });
       const created = await pullRequests.create(root, { ...properties, guest });

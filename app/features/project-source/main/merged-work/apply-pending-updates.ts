@@ -2,7 +2,7 @@ import { basename } from 'node:path';
 import { getErrorMessage } from '../../../../../base/common/message-of';
 import { hasGitCommandSucceeded, runGit } from '../../../../../base/node/git';
 import { waitForIndexLock } from '../workspace/worktrees/copy-checkout-state';
-import { findMergeRemote, freshlyFetchedTrunkCommit } from './merge-remote';
+import { findPullRequestRemote, freshlyFetchedTrunkCommit } from './merge-remote';
 import { listBranchesWithPendingUpdate, removePendingUpdate } from './pending-updates';
 import { describeProjectFolderUpdate, updateProjectFolder } from './update-project-folder';
 
@@ -12,7 +12,7 @@ import { describeProjectFolderUpdate, updateProjectFolder } from './update-proje
  */
 async function hasNewCommits(projectFolder: string, branch: string): Promise<boolean | null> {
   try {
-    const remote = await findMergeRemote(projectFolder);
+    const remote = await findPullRequestRemote(projectFolder);
     const remoteCommit = await freshlyFetchedTrunkCommit(projectFolder, remote, branch);
     const isAncestor = ['merge-base', '--is-ancestor', remoteCommit, `refs/heads/${branch}`];
     return !(await hasGitCommandSucceeded(runGit(isAncestor, projectFolder)));

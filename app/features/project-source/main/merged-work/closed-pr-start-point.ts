@@ -20,7 +20,7 @@ import { findUnchangedUserFiles } from '../workspace/own-work/user-files';
 import { listWorktrees } from '../workspace/worktrees/branches';
 import { type Checkout, findCheckout } from '../workspace/worktrees/checkout';
 import { fetchMergedPullRequestHead, findLastMergedCommit } from './last-merged-commit';
-import { findMergeRemote, freshlyFetchedTrunkCommit, type MergeRemote } from './merge-remote';
+import { findPullRequestRemote, freshlyFetchedTrunkCommit, type MergeRemote } from './merge-remote';
 
 /** The commit and base branch from which a conversation continues after its pull request was closed. */
 interface FreshStart {
@@ -206,7 +206,7 @@ export async function closedPrStartPoint(
   const link = getLinkedPullRequest(checkout, conversation);
   const pr = link && (await readLinkedPullRequest(checkout, link, pullRequests));
   if (!pr || !pullRequests) return null;
-  const remote = await findMergeRemote(checkout.path);
+  const remote = await findPullRequestRemote(checkout.path);
   assertRepository(pr, remote);
   const { state, headSha, baseBranch } = pr;
   if (state === 'OPEN') return null;

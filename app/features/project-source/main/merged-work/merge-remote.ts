@@ -1,6 +1,6 @@
 import { getGitHubAddresses } from '../../../../../base/common/github-addresses';
 import { returnOnGitError, runGit } from '../../../../../base/node/git';
-import { readManagedCheckout } from '../custody/managed-checkout';
+import { readVostrelGitCheckout } from '../custody/managed-checkout';
 import { fetchPinnedGitBranch } from '../custody/pinned-fetch';
 import type { PinnedRemote } from '../custody/pinned-remote';
 
@@ -10,8 +10,8 @@ export interface MergeRemote extends PinnedRemote {
 }
 
 /** Returns the remote on which a checkout's pull requests are merged. Fails if “origin” has several addresses. */
-export async function findMergeRemote(root: string): Promise<MergeRemote> {
-  const managed = await readManagedCheckout(root);
+export async function findPullRequestRemote(root: string): Promise<MergeRemote> {
+  const managed = await readVostrelGitCheckout(root);
   if (managed) {
     const { remote, repository } = managed;
     if (new URL(remote.url).host === getGitHubAddresses(process.env).host) {

@@ -16,7 +16,7 @@ import {
   runCheckpointGit,
 } from '../workspace/checkpoints/checkpoint-git';
 import { isMergedIntoBase } from '../workspace/merge-checks';
-import { readCarriedChanges } from '../workspace/own-work/carried-files';
+import { readUserChanges } from '../workspace/own-work/carried-files';
 import { listWorktrees } from '../workspace/worktrees/branches';
 import {
   type FileVersions,
@@ -51,7 +51,7 @@ export interface ReplacedFiles {
 async function findChangesWithMergedVersion(folder: string, git: Git, mergedCommit: string) {
   const changes = new Set<string>();
   for (const { path } of await listWorktrees(folder)) {
-    const changesOfUser = await readCarriedChanges(path).catch(() => null);
+    const changesOfUser = await readUserChanges(path).catch(() => null);
     if (!changesOfUser?.size) continue;
     const head = await gitIn(path)(['rev-parse', 'HEAD']);
     const range = `HEAD...${head}`;

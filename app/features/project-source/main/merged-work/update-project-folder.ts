@@ -19,7 +19,7 @@ import { findCheckout } from '../workspace/worktrees/checkout';
 import { readHead } from '../workspace/worktrees/copy-checkout-state';
 import { fastForward, fetchAndFastForward } from './fast-forward';
 import { describeFilesBlockingMerge } from './files-blocking-merge';
-import { findMergeRemote, type MergeRemote } from './merge-remote';
+import { findPullRequestRemote, type MergeRemote } from './merge-remote';
 import { removePendingUpdate } from './pending-updates';
 import { type ReplacedFiles, replaceCarriedFiles } from './replace-carried-files';
 import {
@@ -160,7 +160,7 @@ export async function updateProjectFolder(
   try {
     ({ repoRoot } = await findCheckout(checkout, checkout));
     return await withProjectGitLock(repoRoot, async () => {
-      const remote = await findMergeRemote(repoRoot);
+      const remote = await findPullRequestRemote(repoRoot);
       const { branch: currentBranch, commit: previousCommit } = await readHead(repoRoot);
       if (currentBranch !== mergedBranch) {
         return fetchWithoutUpdating(repoRoot, remote, mergedBranch, currentBranch);

@@ -1,7 +1,7 @@
 import { hasText } from '../../../../../base/common/non-empty-text';
 import {
   commitWithoutNewEnvFiles,
-  findMissingIdentityParts,
+  findMissingGitIdentityFields,
   type GitRunOptions,
   getCheckoutRoot,
   runGit,
@@ -10,7 +10,7 @@ import { createIpcFailure } from '../../../../shared/ipc-failure';
 import type { CollaboratorAccess } from './collaborator-access';
 import { removeLegacyHooks } from './legacy-hooks';
 import { findNestedRepositoryError } from './nested-repositories';
-import { readStateForCommit } from './publish-state';
+import { readCheckoutStateForCommit } from './publish-state';
 import { LONG_LISTS, WorkspaceCommit } from './workspace-commit';
 
 export interface GitIdentity {
@@ -54,7 +54,7 @@ export async function getMissingAuthorOptions(
     ...gitOptions
   }: Pick<GitCommitOptions, 'resolveIdentity' | keyof GitRunOptions>,
 ): Promise<string[] | null> {
-  const missingParts = await findMissingIdentityParts(checkout, gitOptions);
+  const missingParts = await findMissingGitIdentityFields(checkout, gitOptions);
   if (missingParts.length === 0) return [];
   const identity = (await resolveIdentity?.(checkout)) ?? null;
   if (!identity) return null;
@@ -89,7 +89,10 @@ export async function findCommitObstacle(
     stagedOnly,
   );
   if (nestedRepositoryError) return nestedRepositoryError;
-  const state = await readStateForCommit(checkout, { ...gitOptions, withoutSubmoduleFiles: true });
+  const state = await readCheckoutStateForCommit(checkout, {
+    ...gitOptions,
+    withoutSubmoduleFiles: true,
+  });
   if (stagedOnly) return state.hasStagedChanges ? null : NOTHING_STAGED;
   return state.hasChanges
     ? null
@@ -131,7 +134,7 @@ export async function createGitCommit(
   if (!options.changedFiles) {
     const firstCommit = await options.ensureStarterBaseline?.(checkout);
     if (firstCommit) {
-      const { hasChanges } = await readStateForCommit(checkout, options);
+      const { hasChanges } = await readCheckoutStateForCommit(checkout, options);
       if (!hasChanges) return { success: true, commit: firstCommit };
     }
   }

@@ -8,7 +8,7 @@ import {
 } from '../../../../../base/node/git';
 import type { GitPublishState } from '../../contract/publish-state';
 import { ensureStarterBaseline } from '../starters/starter-baseline';
-import { readStateForCommit } from './publish-state';
+import { readCheckoutStateForCommit } from './publish-state';
 
 /** Functions that create the errors for the different reasons why a checkout can't be committed. */
 export interface CommitErrors {
@@ -36,7 +36,7 @@ export async function readCommittableState(
     // This message means that a git operation is in progress. With any other message, the check itself has failed.
     throw getErrorMessage(error) === message ? errors.operationInProgress() : error;
   }
-  const state = await readStateForCommit(root, { gitPath });
+  const state = await readCheckoutStateForCommit(root, { gitPath });
   if (state.branch === 'HEAD') throw errors.detached();
   return state;
 }

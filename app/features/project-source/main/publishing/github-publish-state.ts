@@ -5,7 +5,7 @@ import {
   runGit,
 } from '../../../../../base/node/git';
 import { parseGitHubRepositoryFullName } from '../../../../../base/node/github-repository-name';
-import { readStateForCommit } from './publish-state';
+import { readCheckoutStateForCommit } from './publish-state';
 
 /** The commit to publish, and the branch on GitHub to which it is pushed. */
 export interface GithubPublishState {
@@ -53,7 +53,7 @@ export async function assertCleanWorkspace(
 ): Promise<void> {
   const conflicts = await runGit(['diff', '--name-only', '--diff-filter=U'], root, { gitPath });
   if (conflicts) throw new Error('File conflicts must be resolved before publishing.');
-  const { hasChanges } = await readStateForCommit(root, { gitPath, withoutSubmoduleFiles });
+  const { hasChanges } = await readCheckoutStateForCommit(root, { gitPath, withoutSubmoduleFiles });
   if (hasChanges) {
     throw new Error(
       'Workspace files changed while preparing the deployment. Click Publish again to save and upload them.',

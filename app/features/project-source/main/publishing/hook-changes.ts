@@ -10,14 +10,14 @@ const MAX_NAMED_FILES = 5;
 const unreported = new Map<string, readonly string[]>();
 const keyOf = (checkout: string) => canonicalPathKey(getCheckoutRoot(checkout));
 
-export const recordHookChanges = (checkout: string, files: readonly string[]) =>
+export const recordFilesChangedByHooks = (checkout: string, files: readonly string[]) =>
   unreported.set(keyOf(checkout), files);
 
 /**
  * Returns a sentence about the files that changed while hooks ran, or an empty string if there are none. The sentence
  * doesn't say that the hooks have changed the files, because someone else may have edited them at the same time.
  */
-export function consumeHookChangesNotice(checkout: string): string {
+export function takeNoticeOfFilesChangedByHooks(checkout: string): string {
   const files = unreported.get(keyOf(checkout)) ?? [];
   unreported.delete(keyOf(checkout));
   if (files.length === 0) return '';

@@ -4,7 +4,7 @@ import { beforeEach, describe, expect, it, onTestFinished } from 'vitest';
 import { succeeds } from '../../../../../base/common/succeeds';
 import { runGit } from '../../../../../base/node/git/run-git-fixture';
 import { runProgram } from '../../../../../base/node/run-program';
-import { readManagedCheckout } from '../custody/managed-checkout';
+import { readVostrelGitCheckout } from '../custody/managed-checkout';
 import { findPullRequestHost } from '../custody/pull-request-host';
 import { createTemporaryFolder, makeRepository } from '../project-fixture';
 import {
@@ -105,7 +105,7 @@ describe('the remote of a project on Vostrel Git', () => {
       await removeManagedRemote(root, 'proj_0123456789ab');
       expect(await settings()).toEqual([...before, 'vostrel.managed=true'].sort());
     }
-    expect(await readManagedCheckout(root)).toBeNull();
+    expect(await readVostrelGitCheckout(root)).toBeNull();
   });
 
   it("is never mistaken for the user's own, even if its setup was interrupted", async () => {

@@ -4,7 +4,7 @@ import {
   runGitListCommand,
   splitAtNul,
 } from '../../../../../base/node/git';
-import { listSubmodulesWithCarriedChanges } from './submodule-changes';
+import { listSubmodulesWithOnlyUserChanges } from './submodule-changes';
 
 /** Matches a newly added and staged file in the output of `git status --porcelain=v2`. */
 const ADDED = /^1 A. (?:\S+ ){6}(.+)$/s;
@@ -26,7 +26,7 @@ export async function listUncommittableChanges(
   const secretFiles = addedFiles.filter(isPrivateEnvFile);
   const listIgnored = ['ls-files', '--cached', '--ignored', '--exclude-standard', '-z', '--'];
   const [submodules, ignoredSecretFiles] = await Promise.all([
-    listSubmodulesWithCarriedChanges(root, gitStatus, gitOptions),
+    listSubmodulesWithOnlyUserChanges(root, gitStatus, gitOptions),
     secretFiles.length > 0
       ? runGitListCommand(['--literal-pathspecs', ...listIgnored, ...secretFiles], root, gitOptions)
       : [],

@@ -11,7 +11,7 @@ import {
 } from '../project-fixture';
 import { copyCheckoutState } from '../workspace/worktrees/copy-checkout-state';
 import { commitWorkspaceChanges } from './commit';
-import { readStateForCommit } from './publish-state';
+import { readCheckoutStateForCommit } from './publish-state';
 
 let project: string;
 let chat: string;
@@ -46,7 +46,7 @@ beforeEach(async () => {
 
 it("a commit after a merge keeps the submodule's newer version, although git itself hasn't updated it", async () => {
   await inChat('merge', '-q', 'main');
-  expect((await readStateForCommit(chat)).changedFiles).toEqual([]);
+  expect((await readCheckoutStateForCommit(chat)).changedFiles).toEqual([]);
   expect(await inLibrary('rev-parse', 'HEAD')).toBe(await named('main'));
 
   await inLibrary('checkout', '-q', 'HEAD^');
@@ -74,7 +74,7 @@ it("a merge keeps a chat's own version of a submodule, even if the chat's commit
   await commit();
   await later();
   await inChat('reset', '-q', 'HEAD^');
-  expect((await readStateForCommit(chat)).changedFiles).toEqual(['lib']);
+  expect((await readCheckoutStateForCommit(chat)).changedFiles).toEqual(['lib']);
   await inChat('merge', '-q', 'main');
   await commit();
   expect(await named()).toBe(own);

@@ -149,7 +149,7 @@ export async function hasCommitsMissingFrom(checkout: string, branch: string): P
  * Reads the state before a commit or a push, and allows git more time than for a panel. First updates submodules that a
  * merge has left at their old commits, which would otherwise look like changes.
  */
-export async function readStateForCommit(
+export async function readCheckoutStateForCommit(
   checkout: string,
   { timeoutMs = GIT_TIMEOUT_MS, ...options }: StateReadOptions = {},
 ): Promise<GitPublishState> {

@@ -20,7 +20,7 @@ import {
 } from './frozen-transport';
 import { TRUNKS } from './github-publish-state';
 import { removeLegacyHooks } from './legacy-hooks';
-import { readStateForCommit } from './publish-state';
+import { readCheckoutStateForCommit } from './publish-state';
 
 /** A commit to push, with the exact address and branch. The push fails if `localBranch` isn't at this commit. */
 export interface GitPushTarget {
@@ -281,7 +281,7 @@ export async function pushGitBranch(
     runGit(args, checkout, { env, gitPath, signal, timeoutMs, ...more });
 
   await removeLegacyHooks(checkout, git);
-  const state = await readStateForCommit(checkout, { gitPath, signal, timeoutMs });
+  const state = await readCheckoutStateForCommit(checkout, { gitPath, signal, timeoutMs });
   if (state.branch === 'HEAD') return createIpcFailure('Check out a local branch before pushing.');
   if (!state.hasHead) {
     return {

@@ -7,7 +7,7 @@ import { readGitDiffList } from '../workspace/diffs/git-diffs';
 import { copyCheckoutState } from '../workspace/worktrees/copy-checkout-state';
 import { createGitCommit, findCommitObstacle } from './commit';
 import { draftMessageUnlessFilesChange } from './commit-snapshot';
-import { readGitPublishState, readStateForCommit } from './publish-state';
+import { readCheckoutStateForCommit, readGitPublishState } from './publish-state';
 import { assertNoUncommittedSubmoduleChanges } from './submodule-changes';
 
 let home: string;
@@ -59,7 +59,7 @@ it("uncommitted changes in a chat's submodule are shown only if the chat has mad
 
   const chat = await openChat(project, 'first');
   expect(await runGit(['status', '--porcelain'], join(chat, 'lib'))).toMatch(/readme.*new/s);
-  expect((await readStateForCommit(chat)).changedFiles).toEqual([]);
+  expect((await readCheckoutStateForCommit(chat)).changedFiles).toEqual([]);
   await assertNoUncommittedSubmoduleChanges(chat);
   // The user has to commit all of these changes before a merge. Changes that were copied from the project folder can't
   // be committed, so they aren't shown.
@@ -70,7 +70,7 @@ it("uncommitted changes in a chat's submodule are shown only if the chat has mad
   expect(await shown()).toEqual([[], []]);
 
   await write(chat, 'readme.md', 'done');
-  expect((await readStateForCommit(chat)).changedFiles).toEqual(['lib']);
+  expect((await readCheckoutStateForCommit(chat)).changedFiles).toEqual(['lib']);
   expect(await shown()).toEqual([['lib'], ['lib']]);
   await expect(assertNoUncommittedSubmoduleChanges(chat)).rejects.toThrow(refusal);
   // A worktree that continues from this chat gets the same uncommitted changes, which still have to be committed.

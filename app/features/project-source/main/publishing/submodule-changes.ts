@@ -26,7 +26,7 @@ const getNotePath = (submodule: string): string =>
  * Records which uncommitted changes were copied into a chat's submodule. They belong to the user, and the chat must not
  * commit them.
  */
-export async function recordCarriedChanges(
+export async function recordUserChangesInCopiedSubmodule(
   sourceSubmodule: string,
   copiedSubmodule: string,
 ): Promise<void> {
@@ -70,7 +70,7 @@ export async function hasUncommittedChatChanges(
 }
 
 /** Lists the submodules that appear in a git status only because the user's changes were copied into them. */
-export async function listSubmodulesWithCarriedChanges(
+export async function listSubmodulesWithOnlyUserChanges(
   root: string,
   gitStatus: string,
   gitOptions: GitRunOptions,

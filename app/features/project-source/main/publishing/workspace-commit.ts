@@ -16,7 +16,7 @@ import {
 import type { GitCommitOptions } from './commit';
 import { describeCommitRefusal } from './commit-refusal';
 import { assertExactCommitScope } from './commit-scope';
-import { recordHookChanges } from './hook-changes';
+import { recordFilesChangedByHooks } from './hook-changes';
 
 /** Options for lists of tens of thousands of files, for example after a large folder was deleted. */
 export const LONG_LISTS = { maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES };
@@ -24,7 +24,7 @@ export const LONG_LISTS = { maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES };
 const HOOK_MESSAGE = 'Apply changes made by Git hooks';
 
 /** Returns git's option for adding files outside a sparse checkout, if the checkout is sparse. */
-export const getSparseAddOption = async (
+export const getSparseOptionForGitAdd = async (
   checkout: string,
   gitOptions: GitRunOptions = {},
 ): Promise<string[]> => {
@@ -84,7 +84,7 @@ export class WorkspaceCommit {
     const { changedFiles: scope } = this.options;
     await updateOutdatedSubmodules(this.checkout, this.options);
     if (!scope) {
-      const add = ['add', '-A', ...(await getSparseAddOption(this.checkout, this.options))];
+      const add = ['add', '-A', ...(await getSparseOptionForGitAdd(this.checkout, this.options))];
       await runGit(add, this.checkout, this.patient);
       return;
     }
@@ -97,7 +97,7 @@ export class WorkspaceCommit {
   }
 
   private async stagePaths(paths: readonly string[]): Promise<void> {
-    const sparse = await getSparseAddOption(this.checkout, this.options);
+    const sparse = await getSparseOptionForGitAdd(this.checkout, this.options);
     // The paths are sent as input, because the length of a command line is limited.
     const fromInput = ['--pathspec-from-file=-', '--pathspec-file-nul'];
     const add = ['--literal-pathspecs', 'add', '-A', ...sparse, ...fromInput];
@@ -176,7 +176,7 @@ export class WorkspaceCommit {
       await this.stagePaths(changed);
       // If a hook refuses this message, uses the user's message, which was accepted before.
       await this.commitIndex(HOOK_MESSAGE).catch(() => this.commitIndex(this.message));
-      recordHookChanges(this.checkout, changed);
+      recordFilesChangedByHooks(this.checkout, changed);
     } catch (error) {
       // Only logs the failure: the user's changes are committed, and the rest can be committed next time.
       console.warn('[git] changes made by hooks could not be committed:', getErrorMessage(error));

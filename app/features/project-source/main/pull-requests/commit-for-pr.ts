@@ -3,7 +3,7 @@ import type { AllowedRoot } from '../files/allowed-roots';
 import { createGitCommit, findCommitObstacle, type GitCommitOptions } from '../publishing/commit';
 import { draftMessageUnlessFilesChange } from '../publishing/commit-snapshot';
 import { commitWithDraft } from '../publishing/commit-with-draft';
-import { readStateForCommit } from '../publishing/publish-state';
+import { readCheckoutStateForCommit } from '../publishing/publish-state';
 import { assertNoUncommittedSubmoduleChanges } from '../publishing/submodule-changes';
 import {
   draftGitCommitMessageForProject,
@@ -21,8 +21,8 @@ export interface PullRequestDraftServices extends Pick<GitCommitOptions, 'resolv
 }
 
 /** Returns the state of the checkout. Throws if a submodule has uncommitted changes. */
-export async function readStateForPr(root: string): Promise<GitPublishState> {
-  const state = await readStateForCommit(root);
+export async function readCheckoutStateForPr(root: string): Promise<GitPublishState> {
+  const state = await readCheckoutStateForCommit(root);
   if (state.hasChanges) await assertNoUncommittedSubmoduleChanges(root);
   return state;
 }

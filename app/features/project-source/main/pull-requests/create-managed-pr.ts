@@ -6,13 +6,13 @@ import { managedGit } from '../custody/pinned-remote';
 import { tryMergeMainBranch } from '../merged-work/continue-after-merge';
 import { readPublicationBranchChanges } from '../publishing/publication-drafts';
 import { publishPrWithDraft } from '../publishing/publish-pr';
-import { readStateForCommit } from '../publishing/publish-state';
+import { readCheckoutStateForCommit } from '../publishing/publish-state';
 import { generatedPrTextUpdate, type PullRequestText } from '../publishing/pull-request-text';
 import { findAlreadyMergedWork } from '../workspace/actions/merged-chat-start';
 import type { CreatedPullRequest, CreatePullRequest } from '../workspace/observation/pull-requests';
 import type { PullRequestDraftServices } from './commit-for-pr';
 import type { ManagedHostClient } from './managed-host-client';
-import { convertManagedPr, isOpenAtCommit, matchesPr } from './managed-pull-request';
+import { convertVostrelGitPr, isOpenAtCommit, matchesPr } from './managed-pull-request';
 import { prepareManagedPr } from './prepare-managed-pr';
 import { createNoChangesError, draftPrText } from './pull-request-drafts';
 
@@ -25,7 +25,7 @@ const textOf = ({ title, body }: ProviderRecord): PullRequestText => ({
 });
 
 /** Creates a pull request for the checkout's branch, or updates the open one. */
-export async function createManagedPr(
+export async function createVostrelGitPr(
   host: ManagedHostClient,
   request: CreatePullRequest,
   draftServices: PullRequestDraftServices,
@@ -67,7 +67,7 @@ export async function createManagedPr(
   /** Reads the pull request again until it contains the pushed commit, which may take a moment. */
   const confirmHead = async (writtenPr: ProviderRecord, head: string): Promise<ProviderRecord> => {
     let pr = writtenPr;
-    const isBehind = () => convertManagedPr(pr, repository).headSha !== head;
+    const isBehind = () => convertVostrelGitPr(pr, repository).headSha !== head;
     for (let read = 0; read < HEAD_READS && isBehind(); read += 1) {
       await setTimeout(HEAD_PAUSE_MS);
       pr = await host.read(Number(pr.number));
@@ -96,7 +96,7 @@ export async function createManagedPr(
     remote: checkout.remote.url,
     pushedCommit,
     git: (args) => managedGit(root, args),
-    readCheckout: () => readStateForCommit(root),
+    readCheckout: () => readCheckoutStateForCommit(root),
     draft: () =>
       draftPrText(request, readChanges, readOpen, draftServices.generatePullRequestDraft),
     async prepareWrite({ title, body }, head) {
@@ -126,7 +126,7 @@ export async function createManagedPr(
         }
         return {
           success: true,
-          pr: convertManagedPr(pr, repository),
+          pr: convertVostrelGitPr(pr, repository),
           metadataUpdated,
           existing: openPr !== null,
         };

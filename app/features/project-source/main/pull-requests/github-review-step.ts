@@ -7,7 +7,7 @@ import { readGitHubOrigin } from '../../../../../base/node/github-repository-nam
 import { type GitHubCommands, runGithubCommand } from '../custody/github/github-commands';
 import { addGhCredentialHelper } from '../custody/github/token-environment';
 import { getGitHubRepositorySession } from '../custody/repository-application';
-import { readStateForCommit } from '../publishing/publish-state';
+import { readCheckoutStateForCommit } from '../publishing/publish-state';
 import { readRemoteHead } from '../publishing/remote-head';
 import type { PullRequestService } from '../workspace/observation/pull-requests';
 import {
@@ -165,7 +165,7 @@ class GitHubCheckpoint {
   }
 
   private async readState() {
-    const state = await readStateForCommit(this.root);
+    const state = await readCheckoutStateForCommit(this.root);
     if (state.branch === this.request.branch) return state;
     throw new Error('The active checkout is not the conversation feature branch.');
   }

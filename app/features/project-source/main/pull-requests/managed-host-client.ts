@@ -9,7 +9,7 @@ import {
   repositoryApplication,
   repositoryApplicationSignal,
 } from '../custody/repository-application';
-import { convertManagedPr, matchesPr, type PullRequestTarget } from './managed-pull-request';
+import { convertVostrelGitPr, matchesPr, type PullRequestTarget } from './managed-pull-request';
 
 export interface ManagedHostOptions {
   apiBaseUrl: string;
@@ -116,7 +116,7 @@ export class ManagedHostClient {
   /** Returns the branch's newest pull request that was merged, or null. */
   async findMerged(target: PullRequestTarget): Promise<PullRequestInfo | null> {
     const closedPrs = await this.list(target, 'closed');
-    const pullRequests = closedPrs.map((pr) => convertManagedPr(pr, target.repository));
+    const pullRequests = closedPrs.map((pr) => convertVostrelGitPr(pr, target.repository));
     return pullRequests.find(({ state }) => state === 'MERGED') ?? null;
   }
 

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import {
-  convertManagedPr,
-  findManagedMergeObstacle,
+  convertVostrelGitPr,
+  findVostrelGitMergeObstacle,
   isOpenAtCommit,
   matchesPr,
 } from './managed-pull-request';
@@ -54,14 +54,14 @@ it.each<[string, object, string | null]>([
 ])(
   'the check before a merge returns the reason against it, or null, for a pull request that %s',
   (_name, change, reason) => {
-    const found = findManagedMergeObstacle({ ...PR, ...change }, repository);
+    const found = findVostrelGitMergeObstacle({ ...PR, ...change }, repository);
     if (reason) expect(found).toContain(reason);
     else expect(found).toBeNull();
   },
 );
 
 it('a pull request on Vostrel Git is converted to the format that is used for all hosts', () => {
-  expect(convertManagedPr(PR, repository)).toEqual({
+  expect(convertVostrelGitPr(PR, repository)).toEqual({
     number: 7,
     url: 'https://host/7',
     urlAliases: [],

@@ -44,7 +44,7 @@ export const isOpenAtCommit = (
   sideOf(pr, 'head').sha === commit;
 
 /** Converts a pull request from Vostrel Git to the format that is used for all hosts. */
-export function convertManagedPr(pr: ProviderRecord, repository: string): PullRequestInfo {
+export function convertVostrelGitPr(pr: ProviderRecord, repository: string): PullRequestInfo {
   const head = sideOf(pr, 'head');
   return {
     number: Number(pr.number),
@@ -63,8 +63,8 @@ export function convertManagedPr(pr: ProviderRecord, repository: string): PullRe
 }
 
 /** Returns why the pull request can't be merged. Returns null if it can be merged, or was already merged. */
-export function findManagedMergeObstacle(pr: ProviderRecord, repository: string): string | null {
-  const { baseBranch = '', headBranch = '', headSha, state } = convertManagedPr(pr, repository);
+export function findVostrelGitMergeObstacle(pr: ProviderRecord, repository: string): string | null {
+  const { baseBranch = '', headBranch = '', headSha, state } = convertVostrelGitPr(pr, repository);
   if (!matchesPr(pr, { repository, branch: headBranch, base: baseBranch })) {
     return 'The PR does not belong to this repository.';
   }

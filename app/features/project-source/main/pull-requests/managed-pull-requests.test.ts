@@ -17,7 +17,7 @@ import { runGitActionForProject } from '../workspace/actions/run-git-action';
 import { GitContextService } from '../workspace/observation/git-context-service';
 import type { CreatePullRequest, PullRequestService } from '../workspace/observation/pull-requests';
 import type { PullRequestDraftServices } from './commit-for-pr';
-import { createManagedPullRequestService } from './managed-pull-requests';
+import { createVostrelGitPullRequestService } from './managed-pull-requests';
 
 let service: TestService;
 let owner: TestCaller;
@@ -86,7 +86,7 @@ const trunk = async () => (await git('ls-remote', 'origin', 'refs/heads/master')
 describe('pull requests on Vostrel Git', () => {
   let pullRequests: PullRequestService;
   beforeAll(() => {
-    pullRequests = createManagedPullRequestService(optionsOf(service));
+    pullRequests = createVostrelGitPullRequestService(optionsOf(service));
   });
   const lookUp = (baseBranch: string | null = 'master') =>
     pullRequests.lookUp(project.work, { branch, baseBranch });
@@ -164,7 +164,7 @@ const pr = (
 
 describe('creating a pull request on Vostrel Git', () => {
   const open = (change: Partial<CreatePullRequest> = {}) =>
-    createManagedPullRequestService(optionsOf(service)).create(project.work, {
+    createVostrelGitPullRequestService(optionsOf(service)).create(project.work, {
       commitMessage: null,
       branch,
       baseBranch: 'master',
@@ -264,7 +264,7 @@ describe('creating a pull request on Vostrel Git', () => {
 
   it('asks the user to wait until the agent has finished if files keep changing', async () => {
     const isProjectRootRegistered = () => true;
-    const pullRequests = createManagedPullRequestService(optionsOf(service));
+    const pullRequests = createVostrelGitPullRequestService(optionsOf(service));
     const gitContextService = new GitContextService({ isProjectRootRegistered, pullRequests });
     const press = () =>
       runGitActionForProject(
@@ -372,7 +372,7 @@ describe('creating a pull request on Vostrel Git', () => {
     await project.commit(`${branch}.txt`, 'new');
     const { number } = pr(await open());
     expect(await trunk()).toBe(own);
-    const files = await createManagedPullRequestService(optionsOf(service)).readFiles(
+    const files = await createVostrelGitPullRequestService(optionsOf(service)).readFiles(
       project.work,
       number,
     );
@@ -400,7 +400,7 @@ describe('creating a pull request on Vostrel Git', () => {
 
   it('asks for confirmation if an earlier pull request of the branch was merged', async () => {
     const number = await propose();
-    const { merge } = createManagedPullRequestService(optionsOf(service));
+    const { merge } = createVostrelGitPullRequestService(optionsOf(service));
     await merge(project.work, { number, method: 'squash' });
     expect(await open({ allowCreateAfterClosed: true })).toMatchObject({
       error: `No branch changes found to create a PR from ${branch} against master.`,
@@ -414,7 +414,7 @@ describe('creating a pull request on Vostrel Git', () => {
     const file = `${branch}.txt`;
     const lines = (...changed: string[]) => [...changed, 'a', 'b', 'c', 'last', ''].join('\n');
     const number = await propose(file, lines('first'));
-    await createManagedPullRequestService(optionsOf(service)).merge(project.work, {
+    await createVostrelGitPullRequestService(optionsOf(service)).merge(project.work, {
       number,
       method: 'squash',
     });
@@ -431,7 +431,7 @@ describe('creating a pull request on Vostrel Git', () => {
     expect(writing.generatePullRequestDraft).toHaveBeenLastCalledWith(
       expect.objectContaining(told),
     );
-    const shown = await createManagedPullRequestService(optionsOf(service)).readMergeState(
+    const shown = await createVostrelGitPullRequestService(optionsOf(service)).readMergeState(
       project.work,
       {
         number: next.number,
@@ -446,7 +446,7 @@ describe('creating a pull request on Vostrel Git', () => {
     expect(await git('status', '--porcelain')).toBe('');
 
     // If both branches change the same lines, the user has to resolve the conflict.
-    await createManagedPullRequestService(optionsOf(service)).merge(project.work, {
+    await createVostrelGitPullRequestService(optionsOf(service)).merge(project.work, {
       number: next.number,
       method: 'squash',
     });
@@ -464,7 +464,7 @@ describe('creating a pull request on Vostrel Git', () => {
     await project.commit(file, 'first');
     const others = await git('commit-tree', 'HEAD^{tree}', '-p', 'HEAD', '-m', 'By somebody else');
     await git('push', '--quiet', 'origin', `${others}:refs/heads/${branch}`);
-    const { merge } = createManagedPullRequestService(optionsOf(service));
+    const { merge } = createVostrelGitPullRequestService(optionsOf(service));
     const request = { action: 'create', head: branch, base: 'master', title: 'Change', body: '' };
     const { number } = (await project.ask(owner, request)).body;
     expect(await merge(project.work, { number, method: 'squash' })).toMatchObject({

@@ -7,7 +7,7 @@ import type { PullRequestLookup } from '../../contract/pull-requests';
 import {
   type ManagedCheckout,
   readAndVerifyBranch,
-  readManagedCheckout,
+  readVostrelGitCheckout,
 } from '../custody/managed-checkout';
 import { pushBaseBranch } from '../custody/push-base-branch';
 import { repositoryApplicationSignal } from '../custody/repository-application';
@@ -16,11 +16,11 @@ import type { ManagedGitConnection } from '../publishing/managed-remote';
 import { explainRewrittenBranch } from '../publishing/replaced-commit';
 import type { BranchPullRequest, PullRequestService } from '../workspace/observation/pull-requests';
 import type { PullRequestDraftServices } from './commit-for-pr';
-import { createManagedPr } from './create-managed-pr';
+import { createVostrelGitPr } from './create-managed-pr';
 import { ManagedHostClient, type ManagedHostOptions } from './managed-host-client';
-import { convertManagedPr, findManagedMergeObstacle } from './managed-pull-request';
-import { runManagedReviewStep } from './managed-review-step';
-import { mergeManagedPr } from './merge-managed-pr';
+import { convertVostrelGitPr, findVostrelGitMergeObstacle } from './managed-pull-request';
+import { runVostrelGitReviewStep } from './managed-review-step';
+import { mergeVostrelGitPr } from './merge-managed-pr';
 import {
   parsePullRequestFiles,
   readPullRequestDetails,
@@ -48,7 +48,7 @@ async function lookUp(
   return {
     success: true,
     provider: 'vostrel',
-    pr: pr && convertManagedPr(pr, repository),
+    pr: pr && convertVostrelGitPr(pr, repository),
     observation: pr ? 'found' : 'none',
     existing: pr !== null,
     scope: { repository, headOwner: repository.split('/')[0] ?? '', branch },
@@ -83,24 +83,24 @@ async function explainDivergedBase(
 const failure = (error: unknown) => createIpcFailure(getErrorMessage(error));
 
 /** Creates the functions for pull requests of checkouts whose code is stored on Vostrel Git, or will be. */
-export function createManagedPullRequestService(
+export function createVostrelGitPullRequestService(
   options: ManagedPullRequestsOptions,
 ): PullRequestService {
   const openHost = async (checkout: string) => {
-    const managed = await readManagedCheckout(checkout);
+    const managed = await readVostrelGitCheckout(checkout);
     if (!managed) throw new Error('This project has no pull requests yet.');
     return new ManagedHostClient(managed, options);
   };
 
   const pullRequests: PullRequestService = {
     async lookUp(checkout, branch) {
-      const managed = await readManagedCheckout(checkout);
+      const managed = await readVostrelGitCheckout(checkout);
       if (managed) return lookUp(new ManagedHostClient(managed, options), branch);
       return { success: true, provider: 'vostrel', pr: null, observation: 'none', existing: false };
     },
 
     async findMerged(checkout, { branch, baseBranch: base }) {
-      const managed = await readManagedCheckout(checkout);
+      const managed = await readVostrelGitCheckout(checkout);
       if (!managed) return null;
       const { repository } = managed;
       return new ManagedHostClient(managed, options).findMerged({ repository, branch, base });
@@ -110,8 +110,8 @@ export function createManagedPullRequestService(
       const host = await openHost(checkout);
       const { repository } = host.checkout;
       const pr = await host.read(number);
-      const reason = findManagedMergeObstacle(pr, repository);
-      return { success: true, canMerge: !reason, reason, pr: convertManagedPr(pr, repository) };
+      const reason = findVostrelGitMergeObstacle(pr, repository);
+      return { success: true, canMerge: !reason, reason, pr: convertVostrelGitPr(pr, repository) };
     },
 
     async create(checkout, request) {
@@ -124,7 +124,7 @@ export function createManagedPullRequestService(
         const hasDiverged = !(await pushBaseBranch(host.checkout, base));
         if (hasDiverged) return createIpcFailure(await explainDivergedBase(host.checkout, base));
         return await withProjectGitLock(checkout, () =>
-          createManagedPr(host, request, options.writing),
+          createVostrelGitPr(host, request, options.writing),
         );
       } catch (error) {
         console.warn(
@@ -138,12 +138,15 @@ export function createManagedPullRequestService(
     async merge(checkout, { number, method, expectedHead }) {
       try {
         const host = await openHost(checkout);
-        const { baseBranch } = convertManagedPr(await host.read(number), host.checkout.repository);
+        const { baseBranch } = convertVostrelGitPr(
+          await host.read(number),
+          host.checkout.repository,
+        );
         // Pushes the user's own commits on the base first, so that the project folder can be updated after the merge.
         // If the base has new commits on the remote as well, nothing is pushed, but the merge is still possible.
         if (baseBranch) await pushBaseBranch(host.checkout, baseBranch);
         return await withProjectGitLock(checkout, () =>
-          mergeManagedPr(host, { number, method, expectedHead }),
+          mergeVostrelGitPr(host, { number, method, expectedHead }),
         );
       } catch (error) {
         return failure(error);
@@ -151,7 +154,7 @@ export function createManagedPullRequestService(
     },
 
     review: async (checkout, checkpoint) =>
-      runManagedReviewStep(await openHost(checkout), checkpoint, pullRequests.create),
+      runVostrelGitReviewStep(await openHost(checkout), checkpoint, pullRequests.create),
 
     async list(checkout, numbers) {
       const host = await openHost(checkout);

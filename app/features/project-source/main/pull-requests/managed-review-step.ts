@@ -1,7 +1,7 @@
 import { isRecord } from '../../../../../base/common/is-record';
 import { readAndVerifyBranch } from '../custody/managed-checkout';
 import { managedGit } from '../custody/pinned-remote';
-import { readStateForCommit } from '../publishing/publish-state';
+import { readCheckoutStateForCommit } from '../publishing/publish-state';
 import { readRemoteHead } from '../publishing/remote-head';
 import type { PullRequestService } from '../workspace/observation/pull-requests';
 import {
@@ -13,7 +13,7 @@ import {
   type ReviewStep,
 } from '../workspace/observation/review-step';
 import type { ManagedHostClient } from './managed-host-client';
-import { convertManagedPr, isOpenAtCommit, matchesPr } from './managed-pull-request';
+import { convertVostrelGitPr, isOpenAtCommit, matchesPr } from './managed-pull-request';
 
 const HEAD_CHANGED = 'The PR head changed before findings were recorded.';
 
@@ -60,7 +60,7 @@ async function createOrUpdatePr(
 }
 
 /** Runs one step of the cloud service's code review for a pull request on Vostrel Git. */
-export async function runManagedReviewStep(
+export async function runVostrelGitReviewStep(
   host: ManagedHostClient,
   request: ReviewStep,
   create: PullRequestService['create'],
@@ -73,12 +73,12 @@ export async function runManagedReviewStep(
   if (!number) throw new Error('A valid PR number is required.');
   const pr = await host.read(number);
   const target = { repository, branch, base };
-  const { headSha: head = '', ...info } = convertManagedPr(pr, repository);
+  const { headSha: head = '', ...info } = convertVostrelGitPr(pr, repository);
   if (!matchesPr(pr, target) || !isOpenAtCommit(pr, target, head)) {
     throw new Error('The open Vostrel Git PR no longer matches this branch.');
   }
   const remoteHead = await readRemoteHead((args) => managedGit(root, args), remote.url, branch);
-  const { localHeadSha: local, hasChanges } = await readStateForCommit(root);
+  const { localHeadSha: local, hasChanges } = await readCheckoutStateForCommit(root);
   const isPushed = !hasChanges && remoteHead !== '' && remoteHead === local;
   if (action === 'sync') {
     if (!isPushed || head !== local || previousSha === local) {

@@ -3,7 +3,11 @@ import type { PullRequestInfo } from '../../contract/pull-requests';
 import { recordPendingUpdate } from '../merged-work/pending-updates';
 import { type MergePullRequest, NEW_COMMITS } from '../workspace/observation/pull-requests';
 import type { ManagedHostClient } from './managed-host-client';
-import { convertManagedPr, findManagedMergeObstacle, matchesPr } from './managed-pull-request';
+import {
+  convertVostrelGitPr,
+  findVostrelGitMergeObstacle,
+  matchesPr,
+} from './managed-pull-request';
 
 type MergedPr = IpcResult<{ pr: PullRequestInfo; existing?: boolean; message: string }>;
 
@@ -18,15 +22,15 @@ const ANSWER_LOST =
  * Merges the pull request, unless it has newer commits than the user has seen. Succeeds if it was merged although the
  * response was lost.
  */
-export async function mergeManagedPr(
+export async function mergeVostrelGitPr(
   host: ManagedHostClient,
   { number, method, expectedHead }: MergePullRequest,
 ): Promise<MergedPr> {
   const { repository } = host.checkout;
   const initialPr = await host.read(number);
-  const obstacle = findManagedMergeObstacle(initialPr, repository);
+  const obstacle = findVostrelGitMergeObstacle(initialPr, repository);
   if (obstacle) throw new Error(obstacle);
-  const pr = convertManagedPr(initialPr, repository);
+  const pr = convertVostrelGitPr(initialPr, repository);
   if (pr.state === 'MERGED') {
     return { success: true, existing: true, pr, message: `PR #${number} was already merged.` };
   }
@@ -42,7 +46,7 @@ export async function mergeManagedPr(
     if (!currentRecord) throw new Error(ANSWER_LOST);
     const target = { repository, branch: headBranch, base: baseBranch };
     if (!matchesPr(currentRecord, target)) throw error;
-    const currentPr = convertManagedPr(currentRecord, repository);
+    const currentPr = convertVostrelGitPr(currentRecord, repository);
     const isMerged = currentPr.state === 'MERGED' && currentPr.headSha === headSha;
     if (!isMerged) throw error;
     return { success: true, existing: true, pr: currentPr, message };

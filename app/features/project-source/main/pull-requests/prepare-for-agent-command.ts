@@ -1,6 +1,6 @@
 import { isRecord } from '../../../../../base/common/is-record';
 import { getErrorMessage } from '../../../../../base/common/message-of';
-import { type ManagedCheckout, readManagedCheckout } from '../custody/managed-checkout';
+import { type ManagedCheckout, readVostrelGitCheckout } from '../custody/managed-checkout';
 import { findPullRequestHost } from '../custody/pull-request-host';
 import { pushBaseBranch } from '../custody/push-base-branch';
 import { connectToVostrelGit } from '../publishing/connect-to-vostrel-git';
@@ -35,7 +35,7 @@ async function connectProject(
   if (!id) return null;
   const connection = await connect(id, checkout);
   const { projectFolder } = await connectToVostrelGit(checkout, connection);
-  return { managed: await readManagedCheckout(checkout), projectFolder };
+  return { managed: await readVostrelGitCheckout(checkout), projectFolder };
 }
 
 /**
@@ -52,7 +52,7 @@ export async function prepareForAgentCommand(
     const host = await findPullRequestHost(checkout);
     if (host !== 'vostrel') return;
     const argv = wordsOf(commandLine);
-    const managed = await readManagedCheckout(checkout);
+    const managed = await readVostrelGitCheckout(checkout);
     // Of all `gh` commands, only `gh pr create` needs a checkout that is prepared in this way.
     const isCreation = argv[0] === 'pr' && argv[1] === 'create';
     if (commandLine && !isCreation) return;

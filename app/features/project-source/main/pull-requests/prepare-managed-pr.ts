@@ -8,7 +8,11 @@ import { createBranchPushErrorHandler } from '../publishing/push-failure';
 import { readRemoteHead } from '../publishing/remote-head';
 import { findReplaceableCommit } from '../publishing/replaced-commit';
 import type { CreatePullRequest } from '../workspace/observation/pull-requests';
-import { commitForPr, type PullRequestDraftServices, readStateForPr } from './commit-for-pr';
+import {
+  commitForPr,
+  type PullRequestDraftServices,
+  readCheckoutStateForPr,
+} from './commit-for-pr';
 
 /** Matches the error of Git LFS if the git host doesn't support it. */
 const LACKS_STORE = /not found: \S+\/info\/lfs\//;
@@ -39,7 +43,7 @@ export async function prepareManagedPr(
   await assertNoGitOperationInProgress(root, unfinished);
   await assertBranches(root, branch, baseBranch);
   await readAndVerifyBranch(root, branch);
-  const state = await readStateForPr(root);
+  const state = await readCheckoutStateForPr(root);
   if (state.conflicted > 0) throw new Error('Resolve merge conflicts before creating a PR.');
 
   const remoteHead = await readRemoteHead(git, remote.url, branch);

@@ -46,7 +46,7 @@ export async function prepareStarterBaseline(folder: string): Promise<void> {
 const exists = async (path: string) => (await readFileStatus(path)) !== null;
 
 /** Returns whether the first commit still has to be made. The caller needs the folder's git lock only in this case. */
-export const isStarterCommitMissing = (folder: string): Promise<boolean> =>
+export const isFirstCommitMissing = (folder: string): Promise<boolean> =>
   exists(filesOf(folder).pending);
 
 /** Completes a repository if the process ended while it was being created. */

@@ -3,14 +3,14 @@ import { join } from 'node:path';
 import { isSensitiveProjectPath } from '../../../../../base/common/sensitive-project-path';
 import { readFileStatus } from '../../../../../base/node/file-status';
 import {
-  findPossiblyGeneratedFolderInPath,
+  findPossiblyGeneratedFolder,
   generatedDirectory,
   generatedFile,
 } from '../../../../../base/node/project/generated-output';
 import { clearIndexVisibilityFlags } from '../source/checkout-checks';
 import type { HandoffWorkspace } from '../source/workspace';
 import { preservePrivatePaths } from './private-exclusions';
-import { excludeSensitivePathsIfAny } from './sensitive-paths';
+import { excludeSensitivePathsFromGit } from './sensitive-paths';
 
 const INDEX_FLAGS_CLEARED_WARNING =
   'Git index visibility flags were cleared so hidden local edits could be included in the cloud checkpoint.';
@@ -23,7 +23,7 @@ const SENSITIVE_FILES_ENCRYPTED_WARNING =
  */
 async function foldersInUse({ list }: HandoffWorkspace): Promise<Set<string>> {
   const tracked = await list('ls-files', '--cached', '-z');
-  return new Set(tracked.flatMap((path) => findPossiblyGeneratedFolderInPath(path, false) ?? []));
+  return new Set(tracked.flatMap((path) => findPossiblyGeneratedFolder(path, false) ?? []));
 }
 
 /**
@@ -34,7 +34,8 @@ export async function prepareAutomaticProjectFiles(workspace: HandoffWorkspace):
   const { root, list } = workspace;
   const warnings: string[] = [];
   if (await clearIndexVisibilityFlags(workspace)) warnings.push(INDEX_FLAGS_CLEARED_WARNING);
-  if (await excludeSensitivePathsIfAny(workspace)) warnings.push(SENSITIVE_FILES_ENCRYPTED_WARNING);
+  if (await excludeSensitivePathsFromGit(workspace))
+    warnings.push(SENSITIVE_FILES_ENCRYPTED_WARNING);
 
   const inUse = await foldersInUse(workspace);
   const isKept = (folder: string) => inUse.has(folder);
@@ -46,7 +47,7 @@ export async function prepareAutomaticProjectFiles(workspace: HandoffWorkspace):
     const isFolder = status.isDirectory();
     if (generatedDirectory(path, isFolder, isKept)) {
       excluded.push(path);
-      const folder = findPossiblyGeneratedFolderInPath(path, isFolder);
+      const folder = findPossiblyGeneratedFolder(path, isFolder);
       if (folder && !isKept(folder)) probableOutput.add(folder);
     } else if (!isFolder && (generatedFile(path) || isSensitiveProjectPath(path))) {
       excluded.push(path);

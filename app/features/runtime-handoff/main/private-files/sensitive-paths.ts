@@ -26,7 +26,7 @@ export async function untrackSensitivePaths(workspace: HandoffWorkspace): Promis
 }
 
 /** Keeps the project's secrets out of git, including those that it tracked before. Returns whether there were any. */
-export async function excludeSensitivePathsIfAny(workspace: HandoffWorkspace): Promise<boolean> {
+export async function excludeSensitivePathsFromGit(workspace: HandoffWorkspace): Promise<boolean> {
   const paths = new Set(splitAtNul(await workspace.git(KNOWN_AND_NEW)));
   const sensitive = await findSensitive(workspace, [...paths]);
   if (sensitive.length === 0) return false;

@@ -15,7 +15,8 @@ export async function exclusive<Result>(
     {
       timeoutMs: 0,
       busy: 'Another handoff is using this repository. Wait for it to finish. If it was interrupted, remove .git/vostrel-handoff.lock only after confirming no handoff is running.',
-      stuck: 'This repository could not be unlocked after a chat was moved. Restart Vostrel.',
+      stuckMessage:
+        'This repository could not be unlocked after a chat was moved. Restart Vostrel.',
     },
   );
   try {

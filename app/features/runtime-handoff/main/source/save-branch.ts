@@ -2,7 +2,7 @@ import { isCommitId } from '../../../../../base/common/commit-id';
 import { getBranchName } from '../../../../../base/node/git';
 import type { HandoffRevision } from '../../../../shared/runtime-handoff';
 import {
-  excludeSensitivePathsIfAny,
+  excludeSensitivePathsFromGit,
   untrackSensitivePaths,
 } from '../private-files/sensitive-paths';
 import { assertNoUnfinishedGitOperation, clearIndexVisibilityFlags } from './checkout-checks';
@@ -159,7 +159,7 @@ export async function saveCurrentBranchAndPush(
   if (!workspace.host.token) throwHandoffError('Connect GitHub before saving this project.');
   return exclusive(workspace, async () => {
     await clearIndexVisibilityFlags(workspace);
-    await excludeSensitivePathsIfAny(workspace);
+    await excludeSensitivePathsFromGit(workspace);
     await getCheckoutRequirements(workspace).assertMovable(workspace);
     return commitAndPush(workspace, options);
   });

@@ -7,7 +7,7 @@ import {
 } from '../../../../shared/runtime-handoff';
 import {
   createHandoffState,
-  getPollDelay,
+  getHandoffPollDelay,
   type HandoffState,
   isConnected,
   needsHandoffPolling,
@@ -223,7 +223,7 @@ export class HandoffFollower {
     const { record } = this.store.getSnapshot();
     const isWanted = record ? needsHandoffPolling(record) : this.failures > 0;
     if (!isWanted || this.leaving.signal.aborted) return;
-    const delay = getPollDelay(record, this.failures);
+    const delay = getHandoffPollDelay(record, this.failures);
     this.pollTimer = setTimeout(() => void this.refreshStatus(), delay);
   }
 

@@ -7,7 +7,7 @@ import {
   OFFLINE_NOTE,
 } from './environment-dialog';
 import { getVariableNameError } from './variable-name';
-import { WriteOnlyField } from './write-only-field';
+import { SecretField } from './write-only-field';
 
 interface AddEnvironmentVariableDialogProps extends EnvironmentDialogState {
   /** The part of the app that will read the variable. */
@@ -48,7 +48,7 @@ function AddForm({ service, existingNames, submit, ...dialog }: AddEnvironmentVa
           onChange={(event) => setTyped(event.target.value)}
         />
       </Field>
-      <WriteOnlyField
+      <SecretField
         title="Value"
         label={`Value for ${name || 'new environment variable'}`}
         placeholder="Enter value"

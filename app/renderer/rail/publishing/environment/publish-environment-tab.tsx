@@ -12,7 +12,7 @@ import { listFilesLostByPublishing } from '../send-workspace';
 import { AddEnvironmentVariableDialog } from './add-environment-variable-dialog';
 import { EnvironmentVariableRow } from './environment-variable-row';
 import { ReplaceEnvironmentValuesDialog } from './replace-environment-values-dialog';
-import { type AppEnvironmentInputs, useAppEnvironment } from './use-app-environment';
+import { type EnvironmentVariablesInputs, useEnvironmentVariables } from './use-app-environment';
 import './environment.css';
 
 interface ModuleProps {
@@ -97,8 +97,8 @@ export function PublishEnvironmentTab({
   canChange,
   isOnline,
   ...props
-}: AppEnvironmentInputs & { canChange: boolean; isOnline: boolean }) {
-  const environment = useAppEnvironment(props);
+}: EnvironmentVariablesInputs & { canChange: boolean; isOnline: boolean }) {
+  const environment = useEnvironmentVariables(props);
   const { inventory, isLoading, loadError, isQueued, isKept, isSaving, saveError, save } =
     environment;
   const [replaced, setReplaced] = useState<string | null>(null);

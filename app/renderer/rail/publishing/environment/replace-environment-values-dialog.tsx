@@ -6,7 +6,7 @@ import {
   EnvironmentForm,
   OFFLINE_NOTE,
 } from './environment-dialog';
-import { WriteOnlyField } from './write-only-field';
+import { SecretField } from './write-only-field';
 
 interface ReplaceEnvironmentValuesDialogProps extends EnvironmentDialogState {
   inventory: EnvironmentInventory;
@@ -41,7 +41,7 @@ function ReplaceForm({
       onSubmit={() => submit(enteredValues)}
     >
       {replaceable.map(({ name }) => (
-        <WriteOnlyField
+        <SecretField
           key={name}
           title={<code>{name}</code>}
           label={`New value for ${name}`}

@@ -2,7 +2,7 @@ import { type FormEvent, useEffect, useId, useRef, useState } from 'react';
 import { BusyRing } from '../../../identity/busy-ring';
 import { Button, ErrorBanner } from '../../../kit';
 import { getFailureMessage } from '../../../services/cloud/errors/failure-text';
-import { WriteOnlyField } from './write-only-field';
+import { SecretField } from './write-only-field';
 import './environment.css';
 
 interface RequiredEnvironmentInputFormProps {
@@ -53,7 +53,7 @@ export function RequiredEnvironmentInputForm({ names, submit }: RequiredEnvironm
       </p>
       <form aria-describedby={id} onSubmit={(event) => void send(event)}>
         {names.map((name) => (
-          <WriteOnlyField
+          <SecretField
             key={name}
             title={<code>{name}</code>}
             label={`Value for ${name}`}

@@ -6,7 +6,7 @@ import {
 } from '../../../services/cloud/deployments/deployments-api';
 import { getFailureMessage } from '../../../services/cloud/errors/failure-text';
 
-export interface AppEnvironmentInputs {
+export interface EnvironmentVariablesInputs {
   projectId: string;
   /**
    * Changes when the app may have other variables or values. They are then loaded again, but text that the user is
@@ -23,7 +23,7 @@ const UNVERIFIED =
   'Not saved, because Vostrel doesn’t know the app’s current values. Publish a new version, then try again.';
 
 /** Loads the environment of a published app, and returns functions for changing it. */
-export function useAppEnvironment(inputs: AppEnvironmentInputs) {
+export function useEnvironmentVariables(inputs: EnvironmentVariablesInputs) {
   const { projectId, revision, isShown, onUpdateQueued } = inputs;
   const [inventory, setInventory] = useState<EnvironmentInventory | null>(null);
   const [isLoading, setIsLoading] = useState(true);

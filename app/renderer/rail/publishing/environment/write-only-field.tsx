@@ -13,7 +13,7 @@ interface WriteOnlyFieldProps {
 }
 
 /** A field for a secret value, which is never displayed. */
-export function WriteOnlyField({ title, label, value, onChange, ...input }: WriteOnlyFieldProps) {
+export function SecretField({ title, label, value, onChange, ...input }: WriteOnlyFieldProps) {
   const id = useId();
   const [hasRejectedPaste, setHasRejectedPaste] = useState(false);
   return (

@@ -1,5 +1,6 @@
 import { jsonRequest } from '../../session/api-fetch';
 import {
+  addQueryParameters,
   apiPath,
   errorWithCode,
   errorWithDetails,
@@ -7,7 +8,6 @@ import {
   errorWithStatus,
   read,
   send,
-  withQuery,
 } from '../request';
 import type { ActorProjection } from './actor-records';
 import { cancelConversationActor, submitCollaboratorPrompt } from './collaborator-prompt';
@@ -104,7 +104,7 @@ export const actorRequests = {
 
   listDelegations: (id: string, { limit = 50, offset = 0 } = {}, signal?: AbortSignal) =>
     read<{ delegations: DelegationRun[] }>(
-      withQuery(delegationsPath(id), [
+      addQueryParameters(delegationsPath(id), [
         ['limit', limit],
         ['offset', offset],
       ]),
@@ -126,7 +126,7 @@ export const actorRequests = {
     { model_selection }: { model_selection?: { provider: string; model_id: string } | null } = {},
   ) =>
     read<ContextUsage>(
-      withQuery(apiPath`/agents/chat/${id}/context-usage`, [
+      addQueryParameters(apiPath`/agents/chat/${id}/context-usage`, [
         ['provider', model_selection?.provider],
         ['model_id', model_selection?.model_id],
       ]),
@@ -138,7 +138,7 @@ export const actorRequests = {
 
   getActorConversationProjection: (id: string, options: ProjectionOptions = {}) =>
     read<ActorProjection>(
-      withQuery(`${actorPath(id)}/projection`, [
+      addQueryParameters(`${actorPath(id)}/projection`, [
         ['before_transcript_sequence', options.beforeTranscriptSequence],
         ['before_actor_sequence', options.beforeActorSequence],
         ['limit', options.limit],

@@ -3,13 +3,13 @@ import { apiFetch, jsonRequest } from '../../session/api-fetch';
 import { deleteAndRecordId } from '../deletions-in-this-window';
 import { createIdempotencyHeader } from '../idempotency-key';
 import {
+  addQueryParameters,
   apiPath,
   errorWithCode,
   errorWithDetails,
   errorWithMessage,
   errorWithStatus,
   read,
-  withQuery,
 } from '../request';
 import type { Conversation, ConversationStatus } from './conversation';
 
@@ -70,7 +70,7 @@ const listConversations = ({
   requireFresh?: boolean;
 } = {}): Promise<ConversationPage> =>
   read(
-    withQuery('/chat/conversations', [
+    addQueryParameters('/chat/conversations', [
       ['limit', limit],
       ['offset', offset],
       ['status', status || null],
@@ -107,7 +107,7 @@ export const conversationRequests = {
     limit?: number;
   } = {}) =>
     read<SidebarResponse>(
-      withQuery('/chat/sidebar', [
+      addQueryParameters('/chat/sidebar', [
         ['limit', limit],
         ...expandedProjectIds.map((id): [string, string] => ['expanded_project_id', id]),
         ['pinned_project_id', pinnedProjectId || null],

@@ -1,5 +1,5 @@
 import { apiFetch, jsonRequest } from '../../session/api-fetch';
-import { apiPath, errorWithFixedMessage, read, withQuery } from '../request';
+import { addQueryParameters, apiPath, errorWithFixedMessage, read } from '../request';
 import type { ConversationStatus } from './conversation';
 
 type Answer = Record<string, unknown>;
@@ -44,10 +44,13 @@ export const searchRequests = {
     signal?: AbortSignal,
   ) =>
     read<Answer>(
-      withQuery(apiPath`/chat/conversations/${conversationId}/messages/${messageId}/around`, [
-        ['before', before],
-        ['after', after],
-      ]),
+      addQueryParameters(
+        apiPath`/chat/conversations/${conversationId}/messages/${messageId}/around`,
+        [
+          ['before', before],
+          ['after', after],
+        ],
+      ),
       errorWithFixedMessage('This message is no longer available.'),
       { signal },
     ),

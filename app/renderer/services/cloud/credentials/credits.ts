@@ -1,4 +1,4 @@
-import { errorWithCode, read, withQuery } from '../request';
+import { addQueryParameters, errorWithCode, read } from '../request';
 
 /** The usage that the user's plan includes, and how much of it has been consumed. */
 export interface IncludedUsage {
@@ -53,7 +53,7 @@ export function isCreditWallet(value: unknown): value is CreditWallet {
 
 export async function getManagedInferenceCredits(force = false): Promise<CreditWallet> {
   const answer = await read<unknown>(
-    withQuery('/managed-inference/me/credits', [['force_refresh', force || null]]),
+    addQueryParameters('/managed-inference/me/credits', [['force_refresh', force || null]]),
     errorWithCode('Credit balance is unavailable.'),
   );
   if (!isCreditWallet(answer)) throw new Error('Credit balance response is invalid.');

@@ -9,7 +9,7 @@ import { Button, Icon, ThemeRoot } from '../../../kit';
 import { ChatViewportLatestButton } from '../chat-latest-button';
 import { ChatMessageList } from '../chat-message-list';
 import { ConversationMinimap } from '../conversation-minimap';
-import { useChatViewport, useViewportReady } from '../use-chat-viewport';
+import { useChatViewport, useIsViewportReady } from '../use-chat-viewport';
 import { useTranscriptFinder } from '../use-find-viewport';
 import '../../../styles/index.css';
 import './page.css';
@@ -46,7 +46,7 @@ function Chat({ rows, older }: { rows: TranscriptRow[]; older: { has: boolean; l
     hasMoreOlder: older.has,
     loadOlder: older.load,
   });
-  const isViewportReady = useViewportReady(chat.viewport);
+  const isViewportReady = useIsViewportReady(chat.viewport);
   const [thread] = useState(() => createConversationThread(null, null, [], () => {}));
   const findViewport = useTranscriptFinder(chat.viewport, chat.messagesContainerRef, {
     rows,

@@ -70,7 +70,7 @@ function withHost(url: URL, address: string): URL {
  * port. If another program listens at one of the host's IP addresses, the URL contains the server's IP address instead
  * of the host name.
  */
-export async function findUnambiguousServerUrl(
+export async function findExclusiveServerUrl(
   url: URL,
   listeners: readonly PreviewListener[],
   areOwnedByServer: (addressListeners: PreviewListener[]) => Promise<boolean>,
@@ -91,14 +91,14 @@ export async function findUnambiguousServerUrl(
  * Returns in `ownUrl` a URL at which only this process or its child processes respond, or null. `isPortTaken` is true
  * if another program uses the port.
  */
-export async function findUnambiguousUrlOfProcess(
+export async function findProcessUrlAndPortConflict(
   system: PreviewProcessManager,
   url: URL,
   processId: number | undefined,
 ): Promise<{ ownUrl: string | null; isPortTaken: boolean }> {
   const listeners = processId ? await system.previewListeners(getPort(url)) : [];
   if (!processId || listeners.length === 0) return { ownUrl: null, isPortTaken: false };
-  const ownUrl = await findUnambiguousServerUrl(url, listeners, (addressListeners) =>
+  const ownUrl = await findExclusiveServerUrl(url, listeners, (addressListeners) =>
     system.ownsListeners(processId, addressListeners),
   );
   return { ownUrl, isPortTaken: ownUrl === null };

@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { setImmediate as turnOfTheLoop } from 'node:timers/promises';
 import { succeeds } from '../../../../../../base/common/succeeds';
 import { isFolder } from '../../../../../../base/node/is-folder';
-import { getNodeOptionsThatRefuseOtherUsers } from '../../../../../../base/node/visitor-guard';
+import { getNodeOptionsWithAccessGuard } from '../../../../../../base/node/visitor-guard';
 import type { PreviewConfig } from '../../../contract/previews';
 import { insertPortIntoArguments } from './port-variable';
 import { LogStream } from './preview-logs';
@@ -44,9 +44,7 @@ function spawnPreviewProcess(
   // An empty string means that the project's environment files contain NODE_OPTIONS. The variable is then left out,
   // because the server would otherwise ignore the value in these files.
   const nodeOptions =
-    inheritedOptions === ''
-      ? inheritedOptions
-      : getNodeOptionsThatRefuseOtherUsers(inheritedOptions);
+    inheritedOptions === '' ? inheritedOptions : getNodeOptionsWithAccessGuard(inheritedOptions);
   const options = {
     cwd,
     env: { ...variables, NODE_OPTIONS: nodeOptions || undefined },

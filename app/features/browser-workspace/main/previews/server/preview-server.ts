@@ -18,7 +18,7 @@ import {
 import { createDefaultPreviewState } from '../read-saved-preview';
 import { addPortVariableIfUsed } from './port-variable';
 import type { AttachedPreviewSession, AttachedPreviews } from './preview-attached-session';
-import { findUnambiguousUrlOfProcess } from './preview-listener-ownership';
+import { findProcessUrlAndPortConflict } from './preview-listener-ownership';
 import { LOG_TAIL_LIMIT, type PreviewLogs } from './preview-logs';
 import { findPortForRestart, reconcilePreviewPort } from './preview-port-conflicts';
 import { type PreviewExit, PreviewProcess } from './preview-process';
@@ -272,7 +272,7 @@ export class PreviewServer {
       const { system } = this.tools;
       if (
         isSilent &&
-        (await findUnambiguousUrlOfProcess(system, expectedUrl, process.child.pid)).isPortTaken
+        (await findProcessUrlAndPortConflict(system, expectedUrl, process.child.pid)).isPortTaken
       )
         return null;
       throw error;
@@ -375,7 +375,7 @@ export class PreviewServer {
     const wasGuess =
       this.said.url === null && !sameLoopbackOrigin(previousUrl, new URL(config.expectedUrl));
     // If the server still responds at the previous address, the new address belongs to an additional server.
-    const { ownUrl } = await findUnambiguousUrlOfProcess(
+    const { ownUrl } = await findProcessUrlAndPortConflict(
       this.tools.system,
       previousUrl,
       process.child.pid,

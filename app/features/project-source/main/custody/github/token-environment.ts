@@ -48,11 +48,11 @@ const createHttpsSettings = (addresses: readonly string[]): GitSetting[] =>
  * are replaced with HTTPS.
  */
 export const createUserSignInEnvironment = (
-  base: NodeJS.ProcessEnv,
+  baseEnvironment: NodeJS.ProcessEnv,
   addresses: readonly string[],
 ): NodeJS.ProcessEnv =>
   withGitSettings(
-    base,
+    baseEnvironment,
     createHttpsSettings(addresses.filter((address) => /^http:/i.test(address))),
   );
 
@@ -104,10 +104,10 @@ export function githubTokenEnvironment(
 
 /** Returns an environment that sets the author of commits, but gives no access to GitHub. */
 export function createCommitAuthorEnvironment(
-  base: NodeJS.ProcessEnv,
+  baseEnvironment: NodeJS.ProcessEnv,
   identity: GitIdentity | undefined,
 ): NodeJS.ProcessEnv {
-  const { GH_TOKEN: _, GITHUB_TOKEN: _other, ...env } = base;
+  const { GH_TOKEN: _, GITHUB_TOKEN: _other, ...env } = baseEnvironment;
   return {
     ...env,
     ...createAuthorVariables(identity),

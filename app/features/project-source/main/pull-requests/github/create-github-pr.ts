@@ -6,7 +6,7 @@ import { pushToGitHub } from '../../github-sync/sync-github-repository';
 import { tryMergeMainBranch } from '../../merged-work/continue-after-merge';
 import { TRUNKS } from '../../publishing/github-publish-state';
 import { COMMIT_FIRST, publishPrWithDraft } from '../../publishing/publish-pr';
-import { readStateForCommit } from '../../publishing/publish-state';
+import { readCheckoutStateForCommit } from '../../publishing/publish-state';
 import { generatedPrTextUpdate, type PullRequestText } from '../../publishing/pull-request-text';
 import { createBranchPushErrorHandler } from '../../publishing/push-failure';
 import { readRemoteHead, readRemoteHeads } from '../../publishing/remote-head';
@@ -17,7 +17,11 @@ import type {
   CreatedPullRequest,
   CreatePullRequest,
 } from '../../workspace/observation/pull-requests';
-import { commitForPr, type PullRequestDraftServices, readStateForPr } from '../commit-for-pr';
+import {
+  commitForPr,
+  type PullRequestDraftServices,
+  readCheckoutStateForPr,
+} from '../commit-for-pr';
 import { createNoChangesError, draftPrText } from '../pull-request-drafts';
 import { toReadableGitHubError } from './github-failure';
 import type { GitHubHost } from './github-host';
@@ -85,7 +89,7 @@ export async function createGitHubPr(
     );
   };
 
-  const state = await readStateForPr(root);
+  const state = await readCheckoutStateForPr(root);
   assertBound(state, branch);
   const listing = requireAlreadyPushed ? Promise.resolve([]) : host.list(branch);
   const [[branchCommit = '', baseCommit = ''], listed] = await Promise.all([
@@ -184,7 +188,7 @@ export async function createGitHubPr(
     branch,
     git,
     pushedCommit,
-    readCheckout: () => readStateForCommit(root),
+    readCheckout: () => readCheckoutStateForCommit(root),
     draft: () =>
       draftPrText(request, readChanges, readOpen, draftServices.generatePullRequestDraft),
     async prepareWrite(text, headSha) {

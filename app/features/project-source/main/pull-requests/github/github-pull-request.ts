@@ -76,10 +76,10 @@ export function replaceRepositoryName(
 
 /** Returns the newest pull request in the list that was merged into the base. */
 export const findMergedPullRequest = (
-  listed: readonly GitHubPullRequest[],
+  pullRequests: readonly GitHubPullRequest[],
   base: string,
 ): GitHubPullRequest | undefined =>
-  listed.find(({ state, baseBranch }) => state === 'MERGED' && baseBranch === base);
+  pullRequests.find(({ state, baseBranch }) => state === 'MERGED' && baseBranch === base);
 
 /** Converts a pull request from GitHub to the format that is used for all hosts. */
 export function convertGitHubPullRequest(

@@ -13,7 +13,7 @@ import type { ConversationGitMetadata } from '../../../contract/git-context';
 import { setRepositoryApplicationResolver } from '../../custody/repository-application';
 import { closedPrStartPoint } from '../../merged-work/closed-pr-start-point';
 import { commitFile } from '../../project-fixture';
-import { recordCarriedChanges } from '../../publishing/submodule-changes';
+import { recordUserChangesInCopiedSubmodule } from '../../publishing/submodule-changes';
 import { readGitActionViewForProject } from '../../workspace/actions/git-action-view';
 import { runGitActionForProject } from '../../workspace/actions/run-git-action';
 import { GitContextService } from '../../workspace/observation/git-context-service';
@@ -495,6 +495,6 @@ it('a chat continues after a merge even if a submodule has uncommitted changes o
   const findStart = await mergeInto('main');
   await writeFile(join(library, 'half.txt'), 'half done');
   await expect(findStart()).rejects.toThrow('has local changes');
-  await recordCarriedChanges(library, library);
+  await recordUserChangesInCopiedSubmodule(library, library);
   expect(await findStart()).toMatchObject({ baseBranch: 'main' });
 });

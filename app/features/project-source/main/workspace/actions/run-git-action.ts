@@ -31,12 +31,12 @@ import {
 } from '../../publishing/commit';
 import { NOTHING_COMMITTED } from '../../publishing/commit-refusal';
 import { commitWithDraft } from '../../publishing/commit-with-draft';
-import { consumeHookChangesNotice } from '../../publishing/hook-changes';
+import { takeNoticeOfFilesChangedByHooks } from '../../publishing/hook-changes';
 import { BRANCH_MOVED, COMMIT_FIRST, NOTHING_TO_PROPOSE } from '../../publishing/publish-pr';
 import {
   hasCommitsMissingFrom,
   hasCommitsToPush,
-  readStateForCommit,
+  readCheckoutStateForCommit,
 } from '../../publishing/publish-state';
 import { pushGitBranch } from '../../publishing/push';
 import {
@@ -55,7 +55,7 @@ import {
   checkUserCommitsBeforePush,
   createUserFilesConsentFailure,
   prepareUserFilesForCommit,
-  removeLeftOutFilesFromWorktree,
+  removeExcludedFilesFromWorktree,
 } from '../own-work/user-consent';
 import { listStagedFiles } from '../own-work/user-files';
 import { draftGitCommitMessageForProject, type GenerateCommitDraft } from './draft-commit';
@@ -202,7 +202,7 @@ class GitActionRun {
     if (guest) {
       // A collaborator's request needs no question, because the host has already allowed it. Only removes the files
       // that the host has decided to leave out of all chats.
-      const note = await removeLeftOutFilesFromWorktree(this.checkout, isSent, staged);
+      const note = await removeExcludedFilesFromWorktree(this.checkout, isSent, staged);
       if (note !== null) this.leftOut = { note };
       return null;
     }
@@ -250,7 +250,7 @@ class GitActionRun {
   /** Returns the state of the checkout. Throws unless it is on the branch that the user saw. */
   private async ready(): Promise<GitPublishState> {
     const { expectedBranch } = this.request;
-    const state = await readStateForCommit(this.checkout);
+    const state = await readCheckoutStateForCommit(this.checkout);
     if (expectedBranch && state.branch !== expectedBranch) {
       throw new Error(`The checked-out branch changed from ${expectedBranch} to ${state.branch}.`);
     }
@@ -267,7 +267,7 @@ class GitActionRun {
       if (isPush) return this.push(state, 'Committed and pushed successfully.');
       const notes = [
         describeFilesNewlyExcludedFromCommits(this.checkout),
-        consumeHookChangesNotice(this.checkout),
+        takeNoticeOfFilesChangedByHooks(this.checkout),
       ];
       return done(sentences('Committed changes successfully.', ...notes));
     }
@@ -284,7 +284,7 @@ class GitActionRun {
    */
   private async hasOnlyToPush(state: GitPublishState): Promise<boolean> {
     const read = { withoutSubmoduleFiles: true };
-    const { hasChanges } = await readStateForCommit(this.checkout, read);
+    const { hasChanges } = await readCheckoutStateForCommit(this.checkout, read);
     return !hasChanges && hasCommitsToPush(this.checkout, state);
   }
 
@@ -302,7 +302,7 @@ class GitActionRun {
       model_selection: modelSelection,
     };
     const commit = async (message: string) => {
-      assertBranchStillMatches(state, await readStateForCommit(this.checkout));
+      assertBranchStillMatches(state, await readCheckoutStateForCommit(this.checkout));
       return createGitCommit(this.checkout, message, { ...options, ensureStarterBaseline });
     };
     const draft = () =>
@@ -320,7 +320,7 @@ class GitActionRun {
   }
 
   private async push(state: GitPublishState, message: string): Promise<GitActionResult> {
-    assertBranchStillMatches(state, await readStateForCommit(this.checkout));
+    assertBranchStillMatches(state, await readCheckoutStateForCommit(this.checkout));
     const result = await pushGitBranch(this.checkout)
       .catch(createRefusedPushErrorHandler(this.checkout, state.branch))
       .catch(createBranchPushErrorHandler(state.branch));
@@ -424,7 +424,7 @@ class GitActionRun {
   private tellWhatStays = async () =>
     sentences(
       describeFilesNewlyExcludedFromCommits(this.checkout),
-      consumeHookChangesNotice(this.checkout),
+      takeNoticeOfFilesChangedByHooks(this.checkout),
       await describeUnavailableSubmodules(this.checkout),
     );
 

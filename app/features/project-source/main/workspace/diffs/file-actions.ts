@@ -9,7 +9,7 @@ import {
 } from '../../../../../../base/node/git';
 import { isFolder } from '../../../../../../base/node/is-folder';
 import type { GitFileActionResult, GitRevertMode } from '../../../contract/diffs';
-import { getSparseAddOption } from '../../publishing/workspace-commit';
+import { getSparseOptionForGitAdd } from '../../publishing/workspace-commit';
 import { normaliseRelativeGitPath } from './relative-git-path';
 
 /**
@@ -65,7 +65,7 @@ export async function stageProjectFile(
   if (await hasConflictMarks(root, path)) {
     return { success: false, error: `${path} still has conflicts. Resolve them first.` };
   }
-  const sparseOption = await getSparseAddOption(root);
+  const sparseOption = await getSparseOptionForGitAdd(root);
   const result = await runOnFile(root, ['add', ...sparseOption], path);
   if (!result.success || !isRepository(root, path)) return result;
 

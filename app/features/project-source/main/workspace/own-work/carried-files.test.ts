@@ -5,7 +5,7 @@ import { createTemporaryFolder } from '../../project-fixture';
 import {
   approveFilesForCommits,
   readApprovedFiles,
-  readCarriedChangeRecords,
+  readUserChangeRecords,
 } from '../own-work/carried-files';
 
 it('a chat’s records can contain thousands of files whose names look like parts of JSON', async () => {
@@ -20,7 +20,7 @@ it('a chat’s records can contain thousands of files whose names look like part
   const note = join(notes, 'carried-changes');
   const text = JSON.stringify(files);
   await writeFile(note, text);
-  const carried = await readCarriedChangeRecords(folder);
+  const carried = await readUserChangeRecords(folder);
   expect([...carried.versions]).toEqual(files.map(([name, version]) => [name, version]));
   expect([...carried.added]).toEqual(files.flatMap(([name, , isNew]) => (isNew ? [name] : [])));
   const agreed = files.map((file) => file.slice(0, 2).join('\n'));
@@ -28,5 +28,5 @@ it('a chat’s records can contain thousands of files whose names look like part
   expect([...(await readApprovedFiles(folder))]).toEqual(agreed);
   // Reading must fail, or the user would not be asked about the missing files.
   await writeFile(note, text.slice(0, text.lastIndexOf(',[')));
-  await expect(readCarriedChangeRecords(folder)).rejects.toThrow();
+  await expect(readUserChangeRecords(folder)).rejects.toThrow();
 });

@@ -54,7 +54,7 @@ function writeCarried(worktree: string, { versions, added, leftOut }: CarriedCha
 }
 
 /** Records which uncommitted changes were copied into a new worktree, so that they still count as the user's own. */
-export async function saveCarriedChanges(
+export async function recordUserChanges(
   sourceCheckout: string,
   worktree: string,
   { files, added, submodules }: CarriedPaths,
@@ -83,7 +83,7 @@ export async function saveCarriedChanges(
 }
 
 /** Reads the records of a chat. Git runs in `checkout`, because the chat's worktree may be lost. */
-export async function readCarriedChangeRecords(worktree: string, checkout = worktree) {
+export async function readUserChangeRecords(worktree: string, checkout = worktree) {
   const versions = new Map<string, string>();
   const added = new Set<string>();
   const leftOut = new Set<string>();
@@ -103,14 +103,14 @@ export async function readCarriedChangeRecords(worktree: string, checkout = work
 }
 
 /** Returns the files that were copied into the worktree, except those that the user has since left out of the chat. */
-export async function readCarriedChanges(worktree: string): Promise<FileVersions> {
-  const { versions, leftOut } = await readCarriedChangeRecords(worktree);
+export async function readUserChanges(worktree: string): Promise<FileVersions> {
+  const { versions, leftOut } = await readUserChangeRecords(worktree);
   return filterFiles(versions, (name) => !leftOut.has(name));
 }
 
 /** Records which files the user has left out of a chat, so that its merged work won't replace them in the project. */
 export async function markFilesAsLeftOut(worktree: string, names: Iterable<string>) {
-  const carried = await readCarriedChangeRecords(worktree);
+  const carried = await readUserChangeRecords(worktree);
   await writeCarried(worktree, { ...carried, leftOut: new Set([...carried.leftOut, ...names]) });
 }
 
@@ -124,7 +124,7 @@ async function readTexts(worktree: string, listName: 'agreed-changes' | 'carried
 export const readApprovedFiles = (worktree: string) => readTexts(worktree, 'agreed-changes');
 
 /** Reads digests of the lines that the user had changed, but not committed, when the chat began. */
-export const readCarriedLineDigests = (worktree: string) => readTexts(worktree, 'carried-lines');
+export const readUserLineDigests = (worktree: string) => readTexts(worktree, 'carried-lines');
 
 /** Records that the user has agreed to include files in the chat's commits, so that the question isn't repeated. */
 export async function approveFilesForCommits(worktree: string, origins: readonly string[]) {
@@ -135,8 +135,8 @@ export async function approveFilesForCommits(worktree: string, origins: readonly
 
 /** Copies the records about the user's own changes to a worktree that was created from another chat's worktree. */
 export async function copyChatRecords(sourceWorktree: string, newWorktree: string): Promise<void> {
-  await writeCarried(newWorktree, await readCarriedChangeRecords(sourceWorktree));
-  const digests = await readCarriedLineDigests(sourceWorktree);
+  await writeCarried(newWorktree, await readUserChangeRecords(sourceWorktree));
+  const digests = await readUserLineDigests(sourceWorktree);
   await writeChatRecordList(newWorktree, 'carried-lines', digests);
   await approveFilesForCommits(newWorktree, [...(await readApprovedFiles(sourceWorktree))]);
 }

@@ -11,7 +11,7 @@ import {
   setGitIdentity,
 } from '../../project-fixture';
 import { storeBranchBase } from '../branch-base';
-import { saveCarriedChanges } from './carried-files';
+import { recordUserChanges } from './carried-files';
 import { saveChatStartCommit } from './chat-records';
 import { findUserCommits } from './user-commits';
 import {
@@ -382,7 +382,7 @@ it('the user is asked about commits of the agent that contain uncommitted files 
     await rm(join(folder, 'mine.txt'));
   }
   const carried = { files: [...added, ...changed, 'mine.txt'], added, submodules: [] };
-  await saveCarriedChanges(project, chat, carried, { commit: 'HEAD' });
+  await recordUserChanges(project, chat, carried, { commit: 'HEAD' });
   await inShell('mv moved.txt elsewhere.txt; echo "by the agent" >> reworked.txt');
   // A file that the agent has both moved and changed isn't recognized as the user's own.
   await inShell('mv joined.txt plan.txt; echo "by the agent" >> plan.txt');
@@ -411,7 +411,7 @@ it('the user is asked about an uncommitted file that the agent has included in a
   await inProject('push', '-q', 'origin', 'main');
   for (const folder of [project, chat]) await writeFile(join(folder, 'begun.txt'), 'Private');
   const carried = { files: ['begun.txt'], added: ['begun.txt'], submodules: [] };
-  await saveCarriedChanges(project, chat, carried, { commit: 'HEAD' });
+  await recordUserChanges(project, chat, carried, { commit: 'HEAD' });
   await commitFile(colleague, 'new.txt', 'new');
   await runGit(['pull', '-q', '--rebase'], colleague);
   await runGit(['push', '-q'], colleague);
@@ -429,7 +429,7 @@ it.each(['this chat', 'another chat'])(
     for (const folder of [project, worktree])
       await writeFile(join(folder, 'prices.txt'), 'Private\n');
     const carried = { files: ['prices.txt'], added: ['prices.txt'], submodules: [] };
-    await saveCarriedChanges(project, worktree, carried, { commit: 'HEAD' });
+    await recordUserChanges(project, worktree, carried, { commit: 'HEAD' });
     // The agent squashes the user's commits together with the uncommitted file.
     await runGit(['reset', '-q', '--soft', 'origin/main'], worktree);
     await runGit(['add', '-A'], worktree);

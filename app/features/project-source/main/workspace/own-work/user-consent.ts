@@ -69,10 +69,10 @@ async function findUnsettled(checkout: string, isSent: CanReachExternalHost, sta
 /** Finds the user's own files that may only be committed if the user agrees. */
 export async function findUserFilesNeedingConsent(
   checkout: string,
-  isSent: CanReachExternalHost,
+  canReachExternalHost: CanReachExternalHost,
   staged?: string[],
 ) {
-  const { asked } = await findUnsettled(checkout, isSent, staged);
+  const { asked } = await findUnsettled(checkout, canReachExternalHost, staged);
   return new Map(Array.from(asked, ([name, file]) => [decodeGitPath(name), file]));
 }
 
@@ -105,12 +105,12 @@ export const listFilesLeftOutOfCommit = async (checkout: string, isSent: CanReac
   new Set([...(await findUnsettled(checkout, isSent)).leftOut.keys()].map(decodeGitPath));
 
 /** Removes the files that the user leaves out of all chats from a worktree. Returns a message for the user, or null. */
-export async function removeLeftOutFilesFromWorktree(
+export async function removeExcludedFilesFromWorktree(
   checkout: string,
-  isSent: CanReachExternalHost,
+  canReachExternalHost: CanReachExternalHost,
   staged?: string[],
 ) {
-  return leaveOut(checkout, (await findUnsettled(checkout, isSent, staged)).leftOut);
+  return leaveOut(checkout, (await findUnsettled(checkout, canReachExternalHost, staged)).leftOut);
 }
 
 interface ConsentOptions {
@@ -185,7 +185,7 @@ function describeCommit({ subject, files }: UserCommit): string {
 /** Finds the user's own commits that need the user's consent to be pushed, and whether the user was already asked. */
 export async function findUserCommitsNeedingConsent(
   checkout: string,
-  isSent: CanReachExternalHost,
+  canReachExternalHost: CanReachExternalHost,
   isPush = false,
 ) {
   const userCommits = await findUserCommits(checkout, isPush);
@@ -200,7 +200,7 @@ export async function findUserCommitsNeedingConsent(
     const own = { ...commit, ...(files && { files }) };
     return [{ ...own, subject: describeCommit(own) }];
   });
-  const commits = unasked.length > 0 && (await isSent(checkout)) ? unasked : [];
+  const commits = unasked.length > 0 && (await canReachExternalHost(checkout)) ? unasked : [];
   const wasAsked = commits.every(({ id }) => namedCommits.has(id));
   for (const { id } of commits) namedCommits.add(id);
   return { ...userCommits, commits, wasAsked };

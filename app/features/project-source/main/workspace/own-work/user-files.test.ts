@@ -10,7 +10,7 @@ import {
   setGitIdentity,
 } from '../../project-fixture';
 import { copyCheckoutState } from '../worktrees/copy-checkout-state';
-import { readCarriedChangeRecords } from './carried-files';
+import { readUserChangeRecords } from './carried-files';
 import { undoUserChanges } from './remove-user-files';
 import { findUnchangedUserFiles, findUserFiles } from './user-files';
 
@@ -161,7 +161,7 @@ it('the user’s own files aren’t removed from a chat if the agent has changed
 
 it('records of earlier Vostrel versions are still read, and their copies of the user’s files deleted', async () => {
   const notes = join(project, '.git/vostrel-chats/chat');
-  const { versions } = await readCarriedChangeRecords(chat);
+  const { versions } = await readUserChangeRecords(chat);
   const former = join(project, '.git/worktrees/chat/carried-changes');
   await writeFile(former, JSON.stringify([...versions]));
   for (const name of ['carried-changes', 'carried-lines']) await rm(join(notes, name));

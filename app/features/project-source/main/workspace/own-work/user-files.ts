@@ -18,8 +18,8 @@ import { WORKTREE_BRANCH_PREFIX } from '../worktrees/worktree-names';
 import {
   type CarriedChanges,
   readApprovedFiles,
-  readCarriedChangeRecords,
-  readCarriedLineDigests,
+  readUserChangeRecords,
+  readUserLineDigests,
 } from './carried-files';
 import { digestChangedLines, findContentsWithKnownLines } from './changed-lines';
 import { type ReflogEntry, readChatReflogs, readChatStartCommit } from './chat-records';
@@ -165,7 +165,7 @@ async function findOwn(
   commits?: readonly string[],
   recordOwner = worktree,
 ): Promise<UserFile[]> {
-  const carried = await readCarriedChangeRecords(recordOwner, worktree);
+  const carried = await readUserChangeRecords(recordOwner, worktree);
   const { versions, added } = carried;
   const undoneChanges = recordOwner === worktree ? await listUndoneChanges(worktree) : [];
   if (versions.size + undoneChanges.length === 0) return [];
@@ -183,7 +183,7 @@ async function findOwn(
   const names = [...new Set(files.filter(isEdited).map(({ name }) => name))];
   const undone = [...new Set(undoneChanges.flatMap(({ commit = [] }) => commit))];
   const undoneLines = await digestChangedLines({ worktree, names, commits: undone });
-  const ownLines = new Set([...(await readCarriedLineDigests(recordOwner)), ...undoneLines]);
+  const ownLines = new Set([...(await readUserLineDigests(recordOwner)), ...undoneLines]);
   const ownContents = await findContentsWithKnownLines(ownLines, { worktree, names, commits });
   return runWithoutBlocking(selectOwnFiles(files, carried, committed, undoneChanges, ownContents));
 }

@@ -19,7 +19,7 @@ import {
 } from '../../../../../../base/node/git';
 import { readFileIfPresent } from '../../../../../../base/node/private-file';
 import { statusRecordsInPieces } from '../../publishing/status-records';
-import { recordCarriedChanges } from '../../publishing/submodule-changes';
+import { recordUserChangesInCopiedSubmodule } from '../../publishing/submodule-changes';
 import { decodeGitPath, joinGitPath } from '../checkpoints/checkpoint-git';
 import { run } from '../run-command';
 
@@ -349,7 +349,7 @@ async function copySubmodule(
   const isAdded = await addSubmodule(source, target, changes.commit);
   if (!isAdded) return;
   await copyUncommittedFiles(source, target, changes);
-  await recordCarriedChanges(source, target).catch((error) =>
+  await recordUserChangesInCopiedSubmodule(source, target).catch((error) =>
     console.warn(`The list of changes that were copied to ${target} could not be saved:`, error),
   );
 }

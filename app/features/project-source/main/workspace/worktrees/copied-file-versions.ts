@@ -48,7 +48,7 @@ const readings = new Map<string, Reading>();
 export async function readCopiedFileVersions(
   sourceCheckout: string,
   names: readonly string[],
-  { commit, whenCopied: whenThere, gone }: PendingWorktreeFiles,
+  { commit, whenCopied: filesCopied, gone }: PendingWorktreeFiles,
 ): Promise<FileVersions | null> {
   const readCurrentState = () =>
     runWithoutBlocking(readState(sourceCheckout, names, { commit, gone })).catch(() => null);
@@ -61,7 +61,7 @@ export async function readCopiedFileVersions(
   readings.set(state, reading);
   reading.waitingChats += 1;
   try {
-    await whenThere;
+    await filesCopied;
     const versions = await reading.versions;
     return (await readCurrentState()) === state ? versions : null;
   } finally {

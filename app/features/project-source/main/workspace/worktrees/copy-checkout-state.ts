@@ -15,7 +15,7 @@ import {
 } from '../../../../../../base/node/git';
 import { removeTree } from '../../../../../../base/node/remove-tree';
 import { readCheckedOutBranch } from '../branch-names';
-import { copyChatRecords, saveCarriedChanges } from '../own-work/carried-files';
+import { copyChatRecords, recordUserChanges } from '../own-work/carried-files';
 import { deleteChatRecords } from '../own-work/chat-records';
 import { run } from '../run-command';
 import {
@@ -138,7 +138,7 @@ async function recordCopiedChanges(
   try {
     if (isChatWorktree(source)) await copyChatRecords(source, worktree);
     else {
-      await saveCarriedChanges(source, worktree, changes, { ...pendingFiles, gone: new Set(gone) });
+      await recordUserChanges(source, worktree, changes, { ...pendingFiles, gone: new Set(gone) });
     }
   } catch (error) {
     console.warn(`The list of changes that were copied to ${worktree} could not be saved:`, error);

@@ -26,7 +26,7 @@ import { applyPendingUpdates } from '../../merged-work/apply-pending-updates';
 import type { EnsureStarterBaseline } from '../../publishing/commit';
 import { waitForMainBranchSetup } from '../../publishing/initialize-managed-checkout';
 import { IS_NAMED_LIKE_A_FOLDER } from '../../publishing/push-failure';
-import { isStarterCommitMissing } from '../../starters/starter-baseline';
+import { isFirstCommitMissing } from '../../starters/starter-baseline';
 import { storeBranchBase } from '../branch-base';
 import { validateBranchName } from '../branch-names';
 import { detectDefaultBranch } from '../default-branch';
@@ -44,7 +44,7 @@ import {
   checkOutFiles,
   runCheckoutWithLimitedCores,
 } from './carry-changes';
-import { readCheckoutPaths } from './checkout';
+import { resolveCheckoutAndGitFolders } from './checkout';
 import { runPostCheckoutHook } from './checkout-hook';
 import {
   type CheckoutHead,
@@ -241,7 +241,7 @@ async function addForBranch(
 }
 
 interface MainCheckout {
-  folders: Awaited<ReturnType<typeof readCheckoutPaths>>;
+  folders: Awaited<ReturnType<typeof resolveCheckoutAndGitFolders>>;
   hooks: ProjectHooks;
 }
 
@@ -251,7 +251,7 @@ const originals = new SharedRequests<MainCheckout>();
 const readMainCheckout = (folder: string): Promise<MainCheckout> =>
   originals.ask(folder, async () => {
     const [folders, hooks] = await Promise.all([
-      readCheckoutPaths(folder),
+      resolveCheckoutAndGitFolders(folder),
       findProjectHooks(folder),
     ]);
     return { folders, hooks };
@@ -452,7 +452,7 @@ async function prepareRepository(
   folder: string,
   { ensureStarterBaseline, tellUser }: WorktreeServices,
 ): Promise<void> {
-  if (ensureStarterBaseline && (await isStarterCommitMissing(folder))) {
+  if (ensureStarterBaseline && (await isFirstCommitMissing(folder))) {
     await withProjectGitLock(folder, () => ensureStarterBaseline(folder));
   }
   await waitForMainBranchSetup(folder);

@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { hasGitEntry, isChatWorktree } from '../../../../../../base/node/git';
 import { listNestedRepositories } from '../../publishing/nested-repositories';
 import { decodeGitPath } from '../checkpoints/checkpoint-git';
-import { readCarriedChanges } from '../own-work/carried-files';
+import { readUserChanges } from '../own-work/carried-files';
 import { findBisectedCommit, readHead } from './copy-checkout-state';
 
 const MAX_NAMES = 30;
@@ -24,7 +24,7 @@ export async function createWorktreeNotesForAgent(
 ): Promise<string> {
   if (!isChatWorktree(worktree)) return '';
   const notes: string[] = [];
-  const carriedChanges = await readCarriedChanges(worktree);
+  const carriedChanges = await readUserChanges(worktree);
   const carriedFiles = [...carriedChanges.keys()].map(decodeGitPath);
   const nestedRepositories = await listNestedRepositories(project);
   const missing = nestedRepositories.filter((path) => !hasGitEntry(join(worktree, path)));

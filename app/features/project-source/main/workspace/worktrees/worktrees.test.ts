@@ -31,7 +31,7 @@ import {
 } from '../../project-fixture';
 import { ConversationFolders } from '../conversation-folders';
 import { buildLocalContext } from '../git-context';
-import { readCarriedChanges } from '../own-work/carried-files';
+import { readUserChanges } from '../own-work/carried-files';
 import { listGitBranchesForProject } from './branches';
 import { createOrRepairWorktree, provisionOwnerHostedWorktree } from './create-worktree';
 import { createWorktreeNotesForAgent } from './describe-files';
@@ -397,7 +397,7 @@ describe('a conversation', () => {
   it("gets a deleted worktree back, including the list of the user's own changes", async () => {
     await write('mine.txt');
     const worktree = await moved();
-    const carried = await readCarriedChanges(worktree);
+    const carried = await readUserChanges(worktree);
     expect([...carried.keys()]).toEqual(['mine.txt']);
     await commitFile(worktree, 'work.txt', 'done');
     await removeFolderWithRetries(worktree);
@@ -406,7 +406,7 @@ describe('a conversation', () => {
     const again = await move({ repair: true, branch });
     expect(again).toMatchObject({ success: true, context: { branch, worktreePath: worktree } });
     expect(await readFile(join(worktree, 'work.txt'), 'utf8')).toBe('done');
-    expect(await readCarriedChanges(worktree)).toEqual(carried);
+    expect(await readUserChanges(worktree)).toEqual(carried);
     // Simulates a disk that was disconnected for a while.
     await writeFile(join(worktree, 'more.txt'), 'begun');
     expect(await move({ repair: true, branch })).toMatchObject({
