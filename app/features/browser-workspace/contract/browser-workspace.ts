@@ -109,8 +109,8 @@ export interface RebindRequest {
   projectId?: string | null;
   projectPath: string;
   /**
-   * The folder to which the chat's browser workspace belonged when the user confirmed the change. The request fails if
-   * the workspace now belongs to another folder.
+   * The folder to which the chat's browser belonged when the user agreed to switch it to `projectPath`. The request
+   * fails if the browser has been switched to another folder since then.
    */
   expectedBoundProjectPath: string;
   /** Whether to show the new workspace. Defaults to true. */
@@ -141,12 +141,11 @@ export interface BrowserGuestInteraction extends BrowserTabRequest {
 /** A request of a web page that the built-in browser refuses. */
 export type RefusedPageRequest =
   | { kind: 'download'; url: string }
-  /** Opening a window, for example to sign in. */
   | { kind: 'window' }
-  /** Using the camera or the microphone. */
+  /** The page requested access to the camera or the microphone. */
   | { kind: 'recording' }
   | { kind: 'printing' }
-  /** Opening another program, such as an editor. */
+  /** The page tried to open another program, such as an editor. */
   | { kind: 'program' };
 
 interface BrowserFailure {

@@ -84,8 +84,8 @@ export interface SelectionRequest extends ElementQuery {
 export interface ValueRequest extends ElementQuery {
   value: string;
   /**
-   * The token that authorizes the change. Without it, the page changes nothing, and only checks whether the field still
-   * has the value.
+   * Authorizes this call to change the field. Without a token, the call only checks whether the field still contains
+   * `value`.
    */
   token?: string;
 }
@@ -95,7 +95,10 @@ export interface PasteRequest {
   token?: string;
 }
 
-/** The result of a change. With the status "pending", the tool should try again. */
+/**
+ * The result of changing a form field. The status "pending" means that the field can't be changed yet, so the caller
+ * should try again.
+ */
 export type PageOutcome = { matchCount: number; values: string[]; lost?: string } & (
   | { status: 'pending' | 'done' }
   | { status: 'error'; code: string; message: string }

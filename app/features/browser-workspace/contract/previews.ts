@@ -2,7 +2,7 @@
 export type PreviewReadinessCheck =
   | {
       type: 'http';
-      /** Defaults to `expectedUrl`. */
+      /** The URL that must respond before the app counts as ready. Defaults to the app's `expectedUrl`. */
       url?: string;
       /** Defaults to any status from 200 to 299. */
       expectStatus?: number[];
@@ -49,8 +49,8 @@ export const PREVIEW_ENDED_EARLY = 'Preview exited before becoming ready';
 /** The error if another program uses the server's port. */
 export const PREVIEW_PORT_CONFLICT = 'Preview port conflict.';
 /**
- * The error if another chat's preview uses a port that this preview needs. If only a second server, such as an API,
- * needs that port, this preview may still be running.
+ * The error if another chat's preview uses a port that this preview needs. The preview may be running despite this
+ * error, for example if only its API server couldn't start.
  */
 export const PREVIEW_CHAT_CONFLICT = 'Preview port conflict with another chat.';
 
@@ -60,7 +60,7 @@ export const isPortConflict = (lastError: string | null | undefined): boolean =>
 /** The state of a workspace's development server. */
 export interface PreviewRuntimeRecord {
   phase: PreviewPhase;
-  /** The actual address of the server, which may differ from `expectedUrl` in the configuration. */
+  /** The URL of the running app. Its port may differ from the configured one, for example if that port was in use. */
   expectedUrl: string | null;
   lastError: string | null;
   lastExitCode: number | null;

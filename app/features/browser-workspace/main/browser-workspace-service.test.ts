@@ -133,7 +133,7 @@ describe('the browser workspace of a chat', () => {
     expect([state.hasMovedPages, others.hasMovedPages]).toEqual([true, undefined]);
     expect(state.partition).not.toBe(pages.partition);
     await vi.waitFor(async () => expect(await left()).toEqual(getUrls(others)));
-    // Agents that were already running when their chat moved still send its previous folder.
+    // The tool calls of an agent that started before the move still contain the chat's previous folder.
     for (const chat of ['a', 'never used']) {
       const found = await service.conversations.resolveForTool(chat, path('shop'), true);
       expect(found?.canonicalProjectPath).toBe(path('worktree'));
@@ -154,7 +154,7 @@ describe('the browser workspace of a chat', () => {
     const getTabOwners = async (...place: Parameters<typeof resolve>) =>
       (await resolve(...place)).state.tabs.map(({ conversationId }) => conversationId);
     expect(await getTabOwners('old', 'shop')).toEqual(['draft:p', 'draft:p']);
-    // Simulates a chat that was given a worktree when its first message was sent.
+    // Sending the first message turns the draft into a chat with its own worktree.
     expect(await getTabOwners('new', 'worktree', 'draft:p')).toEqual(['new', 'new']);
     const moved = await resolve('new', 'worktree');
     expect(getUrls(moved.state)).toEqual(getUrls({ tabs }));
@@ -178,7 +178,6 @@ describe('the browser workspace of a chat', () => {
       visible: true,
       tabs: [{}, { partition: state.partition }],
     });
-    // The tab also remains in the previous workspace until the window has registered its guest page in the new one.
     const isLeft = async () =>
       (await service.getState(workspaceId))?.tabs.some((tab) => tab.tabId === tabId);
     expect(await isLeft()).toBe(true);
@@ -353,7 +352,7 @@ describe('after a restart of the application', () => {
     const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
     await openPage('a', 'shop');
     await restart();
-    // Waits until the saved tabs have been loaded, so that nothing is writing the file.
+    // Waits until the service has loaded the saved state.
     await service.getState('');
     const good = await readFile(stateFile(), 'utf8');
     // Makes all further writes fail, because a file takes the place of the folder.

@@ -40,8 +40,8 @@ export function isManagedCloudPreviewUrl(url: string): boolean {
 const referenceTo = (conversationId: string) => PREFIX + encodeURIComponent(conversationId);
 
 /**
- * Matches the text after a preview's origin if it shows that the URL has another, longer origin, for example because a
- * port or the rest of a longer host name follows.
+ * Matches the text after a preview's origin if it continues the host name or adds a port. The URL then belongs to
+ * another server.
  */
 const CONTINUES_ORIGIN = /^(?:[\w@-]|[.:][\w-])/;
 
@@ -62,8 +62,8 @@ export function persistCloudPreviewReferences(_key: string, value: unknown): unk
 }
 
 /**
- * Returns the current address for a reference, or for a previous address of the same preview. Other URLs are returned
- * unchanged.
+ * Replaces a saved reference, or an outdated URL of a cloud preview, with the preview's current URL. Other URLs are
+ * returned unchanged.
  */
 export async function resolveCloudPreviewReference(url: string): Promise<string> {
   const parsedUrl = URL.canParse(url) ? new URL(url) : null;

@@ -58,15 +58,14 @@ export class ConversationWorkspaces {
     if (wasArchived) void this.previews.environment.sendRequestToWindow(conversationId);
     for (const other of this.state.workspaces.values()) {
       if (draftId) assignDraftTabs(other, draftId, conversationId);
-      // The window may have shown the chat in its previous workspace even after the chat had moved. Tabs that the user
-      // opened there in the meantime are moved too.
+      // Also moves the tabs that the user has opened in the chat's previous workspace since the chat got a new one.
       const wasShown = this.state.chatOf(other.workspaceId) === conversationId;
       if (other !== workspace && (draftId || wasShown))
         this.moveTabs(conversationId, other, workspace, true);
     }
     this.state.setVisibleChat(workspace.workspaceId, conversationId);
-    // Closes moved tabs in their previous workspace if they have no guest page. The window still shows the others there
-    // until their pages are registered in the new workspace.
+    // Removes the moved tabs from their previous workspace. Tabs with an open page stay there until the window has
+    // registered the page in the new workspace.
     this.closeMovedTabs(workspace, (left, tabId) =>
       [left, workspace].every((each) => !this.guests.get(each.workspaceId, tabId)),
     );
@@ -190,18 +189,15 @@ export class ConversationWorkspaces {
    */
   private stopUnusedPreview(previous: BrowserWorkspaceRecord, now: BrowserWorkspaceRecord): void {
     const { workspaceId } = previous;
-    // If the workspace itself was moved, its server has to be stopped in any case, because it still runs in the deleted
-    // folder.
+    // If the workspace itself was moved to another folder, `previous` and `now` are the same object. Its server must be
+    // stopped, because it still runs in the deleted folder.
     if (previous !== now && this.state.conversations.isPreviewNeeded(workspaceId)) return;
     this.previews.stopPreview(workspaceId).catch((error) => {
       console.warn('[browser-workspace] The dev server of a chat could not be stopped:', error);
     });
   }
 
-  /**
-   * Closes those moved tabs in their previous workspace for which `shouldClose` returns true. They remain there for a
-   * while after the move.
-   */
+  /** Closes the tabs in other workspaces that were moved to this workspace, if `shouldClose` returns true for them. */
   private closeMovedTabs(
     { workspaceId, tabs }: BrowserWorkspaceRecord,
     shouldClose: (left: BrowserWorkspaceRecord, tabId: string) => boolean,
@@ -280,14 +276,11 @@ export class ConversationWorkspaces {
   ): BrowserWorkspaceRecord {
     const boundFolder = current.canonicalProjectPath;
     if (folderWorkspace === current) return current;
-    // If the chat's previous folder was renamed or deleted, there is no conflict with another folder.
     if (boundFolder && (isSameFolder(boundFolder, folder) || !isFolder(boundFolder)))
       return folderWorkspace ?? current;
     if (boundFolder) {
       throw new BrowserWorkspaceBindingConflictError(boundFolder, folder ?? 'the current project');
     }
-    // The chat's workspace has no folder yet. If the chat's new folder already has a workspace, the chat's tabs are
-    // moved there. Otherwise, the chat keeps its workspace.
     if (!folderWorkspace) return current;
     const isSeen = isOpened || this.canChangeActiveTab(folderWorkspace, conversationId);
     if (this.moveTabs(conversationId, current, folderWorkspace, isSeen)) {

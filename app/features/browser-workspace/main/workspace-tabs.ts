@@ -224,10 +224,9 @@ export class WorkspaceTabs {
       // until now.
       const isAtNewUrl = page && sameLoopbackOrigin(page, newUrl);
       if (!page || !(isAtNewUrl || sameLoopbackOrigin(page, previousUrl))) continue;
-      // The address is changed immediately, because the window searches for the app's tab as soon as the preview is
-      // running.
+      // Changes the tab's URL before the page is loaded, because the window uses this URL to find the app's tab as soon
+      // as the server is running.
       if (!isAtNewUrl) tab.url = copyOriginToUrl(newUrl, page);
-      // If the tab has no guest page, the new address is loaded when the user or an agent opens the tab.
       const guest = this.guests.get(workspaceId, tab.tabId);
       if (workspace && guest) void this.guests.load(workspace, tab, guest, tab.url, 'nobody');
     }

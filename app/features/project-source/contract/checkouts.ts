@@ -3,8 +3,8 @@ import type { IpcResult } from '../../../shared/ipc-result';
 import type { ConversationGitMetadata } from './git-context';
 
 /**
- * The data that identifies this computer in the cloud service. Both runtime fields are null while no agent runtime is
- * ready.
+ * Identifies this computer in the cloud service. `origin_runtime_id` and `runtime_generation` are null while no agent
+ * runtime is ready.
  */
 export interface DeviceIdentity {
   device_id: string;

@@ -88,8 +88,8 @@ interface GitHubRepositoryRequest {
   /** The GitHub login that the user has confirmed. The request fails if another account is signed in by now. */
   expectedAccount: string;
   /**
-   * The ID of an existing project whose code is stored on GitHub. If absent, GitHub must be the account's default for
-   * new projects.
+   * The ID of an existing project that stores its code on GitHub. It can only be left out if GitHub is the user's
+   * default for new projects.
    */
   projectId?: string;
   /** Whether to push the current branch to the new repository. */

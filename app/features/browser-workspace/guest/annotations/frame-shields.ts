@@ -9,7 +9,6 @@ const STYLES = `
 :host([hidden]) { display: none !important; }
 div { position: fixed; top: 0; left: 0; pointer-events: auto; background: rgb(0 0 0 / 0.4%); }
 `;
-/** The time for which the frames stay uncovered after the user has started to scroll one of them. */
 const SCROLLING_MS = 600;
 
 /**

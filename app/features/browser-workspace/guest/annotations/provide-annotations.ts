@@ -52,7 +52,8 @@ const stopEvent = (event: Event) => {
 /** Lets the user annotate the page whenever the main process requests it. */
 export function setUpAnnotations(endpoint: GuestEndpoint): void {
   let session: Session | null = null;
-  // This variable isn't reset when a session ends, because the click event of the session's last gesture comes later.
+  // Kept outside of `Session`, because the browser dispatches the click event of the last mouse press only after the
+  // session has ended.
   let gesture = NO_GESTURE;
   let capture: { element: Element; pointerId: number } | null = null;
 
@@ -139,8 +140,8 @@ export function setUpAnnotations(endpoint: GuestEndpoint): void {
   };
 
   const start = ({ sessionId, ...state }: BrowserAnnotationGuestState) => {
-    // If the user pressed the mouse button between the previous session and this one, the click must not reach the
-    // page.
+    // If the user pressed the mouse button during the pause after the previous session, the click that follows is still
+    // blocked.
     endSession(isPaused());
     const overlay = new AnnotationOverlay(
       { sessionId, ...state },

@@ -39,7 +39,6 @@ export function readFieldValueIfDifferent(
   if (field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement)
     actual = field.value;
   else if (field instanceof HTMLElement && field.isContentEditable) actual = field.textContent;
-  // If the field has disappeared, for example because the text has started a search, there is nothing to compare.
   else return null;
   if (isKept(actual, request.value)) return null;
   const isSecret = field instanceof HTMLInputElement && field.type === 'password';

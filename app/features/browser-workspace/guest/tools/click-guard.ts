@@ -57,7 +57,8 @@ export function blockNextClickOutside(receiver: Element): void {
     clearTimeout(timer);
     listening.abort();
     end = () => '';
-    // Also reports a replaced element, because neither the old nor the new element has received a click event.
+    // If the page replaces the element while the mouse button is pressed, neither the old nor the new element receives
+    // a click event.
     return wrongElement || (wasReplaced ? 'a new copy of the element' : '');
   };
 }

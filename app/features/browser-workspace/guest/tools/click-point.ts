@@ -19,7 +19,6 @@ const OTHER_CONTROLS = 'a[href],button,input:not([type=hidden]),select,textarea'
  * element must not hit the inner control. In all other elements, the inner control is usually the intended target.
  */
 const MAY_CONTAIN_CONTROLS = 'a[href],button,label,summary';
-/** The maximum difference in size between a field and the element around it, in pixels. */
 const MAX_MARGIN = 48;
 const EDGE_DISTANCE = 4;
 
@@ -126,7 +125,8 @@ export function findClickPoint(element: Element, visibility: Visibility): ClickP
     (element.matches(MAY_CONTAIN_CONTROLS) && findPlaceBesideControls(element)) ||
     places.find((place) => isClickPossibleAt(place, element));
   if (own) return { ...own, receiver: element };
-  // A covered field can still be used by clicking its label, its container, or the element that covers it.
+  // If another element covers the field, a click on that element, on the field's container or on its label has the same
+  // effect.
   if (isField(element)) {
     for (const place of [...places, getLeftEdge(element)]) {
       const coveringElement = findCoveringElement(element, place);

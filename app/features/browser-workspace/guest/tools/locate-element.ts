@@ -32,7 +32,7 @@ export class ElementLocator {
     if (!isQuick) {
       const { selector, elements } = generateSelector(element);
       const index = elements.indexOf(element);
-      // Ignores a selector that the engine has found for another element, such as the button around an image.
+      // For an image inside a button, the generated selector may match the button instead. Such a selector is ignored.
       if (index >= 0) return { selector, index, count: elements.length };
     }
     const selector = `css=${CSS.escape(element.localName)}`;

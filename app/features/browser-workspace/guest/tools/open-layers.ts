@@ -52,7 +52,6 @@ function kindOf(box: Element): 'layer' | 'perhaps' | 'none' {
   if (box.matches(DIALOGS)) return 'layer';
   if (!/absolute|fixed/.test(getComputedStyle(box).position)) return 'none';
   const rect = box.getBoundingClientRect();
-  // Ignores elements that are too small for a menu, or have fewer than two controls, such as a button on a card.
   const isTooSmall = rect.height < MIN_LAYER_HEIGHT || box.querySelectorAll(CONTROLS).length < 2;
   if (isTooSmall || isBar(rect)) return 'none';
   if (isProbablyPopup(box, rect)) return 'layer';

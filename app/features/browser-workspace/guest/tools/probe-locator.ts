@@ -100,7 +100,8 @@ export async function probeLocator(request: ProbeRequest): Promise<LocatorProbe>
 
   const isDisabled = () => !getAutomationEngine().elementState(element, 'enabled').matches;
   if (request.leavesField && isDisabled()) blurFocusedField();
-  // Doesn't scroll to the middle of a long list again, because this would undo the effect of an earlier "Page Down".
+  // Giving the focus to a long list must not scroll to its middle, because this would undo the effect of an earlier
+  // "Page Down".
   const staysThere = request.focus && !request.selectContent && isLargerThanView(element);
   if (request.scrollIntoView && !staysThere) {
     element.scrollIntoView({ behavior: 'instant', block: 'center', inline: 'center' });

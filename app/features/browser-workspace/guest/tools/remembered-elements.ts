@@ -1,25 +1,24 @@
 /**
  * Finds elements of earlier snapshots and annotations again after the page has changed.
  *
- * The rule: an element is identified by its text and by the text of its row. The row is the nearest list item or table
- * row that isn't a header. If two elements have both texts in common, the next parent element becomes the row, and so
- * on.
+ * An element is identified by its text and by the text of its row. The row is the nearest list item or table row that
+ * isn't a header. If two elements have both texts in common, the next parent element becomes the row, and so on.
  *
  * - While the element is in the page, and both texts are still the same, it is used.
  * - Otherwise, the only visible element with the same two texts is used.
- * - Otherwise, the call is refused, and the agent is told to take a fresh snapshot.
+ * - Otherwise, the call fails, and the agent is told to take a fresh snapshot.
  *
  * The exceptions:
  *
- * - A count at the end of the element's text is ignored: "Like (3)" becomes "Like (4)".
- * - In a row, one or two digits before a word or in "(3)" are ignored, unless only they tell two rows apart.
- * - In a row, the names of form fields are ignored: "Select row" becomes "Unselect row".
- * - The row with the details of an expanded table row includes the text of the row above it. Some libraries
- *   don't mark that row as expanded, so an element in the details is only used while it is in the page.
- * - The row of a day in a calendar is the whole month. Its weeks differ from those of the next month.
- * - Lists and tables are identified by their label instead of their text: they grow as they are scrolled.
- * - If no parent element tells two elements apart, their order does, while the element itself is in the page.
- * - "Choose a month" above a calendar is used while it is in the page. Its text changes with the month.
+ * - A count at the end of the element's text is ignored, because "Like (3)" may become "Like (4)".
+ * - In a row, small numbers as in "12 s ago" are ignored, unless two rows would then have the same text.
+ * - In a row, the names of form fields are ignored, because "Select row" may become "Unselect row".
+ * - The details below an expanded table row belong to that row. Some libraries don't mark the row as expanded, so an
+ *   element in the details is only used while it is in the page.
+ * - The row of a day in a calendar is the whole month, because each month contains the same numbers.
+ * - Lists and tables are identified by their label, because their text grows as they are scrolled.
+ * - If two elements have all texts in common, their order identifies them while they are in the page.
+ * - A button above a calendar is used while it is in the page, because the text around it changes with the month.
  */
 import type { ElementQuery } from '../../contract/page-tools';
 import { readElementName, readTexts } from './element-texts';
@@ -28,7 +27,6 @@ import { getLabels } from './fields';
 import { findElementsByTag, getRenderedParent } from './page-tree';
 
 interface RememberedElement {
-  /** Missing after the page was reloaded. */
   element?: WeakRef<Element>;
   kind: string;
   text: string;
@@ -94,7 +92,7 @@ const isVisible = (element: Element) =>
 /** Returns all days of the calendar that an element is in, or an empty text if it isn't in one. */
 export function readCalendarDays(element?: Element | null): string {
   const calendar = element?.closest(CALENDARS);
-  // Browsers cache the result of `getElementsByTagName`, so this may be called for each cell of a table.
+  // Uses `getElementsByTagName` for speed, because this function runs for each cell of a table.
   const days =
     calendar?.localName === 'table'
       ? calendar.getElementsByTagName('td')
@@ -130,14 +128,13 @@ const countAll = (texts: readonly string[]) =>
   new Map(Array.from(Map.groupBy(texts, String), ([text, same]) => [text, same.length]));
 
 interface Row {
-  /** Two versions of the row's text: without small numbers, and in full. Both begin with a position like "1/2". */
+  /** The row's text with small numbers replaced, and in full. Both begin with the element's position: "1/2". */
   texts: string[];
-  /** The first of the `texts` that no other row has. */
   uniqueText?: string;
   name: string;
 }
 
-/** Returns each element's largest parent element that doesn't contain all of the elements. */
+/** Returns the largest parent elements that contain only some of these elements. */
 function partsOf(elements: readonly Element[], height: number): Set<Element> {
   const parts = new Set(elements.map((each) => boxesAround(each)[height] ?? each));
   return parts.size > 1 ? parts : partsOf(elements, height - 1);
@@ -157,10 +154,10 @@ function readRows(elements: readonly Element[], height: number): Map<Element, Ro
   const counts = countAll(boxes.flatMap(({ names }) => names.filter(Boolean)));
   const rows = new Map<Element, Row>();
   for (const { group, text, names, isRow } of boxes) {
-    // The row's name is one of its rarest texts. Identical cards may share a name, but not all rows.
+    // Names the row by a text that few other rows have, such as a person's name.
     const lowest = Math.min(boxes.length - 1, ...names.flatMap((each) => counts.get(each) ?? []));
     const rarest = names.filter((each) => counts.get(each) === lowest);
-    // If the elements aren't in separate rows, as in "Ann [Edit] Bob [Edit]", no name may fit all of them.
+    // In "Ann [Edit] Bob [Edit]", neither name belongs to both buttons, so the row gets no name.
     const between = isRow ? [] : names.slice(names.indexOf(''), names.lastIndexOf(''));
     const isMixed = new Set(rarest.map((each) => between.includes(each))).size > 1;
     const name = rarest.find((each) => /\p{L}{3}/u.test(each)) ?? rarest.join(' ');
@@ -230,7 +227,7 @@ export class ElementIdentifier {
     for (let rowHeight = rowHeightOf(element); ; rowHeight++) {
       const row = this.rowsAt(rowHeight, kind, text).get(element);
       if (!row) return { kind, text, rowHeight: 0, rowText: '', rowName };
-      // The name of a larger row replaces the previous one only if that row contains no other element with this text.
+      // Prefers the name of a larger row if the element is the only one with its text in that row.
       if (!rowName || row.texts[0]?.startsWith('1/1 ')) rowName = row.name || rowName;
       if (row.uniqueText) return { kind, text, rowHeight, rowText: row.uniqueText, rowName };
     }
@@ -250,10 +247,9 @@ export class ElementIdentifier {
   }
 }
 
-/** Restores the elements of the agents' last snapshots after a page was loaded. */
 export function rememberElementsFromSnapshots(snapshots: readonly string[]): void {
   const [entry] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[];
-  // After a reload, the saved elements belong to this page even if the page has changed its own address.
+  // After a reload, the snapshots show this page even if a script has changed its address.
   const isReloaded = entry?.type === 'reload';
   for (const snapshot of snapshots) {
     const { address, elements } = JSON.parse(snapshot) as SavedSnapshot;
@@ -262,7 +258,7 @@ export function rememberElementsFromSnapshots(snapshots: readonly string[]): voi
   }
 }
 
-/** Forgets the elements of other pages, so that their locators can stand for elements of the current page. */
+/** Forgets the elements of other pages, because their locators may match elements of the current page. */
 export function forgetElementsOfOtherPages(): void {
   for (const [key, { isFromOtherPage }] of remembered) if (isFromOtherPage) remembered.delete(key);
 }
@@ -275,7 +271,7 @@ export interface FoundElements {
   lost: string;
 }
 
-/** Finds the element for which an earlier snapshot has listed this locator, or else the selector's matches. */
+/** Finds the element that a snapshot listed with this locator. For an unknown locator, finds all matches. */
 export function findElements(query: ElementQuery): FoundElements {
   const known = query.isToCome ? undefined : remembered.get(keyOf(query));
   if (!known) {

@@ -36,7 +36,6 @@ const LISTED = [
   DAY,
   'a[href],button,input,textarea,select,summary,[tabindex]',
   '[contenteditable]:not([contenteditable=false])',
-  // Excludes elements that are only used for layout, because they would use up the limit.
   '[role]:not([role=presentation],[role=none])',
   // Includes the options of lists, to which some libraries give no role.
   '[aria-selected]',
@@ -98,7 +97,7 @@ class PageReader {
     );
     if (roots.length > MAX_ROOTS) this.isTruncated = true;
     const shown = roots.slice(0, MAX_ROOTS);
-    // Reads open dialogs and menus first, because the page below them could use up the limits.
+    // Reads open dialogs and menus first, so that the snapshot contains them even if the page exceeds the limits.
     const before = [...findOpenOverlays(), ...first].filter((part) =>
       shown.some((root) => isWithin(part, root)),
     );
@@ -178,8 +177,8 @@ class PageReader {
     if (element.matches(LIVE_REGIONS) && !readShortText(element, this.visibility)) return null;
     const field = element instanceof HTMLLabelElement ? element.control : null;
     if (!field || !isField(field)) return element;
-    // Skips the label of a visible field, because the field itself is listed. A hidden field is listed in place of its
-    // first label.
+    // The label of a visible field is skipped, because the field is listed anyway. A hidden field is listed in place of
+    // its label.
     return this.visibility.visibleElement(field) ? null : field;
   }
 

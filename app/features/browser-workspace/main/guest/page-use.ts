@@ -20,7 +20,10 @@ interface Use {
   call: string;
   /** The agent's action that has failed because the page asks for confirmation before it is left. */
   refused: string | null;
-  /** Whether the page may be left, because the agent has repeated the failed action. */
+  /**
+   * Whether the agent may leave the page although this may discard entered data. The agent confirms this by repeating
+   * the refused action.
+   */
   mayLeave: boolean;
   /** An error or warning that the agent hasn't received yet. */
   news: BrowserError | null;
@@ -60,7 +63,7 @@ export class PageUse {
     guest.onLeave(() => decideWhetherToLeave(use));
   }
 
-  /** Records who uses the page from now on. If `actor` is null, the previous user or agent remains responsible. */
+  /** Records that the user or an agent starts to use the page. If `actor` is null, the previous actor is kept. */
   begin(guest: GuestContents, actor: PageActor | null, { isInput = false, call = '' } = {}): void {
     const use = this.uses.get(guest);
     if (!use) return;
@@ -118,7 +121,7 @@ function decideWhetherToLeave(use: Use): LeaveAnswer {
   const { actor, isActing, hands } = use;
   if (hands.size === 0) return 'leave';
   if (actor === 'user') return 'ask-user';
-  // If no agent's action is running, the page is left only if the user hasn't clicked or typed in it.
+  // A navigation that neither the user nor an agent has started must not discard the user's input.
   if (actor === 'nobody' || !isActing) return hands.has('user') ? 'stay' : 'leave';
   if (use.mayLeave) return 'leave';
   use.refused = use.call;

@@ -46,7 +46,8 @@ export function syncTabWithGuestPage(
     if (canShowPage(tab)) {
       tab.canGoBack = guestPage.canGoBack();
       tab.canGoForward = guestPage.canGoForward();
-      // After a failed load, the tab keeps its address, because the guest page still has the previous one.
+      // After a failed load, the guest page still has the URL of the previous page, so the tab keeps the URL that
+      // failed.
       if (!tab.loadErrorMessage) updateTabFromGuestPage(tab, guestPage);
     }
     touch(workspace);
@@ -132,13 +133,13 @@ export function syncTabWithGuestPage(
     }),
     guestPage.on('navigation-started', ({ isMainFrame, isSameDocument }) => {
       if (isMainFrame) navigatingGuests.delete(guestPage);
-      // Keeps a page visible that is still loading. Otherwise, a link that only starts a download or an email would
-      // hide the page until it has finished loading.
+      // A page that is still loading stays visible. Otherwise, clicking a download or email link would hide the page
+      // until it has loaded completely.
       if (!isMainFrame || isSameDocument || guestPage.isLoading()) return;
       setHasDocument(false);
     }),
     guestPage.on('leave-asked', () => {
-      // Shows the page, because the user has to see it to decide whether to leave it.
+      // Makes the page visible, so that the user can decide whether to leave it.
       setHasDocument(true);
       refresh();
     }),

@@ -31,7 +31,7 @@ const isCloudPreview = (url: string) =>
 
 /** Loads addresses into guest pages. If there are several loads for a page, only the latest one counts. */
 export class TabLoader {
-  /** The token of the latest load of each guest page. */
+  /** Identifies the latest load of each guest page, so that the results of earlier loads are ignored. */
   private readonly newest = new WeakMap<GuestContents, object>();
 
   constructor(

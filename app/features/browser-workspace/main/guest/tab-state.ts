@@ -57,7 +57,6 @@ export function updateTabFromGuestPage(tab: BrowserTabRecord, guestPage: GuestCo
   }
   tab.url = url || tab.url;
   tab.title = guestPage.title() || getDefaultTabTitle(tab);
-  // The page counts as loaded even if Vostrel didn't request it, for example because the user went back.
   if (url) tab.viewReady = true;
 }
 

@@ -41,7 +41,8 @@ const now = () => new Date().toISOString();
 
 /** Returns whether anything changed besides the server's output. */
 const hasStatusChanged = (before: PreviewRuntimeRecord, after: PreviewRuntimeRecord) =>
-  // If `updatedAt` is still the same, a secret was removed from earlier output, and the window has to be told.
+  // Removing a secret from earlier output doesn't change `updatedAt`. The window must be informed of this, so it counts
+  // as a change.
   before.updatedAt === after.updatedAt ||
   before.phase !== after.phase ||
   before.expectedUrl !== after.expectedUrl ||

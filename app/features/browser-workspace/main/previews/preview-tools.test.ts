@@ -152,7 +152,7 @@ it('a preview opens only in the visible chat, and stops when the last chat is de
 
   await service.teardownConversation('unseen');
   expect((await fetch(wanted.expected_url)).ok).toBe(true);
-  // Opens a new chat without messages, which doesn't need the server.
+  // A draft, which is a chat without messages, doesn't keep the server running.
   await look('draft:shop');
   await service.teardownConversation('seen');
   await expect(fetch(wanted.expected_url)).rejects.toThrow();

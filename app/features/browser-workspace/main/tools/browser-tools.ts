@@ -113,7 +113,6 @@ export class BrowserTools {
   };
 }
 
-/** Adds the time for which the call has waited to the timings of a snapshot. */
 function addWaitTime(outcome: ToolResult['outcome'], waitedMs: number): void {
   if (outcome?.$case !== 'browserSnapshot' || !outcome.browserSnapshot.success) return;
   const page = JSON.parse(outcome.browserSnapshot.snapshotJson);

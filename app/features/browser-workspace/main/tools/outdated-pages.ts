@@ -118,8 +118,8 @@ export class OutdatedPages {
   isKept = (guest: GuestContents): boolean => this.kept.get(guest) === this.runtime.revision(guest);
 
   /**
-   * Records a change. Returns true if the caller has to call `refresh`. Returns false if an earlier change has already
-   * caused this, or if there is no page to reload.
+   * Records that project files may have changed. Returns true if the caller must call `refresh`, and false if another
+   * caller will do so or no page is open.
    */
   recordChange(workspace: BrowserWorkspaceRecord, commandBegan?: number): boolean {
     if (this.pagesOf(workspace).length === 0) return false;
@@ -139,7 +139,7 @@ export class OutdatedPages {
    */
   async refresh(workspace: BrowserWorkspaceRecord) {
     const outdated = await this.findOutdated(workspace).finally(() =>
-      // Forgets the changes that were checked, so that the next change leads to another check.
+      // Makes `recordChange` request another refresh after the next change.
       this.changes.delete(workspace.workspaceId),
     );
     if (outdated.length === 0) return null;
@@ -171,7 +171,8 @@ export class OutdatedPages {
   }
 
   /**
-   * Returns the outdated pages. Waits first, because a server that restarts after each change needs some time to end.
+   * Returns the pages that must be reloaded to show the latest changes. Waits before it returns, because the server may
+   * restart after a change.
    */
   private async findOutdated(workspace: BrowserWorkspaceRecord): Promise<Page[]> {
     const { workspaceId, canonicalProjectPath: folder } = workspace;

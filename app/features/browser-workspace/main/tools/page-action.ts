@@ -37,7 +37,7 @@ export class PageAction {
     readonly guest: GuestContents,
     readonly time: ActionTimeLimit,
     readonly signal: AbortSignal,
-    /** The only site that may receive the input. Missing if any site may receive it. */
+    /** The only website on which the tool call may act. If missing, it may act on any website. */
     private readonly site?: string,
   ) {}
 
@@ -72,7 +72,8 @@ export class PageAction {
   }
 
   /**
-   * Throws an error if an element of an earlier snapshot has been missing for longer than a page needs to redraw it.
+   * Throws an error if an element has been missing for longer than `MAX_REDRAW_MS`. Until then, the page may only be
+   * redrawing the element.
    */
   failIfLost(lost: string): void {
     if (!lost) this.lostSince = null;
@@ -148,8 +149,7 @@ export class PageAction {
       });
       if (selected && !selected.obstacle && isActionable(selected)) return selected;
       reason = selected?.obstacle ?? '';
-      // Makes the next attempt identify the element again, because the page may have changed its content in the
-      // meantime.
+      // Makes the next probe search for the element again, because the page may have changed in the meantime.
       isFound = false;
       await this.time.pause(this.signal);
     }
@@ -164,7 +164,7 @@ export class PageAction {
   async endPress(): Promise<string> {
     if (this.hasDocumentChanged) return '';
     const { runtime, guest, time, signal } = this;
-    // An error means that the click has opened another page. The click has then reached the right element.
+    // If this call fails, the click has opened another page, so it has reached the right element.
     return runtime.inspect(guest, 'endPress', [], time.leftMs, signal).catch(() => '');
   }
 

@@ -118,7 +118,10 @@ export class BrowserPageRuntime {
     }
   }
 
-  /** Runs a tool that changes the page. The page asks for permission right before each change. */
+  /**
+   * Runs a function that changes the page. Before each change, the function asks the main process whether the tool call
+   * is still valid.
+   */
   async inspectMutation<Name extends 'select' | 'setValue' | 'paste'>(
     guest: GuestContents,
     tool: Name,

@@ -34,7 +34,10 @@ interface Handler<Name extends BrowserToolCase> {
    * call for the whole workspace creates one.
    */
   scope: 'page' | 'panel' | 'workspace';
-  /** Returns the tool's result for a chat that has no browser, without the properties that all results have. */
+  /**
+   * Returns the tool's result for a chat without a browser. The properties that all results have in common are added
+   * later.
+   */
   without(
     params: ParamsOf<Name>,
   ): Omit<ResultOf<Name>, 'success' | 'error' | 'state'> &

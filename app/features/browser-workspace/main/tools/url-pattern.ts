@@ -4,7 +4,8 @@
  */
 function matchesGlob(text: string, pattern: string): boolean {
   const size = text.length + 1;
-  // For each position in the text: 1 if the parts of the pattern so far can match exactly the text before it.
+  // `reachable[n]` is 1 if the parts of the pattern that were processed so far match the first `n` characters of the
+  // text.
   let reachable = new Uint8Array(size);
   reachable[0] = 1;
   for (const part of pattern.match(/\*+|[^*]/gs) ?? []) {

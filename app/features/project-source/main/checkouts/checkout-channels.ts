@@ -115,8 +115,8 @@ async function findCustodyRoute(
   });
   const gitInitializedByVostrel = origins.isRepositoryFromVostrel(path);
   const route = decideCustodyRoute(probe, { gitInitializedByVostrel });
-  // If the cloud service can't be reached, returns a failure instead of the route “local”, which would make the caller
-  // stop backing up the project.
+  // Returns an error if the cloud service can't be reached. The route “local” would make the caller stop backing up the
+  // project.
   if (route === 'forge' && isServiceUnreachable)
     return { success: false, error: SERVICE_UNREACHABLE };
   const { ghAccount, existingGitHubRepo, pushEligible, suggestedName } = probe;

@@ -84,8 +84,8 @@ async function beginDownload(
     }
   }
 
-  // The marker already exists because an earlier download was interrupted. If that download hasn't created any files, a
-  // new one can start.
+  // The marker file exists, so an earlier download was interrupted. A new download can only start if the destination
+  // folder doesn't exist yet.
   try {
     if (await readFileStatus(destination)) {
       return destinationOccupied(

@@ -61,7 +61,6 @@ describe('creating an empty project', () => {
     expect(desktop.registry.isRegistered(folder)).toBe(true);
   });
 
-  /** States of the folder if the process ends at different moments. */
   const INTERRUPTIONS: [string, () => Promise<unknown>][] = [
     ['after creating the folder', async () => {}],
     ['while creating the repository', () => mkdir(join(folder, '.git'))],
@@ -86,7 +85,6 @@ describe('creating an empty project', () => {
     },
   );
 
-  /** Content that the user may already have in the folder. */
   const OWNED: [string, () => Promise<unknown>][] = [
     ['a file', () => writeFile(join(folder, 'a.txt'), 'a')],
     ['a repository with commits', () => makeRepository(folder)],
@@ -180,7 +178,7 @@ describe('creating a project from a starter', () => {
   });
 
   it('keeps the folder if copying fails, so that git can restore the files', async () => {
-    // The path is short enough in the staging folder, but too long in the project folder, which has a longer name.
+    // Creates a path that is short enough in the staging folder, but too long after it is copied to the project folder.
     const name = 'n'.repeat(200);
     desktop.services.materializeStarter = async (_starter, staging) => {
       await writeFile(join(staging, 'a.txt'), 'a');

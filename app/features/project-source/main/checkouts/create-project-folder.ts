@@ -101,7 +101,8 @@ async function createEmptyProject(
         'A project with that name already exists in ~/vostrel-projects. Open the existing folder instead.',
       );
     }
-    // Shows git's own error, because the message of a `StarterGitError` is about starters, and this project has none.
+    // Returns git's original error, because the message of a `StarterGitError` mentions a project template, and this
+    // project was created without one.
     const cause = error instanceof StarterGitError ? error.cause : error;
     return { ...toIpcFailure(cause, 'Failed to create project folder'), path: null };
   }

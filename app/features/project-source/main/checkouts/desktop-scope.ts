@@ -4,8 +4,8 @@ import type { CheckoutDevice } from './checkout-registration';
 import type { CheckoutServices } from './checkout-services';
 
 /**
- * The device, the window and the generation of the project registry at the beginning of a longer operation. `isCurrent`
- * returns false once the account, its session, the agent runtime or the access to projects has changed.
+ * The state at the beginning of a longer operation. `isCurrent` returns false once the account, its session, the agent
+ * runtime or the access to projects has changed, so that the operation can be canceled.
  */
 export interface DesktopSession {
   device: CheckoutDevice;

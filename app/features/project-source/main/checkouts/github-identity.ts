@@ -151,7 +151,7 @@ export async function discoverGitHubRepositoryIdentity(
 ): Promise<GitHubRepositoryIdentity | null> {
   const path = getRepositoryApiPath(fullName);
   if (!path) return null;
-  // Unlike the requests below, this lookup also accepts a repository that was renamed.
+  // `lookupGithubRepositoryIdentity` also accepts a repository that was renamed.
   if (githubToken && requireGithubIdentity) {
     return lookupGithubRepositoryIdentity(fullName, githubToken);
   }

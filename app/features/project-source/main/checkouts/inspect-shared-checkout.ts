@@ -22,7 +22,7 @@ export type SharedCheckoutAnswer =
 
 export interface SharedCheckoutInspection {
   result: SharedCheckoutAnswer;
-  /** Whether the folder contains another repository, or none at all. */
+  /** Whether the folder contains no repository, or a different one than expected. */
   isOther: boolean;
 }
 
@@ -30,7 +30,10 @@ export interface InspectionOptions extends CheckoutDevice {
   github?: GitHubConnection;
   /** The environment with the credential for reading the repository. */
   env: NodeJS.ProcessEnv;
-  /** Whether the repository was just downloaded. Changed files then don't mean that the download was interrupted. */
+  /**
+   * Whether the repository was just downloaded successfully. Otherwise, changed files and a leftover marker file mean
+   * that an earlier download was interrupted.
+   */
   isComplete: boolean;
   failure: { error: string; details: string };
 }

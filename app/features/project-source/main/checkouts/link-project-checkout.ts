@@ -83,7 +83,9 @@ class CheckoutLink {
     this.githubGeneration = services.github?.generation();
   }
 
-  /** Ends this operation, so that it can't make the chosen folder trusted any more. */
+  /**
+   * Discards the selected folder. If `run` is still in progress, it then fails instead of making the folder trusted.
+   */
   end(): void {
     this.selection = null;
   }

@@ -27,7 +27,10 @@ export class ProjectOrigins {
   /** Records that the user has opened an existing folder, which must have a repository of its own. */
   noteImported = (folder: string): void => void this.imported.add(canonicalPathKey(folder));
 
-  /** Records the folder that the user has just picked. It no longer counts as new, even if Vostrel created it. */
+  /**
+   * Records the folder that the user has just picked. From now on, it counts as an existing project, even if Vostrel
+   * has created the folder.
+   */
   notePicked(root: TrustedProjectRoot): void {
     this.chosen = root;
     this.created.delete(canonicalPathKey(root.path));

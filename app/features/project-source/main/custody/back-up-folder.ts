@@ -70,8 +70,8 @@ export interface BackupServices {
 /** The services for backing up all folders of a project. */
 export interface ProjectBackupServices extends BackupServices {
   /**
-   * Resolves when it is known whether Vostrel Git is available. The request runs while the first folder's checkpoint is
-   * created.
+   * Tells whether Vostrel Git is available. This is a promise, so that the backup of the first folder can be prepared
+   * while the request is running.
    */
   offer: Promise<{ enabled: boolean }>;
 }

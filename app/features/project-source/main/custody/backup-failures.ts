@@ -42,7 +42,7 @@ export const SHOWN_FAILURES: Readonly<Record<BackupFailure, ShownFailure | null>
   'short-lived-token': { reason: 'mint', willRetry: true },
 
   setup: { reason: 'push', willRetry: true },
-  // Vostrel deliberately doesn't add to a history that the user has started, so there is no failure to show.
+  // Not shown as a failure, because Vostrel deliberately adds no commits to a history that the user has started.
   'history-of-user': null,
 
   'push-unreachable': { reason: 'offline', willRetry: true },

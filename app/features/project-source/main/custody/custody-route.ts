@@ -61,7 +61,7 @@ export function decideCustodyRoute(
   if (existingGitHubRepo) return probe.ghAccount ? 'github' : 'local';
   if (isForVostrelGit && isTopOfRepository && probe.isManagedCheckout) return onVostrelGit;
   if (originRemoteUrl) return 'local';
-  // Subfolders and worktrees belong to another folder's repository.
+  // A subfolder or worktree isn't backed up separately, because it belongs to another folder's repository.
   if (probe.repositoryUnreadable || (gitDir && !isTopOfRepository)) return 'local';
 
   // Only projects without a history of the user's own are moved to Vostrel Git.

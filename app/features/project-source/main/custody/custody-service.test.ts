@@ -87,8 +87,6 @@ describe('a backup', () => {
     const done = { kind: 'backed-up', at: 1000, excluded: 1 };
     expect(states).toEqual([{ kind: 'working' }, done]);
     now += HOUR_MS;
-    // The checkpoint now also leaves out a nested repository. This changes the number of excluded files, but nothing is
-    // sent, because the content is the same.
     const nested = { path: 'lib', reason: 'nested-repository' as const };
     checkpoint.mockResolvedValue(
       written({ excluded: [{ path: '.env', reason: 'sensitive' }, nested] }),
@@ -110,9 +108,9 @@ describe('a backup', () => {
       willRetry: true,
       lastBackedUpAt: 1000,
     });
-    // After a failure, the checkpoint is sent again even if nothing has changed.
     now += HOUR_MS;
     await service.requestBackup(input);
+    // The failed backup was sent again, although the files haven't changed since then.
     expect(push).toHaveBeenCalledTimes(3);
   });
 
@@ -165,7 +163,7 @@ describe('a backup', () => {
   });
 
   it('reconnects a project folder that was restored from a backup, even if none of its files have changed', async () => {
-    // Sending a large main branch takes long, so the folder's lock must be free meanwhile.
+    // `sendMain` can only finish if the backup has released the folder's lock.
     const sendMain = () => withProjectGitLock(input.projectPath, async () => {});
     const initializeCheckout = vi.fn(async () => ({ sendMain }));
     const { service } = build({ initializeCheckout });

@@ -32,7 +32,10 @@ export class GitHubConnectionError extends Error {
 
 const SESSION_ROUTE = '/agents/sidecar/runtimes/repository-session';
 const TIMEOUT_MS = 25_000;
-/** A longer timeout, because the cloud service may first have to ask the agent runtime. */
+/**
+ * Requests with a proof from the agent runtime may take longer, because the cloud service may first have to contact the
+ * runtime.
+ */
 const TIMEOUT_WITH_PROOF_MS = 45_000;
 
 const MESSAGES = new Map([

@@ -69,9 +69,10 @@ export class ProjectBackups {
    * Removes the address and credentials of Vostrel Git from the folders of a project that was removed. Never throws.
    */
   projectLost = async (projectId: string, folders: readonly string[]): Promise<void> => {
-    // Waits for a running backup, which would write the settings again.
+    // Waits until a running backup has ended, because the backup would add the address and credentials again.
     await this.options.service.isAtRest(projectId);
-    // The worktrees of a repository share these settings, so any folder that still exists is enough.
+    // Skips deleted folders. One remaining folder is enough, because a repository shares its settings with all its
+    // worktrees.
     for (const folder of folders.filter(hasGitEntry)) {
       await withProjectGitLock(folder, () => removeManagedRemote(folder, projectId)).catch(
         (error) =>

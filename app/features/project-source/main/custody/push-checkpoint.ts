@@ -98,7 +98,8 @@ function forgePushEnvironment(
     ]),
     GIT_TERMINAL_PROMPT: '0',
     GIT_ASKPASS: askpass,
-    // Without a certificate folder of its own, git would first read all certificates of the system.
+    // `GIT_SSL_CAPATH` points to a folder without certificates, because git would otherwise load all certificates of
+    // the system.
     ...(certificate && { GIT_SSL_CAINFO: certificate, GIT_SSL_CAPATH: dirname(askpass) }),
     VOSTREL_FORGE_USER: USER,
     VOSTREL_FORGE_TOKEN: token,

@@ -6,14 +6,20 @@ import { isSameRepositoryName } from '../../../../../base/common/repository-name
 
 type PendingSession = Promise<RepositoryClient | null>;
 
-/** Opens a repository session for a checkout, or returns null if none is needed. */
+/**
+ * Opens a session that gives access to the repository of a checkout. Returns null if git has to use another way to sign
+ * in.
+ */
 export type RepositoryApplicationResolver = (root: string) => PendingSession;
 
 /** The cloud service's request that is being handled. Repository sessions are opened on behalf of its conversation. */
 export interface RepositoryApplicationScope extends HostActionRequest {
-  /** Whether the cloud service wants the host action to use repository sessions. */
+  /** Whether the cloud service has allowed repository sessions for this request. */
   enabled: boolean;
-  /** Set if the host action only reads pull requests. It then has a time limit, and shares its sessions. */
+  /**
+   * Set if the request only reads pull requests. Such a request has a time limit, and uses only one session for each
+   * checkout.
+   */
   read?: { signal: AbortSignal; sessions: Map<string, PendingSession> };
 }
 
@@ -46,7 +52,6 @@ export const openRepositoryApplications: Pick<typeof open, 'add' | 'delete'> = o
 /** Forgets a checkout's session, so that the next caller gets a new one. */
 export const forgetRepositorySession = (root: string): void => void sharedSessions.delete(root);
 
-/** Closes all open sessions. Errors are ignored. */
 export async function closeRepositoryApplications(): Promise<void> {
   const sessions = [...open];
   open.clear();
@@ -100,8 +105,8 @@ const withoutClose = (session: RepositoryClient | null): RepositoryClient | null
   session && Object.create(session, { close: { value: async () => {} } });
 
 /**
- * Returns the session that is shared outside of host actions. It closes by itself, some time after it was last handed
- * out.
+ * Returns the session that all callers share, except those that handle a request of the cloud service. The session
+ * closes some time after it was opened.
  */
 function getSharedSession(root: string): PendingSession {
   const sharedSession = sharedSessions.get(root);
@@ -126,7 +131,7 @@ export async function repositoryApplication(root: string): Promise<RepositoryCli
   read.signal.throwIfAborted();
   const pending = read.sessions.get(root) ?? resolver?.(root);
   if (!pending) return null;
-  // Shares this session within the host action, at whose end it is closed.
+  // Reuses the session until the cloud service's request has been handled. The session is then closed.
   read.sessions.set(root, pending);
   return withoutClose(await pending);
 }

@@ -16,7 +16,10 @@ import {
 } from './repository-application';
 
 export interface RepositorySessionOptions extends GitHubBackend {
-  /** Returns null if the agent runtime isn't ready, without waiting for it. */
+  /**
+   * Returns the proof with which the cloud service recognizes this computer's agent runtime. Returns null immediately
+   * if the runtime isn't ready.
+   */
   getRuntimeProof: () => Promise<RepositoryRuntimeProofResponse | null>;
   /** Returns the project's ID, or null if the folder belongs to no project. */
   projectId: (root: string) => Promise<string | null>;

@@ -27,7 +27,7 @@ const isLauncher = (program: string, folder: string) =>
 function runsLauncher({ command, args, cwd }: PreviewConfig): boolean {
   if (isLauncher(command, cwd)) return true;
   if (!/^env(?:\.exe)?$/i.test(basename(command))) return false;
-  // Skips the options and variables of `env` to find the program that it starts.
+  // `env` starts the first argument that is neither an option nor a variable such as `A=1`.
   let folder = cwd;
   for (let index = 0; index < args.length; index++) {
     const argument = args[index] ?? '';

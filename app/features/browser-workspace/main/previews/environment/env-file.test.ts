@@ -65,8 +65,6 @@ it('assertIgnoredAndUntracked checks the innermost git repository that contains 
   writeFileSync(join(root, '.gitignore'), 'web\n.env\n');
   expect(await codeOf(assertIgnoredAndUntracked(env))).toBe('fine');
 
-  // Creates a repository inside the project. The project's repository ignores this folder, but the inner one tracks the
-  // file.
   await runGit(['init', '-q'], join(root, 'web'));
   writeFileSync(env, 'A=1');
   await runGit(['add', '.env'], join(root, 'web'));

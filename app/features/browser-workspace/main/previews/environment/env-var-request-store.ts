@@ -323,8 +323,8 @@ export class EnvVarRequestStore {
       this.options.sources.addEnteredValues(source);
     };
     await save({ root: projectRoot, path }, this.options.onBeforeWrite);
-    // The values are also saved in the project folder, so that the next chat doesn't have to request them. If that
-    // fails, this answer still succeeds.
+    // Also saves the values in the project folder, so that later chats don't have to request them again. An error is
+    // only logged, because this chat already has the values.
     const ofProject = await this.options.projectFileOf(path);
     await (ofProject && save(ofProject))?.catch((error) => {
       console.warn(

@@ -64,7 +64,6 @@ afterEach(async () => {
   rmSync(folder, { recursive: true });
 });
 
-/** Calls the tool with which an agent requests values. `card` returns the request as the user sees it. */
 async function requestValues(
   vars: object[],
   path = '.env',

@@ -174,8 +174,8 @@ export class EnvironmentValues {
   private saveAnswer = (): Promise<void> => this.state.flushPersist().catch(() => {});
 
   /**
-   * Returns the entered values that a server in `cwd` gets as environment variables. If the server read these values
-   * from an environment file, it would replace any "$" in them.
+   * Returns the user's values that contain "$". The server must get them as environment variables, because it would
+   * treat "$" in an environment file as the start of a variable name.
    */
   loadLiteralValues = ({ canonicalProjectPath }: BrowserWorkspaceRecord, cwd: string) =>
     canonicalProjectPath ? this.sources.loadLiteralValues(canonicalProjectPath, cwd) : {};

@@ -15,7 +15,7 @@ import { readEnvFileValues } from './project-env-file';
  */
 export interface PreviewSecretSource {
   version: number;
-  /** The workspace of the chat that requested the values. */
+  /** The workspace of the chat for which the user entered the values. */
   workspaceId: string;
   envFilePath: string;
   secretNames: string[];
@@ -26,7 +26,10 @@ export interface PreviewSecretSource {
 /** The environment files that development servers read. Later files override earlier ones. */
 const SERVER_ENV_FILES = ['.env', '.env.local', '.env.development', '.env.development.local'];
 
-/** The error for a workspace whose server can't be started, because its output could show a secret. */
+/**
+ * Thrown if the saved secrets can't be read. The development server must then not start, because the secrets couldn't
+ * be removed from its output.
+ */
 export class SecretRestorationError extends Error {
   override name = 'SecretRestorationError';
 
@@ -98,7 +101,10 @@ export class SecretSources {
     this.faults.delete(source.workspaceId);
   }
 
-  /** Called when a chat moves to another folder of its project. Adds the corresponding files of that folder. */
+  /**
+   * Called when a chat moves to another folder of its project. Adds the environment files at the same relative paths in
+   * the new folder.
+   */
   takeOver(workspaceId: string, from: string, to: string): void {
     for (const source of this.listInFolder(from)) {
       const envFilePath = join(to, relative(from, source.envFilePath));
@@ -106,7 +112,6 @@ export class SecretSources {
     }
   }
 
-  /** Forgets all files in the workspace's folder. */
   forget(workspaceId: string, folder: string | null): void {
     for (const { envFilePath } of folder ? this.listInFolder(folder) : []) {
       this.sources.delete(envFilePath);
@@ -126,10 +131,8 @@ export class SecretSources {
   }
 
   /**
-   * Returns the entered values that contain "$", so that a server in `cwd` can get them as environment variables. In an
-   * environment file, "$" and the name after it would be replaced. If an environment file in `cwd` contains
-   * `NODE_OPTIONS`, the result contains this name with an empty string. The variable must then not be set, because the
-   * server would ignore the value in the file.
+   * Returns the entered values that contain "$". A server in `cwd` must get them as environment variables, because it
+   * would treat "$" in an environment file as the start of a variable name.
    */
   async loadLiteralValues(projectRoot: string, cwd: string): Promise<Record<string, string>> {
     const folders = this.listInFolder(projectRoot)
@@ -150,6 +153,8 @@ export class SecretSources {
         }
       }
     }
+    // If an environment file sets NODE_OPTIONS, the empty string tells the caller not to set this variable. Otherwise,
+    // the server would ignore the value in the file.
     const own = SERVER_ENV_FILES.map((name) => ({ root: projectRoot, path: join(cwd, name) }));
     if ((await readEnvFileValues(own)).has('NODE_OPTIONS')) literals.set('NODE_OPTIONS', '');
     return Object.fromEntries(literals);
@@ -173,8 +178,8 @@ function validateSource(source: Record<string, unknown>): PreviewSecretSource {
 }
 
 /**
- * Returns whether the package uses Next.js. "$" must then be escaped in environment variables that are also in the
- * package's environment files, because Next.js replaces it there too.
+ * Returns whether the package uses Next.js. Next.js also replaces "$NAME" in an environment variable if an environment
+ * file sets the same variable, so "$" must be escaped.
  */
 async function isNextProject(folder: string): Promise<boolean> {
   const manifest = await readPackageManifest(getProjectFiles(folder));

@@ -60,7 +60,10 @@ async function findLaunch(
 const belongToProcess = (pid: number) => async (listeners: PreviewListener[]) =>
   listeners.every((listener) => listener.pid === pid);
 
-/** Returns a URL at which only the listening process responds, or null. Prefers the host of the expected URL. */
+/**
+ * Returns a URL that certainly leads to the listening process, or null. Another process may use the same port with a
+ * different host, such as "[::1]".
+ */
 async function findOwnUrl(
   expectedUrl: string,
   { pid, port }: PreviewListener,

@@ -22,7 +22,6 @@ export class LogStream {
       : this.split(this.decoder.decode(chunk, { stream: true }), longestSecret);
   }
 
-  /** Returns the remaining lines after the end of the stream. */
   end(longestSecret: number): string[] {
     if (this.hasEnded) return [];
     this.hasEnded = true;

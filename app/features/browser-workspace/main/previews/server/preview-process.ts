@@ -41,8 +41,8 @@ function spawnPreviewProcess(
   const isWindows = process.platform === 'win32';
   const variables = { ...base, ...env };
   const { NODE_OPTIONS: inheritedOptions } = variables;
-  // An empty string means that the project's environment files contain NODE_OPTIONS. The variable is then left out,
-  // because the server would otherwise ignore the value in these files.
+  // An empty string means that the project sets NODE_OPTIONS in an environment file. The server would ignore that value
+  // if it also got NODE_OPTIONS as an environment variable.
   const nodeOptions =
     inheritedOptions === '' ? inheritedOptions : getNodeOptionsWithAccessGuard(inheritedOptions);
   const options = {
@@ -87,7 +87,7 @@ export class PreviewProcess {
   ) {
     const child = spawnPreviewProcess(config, base);
     this.child = child;
-    // The server may close its standard input, which would otherwise cause an uncaught error.
+    // Without this listener, a server that closes its standard input would cause an uncaught error.
     child.stdin.on('error', () => {});
     [child.stdout, child.stderr].forEach((output, index) => {
       output.on('data', (chunk: Buffer) =>

@@ -352,8 +352,8 @@ it('the output of a server is read completely, even if the server ends while the
   const read: string[] = [];
   const reader = { longestSecret: () => 0, onLines: (lines: string[]) => read.push(...lines) };
   const script = ['-c', 'sleep 0.7; echo written'];
-  // Blocks the event loop until all programs that are started here have ended, so that the server's exit is noticed
-  // before its output has been read.
+  // While the event loop is blocked, the server writes its output and ends. Node.js then reports the exit before the
+  // output.
   spawn('echo', ['first']).stdout.once('data', () => blockFor(1500));
   const server = new PreviewProcess(
     { ...createConfig(1), command: '/bin/sh', args: script },

@@ -60,11 +60,11 @@ export class PreviewServer {
   environment: Readonly<Record<string, string>> = {};
   private record = createDefaultPreviewState();
   private process: PreviewProcess | null = null;
-  /** The `environment` with which the current process was started. */
+  /** The value of `environment` when the running server was started. */
   private givenEnvironment = this.environment;
   /** The process that is being ended on purpose, so that its end isn't reported as a failure. */
   private ending: PreviewProcess | null = null;
-  /** Whether another chat's preview uses a port that the server needs in addition to the port of its page. */
+  /** Whether another chat's preview uses a port that this preview needs for a second server, such as an API. */
   private lacksPort = false;
   private attached: AttachedPreviewSession | null = null;
   private said = new PrintedAddressReader(0);
@@ -335,15 +335,15 @@ export class PreviewServer {
   }
 
   /**
-   * Checks whether another chat's preview uses one of the ports that the server has reported as in use. Its page
-   * could then show data of the other chat's API.
+   * Checks whether a port that the server couldn't use belongs to another chat's preview. If it does, the page may show
+   * data from the other chat's API server.
    */
   private async checkPortConflicts(
     process: PreviewProcess,
     { expectedUrl }: PreviewConfig,
     lines: string[],
   ): Promise<void> {
-    // The port of the page itself is ignored, because `start` handles that conflict.
+    // Ignores the page's port, because `start` already handles conflicts about that port.
     const ports = findReportedPortsInUse(lines).filter(
       (port) => port !== getPort(new URL(expectedUrl)),
     );
@@ -370,8 +370,8 @@ export class PreviewServer {
     const previousUrl = new URL(expectedUrl);
     if (sameLoopbackOrigin(new URL(reported), previousUrl)) return;
     const url = await this.whenReady(process, config, () => ({ url: reported })).catch(() => null);
-    // If the server hadn't printed its previous address, that address was only a guess. It may belong to an API that
-    // was ready before the page.
+    // If the server hadn't printed the previous address, Vostrel had guessed it. The guess may be the address of an API
+    // that was ready before the page.
     const wasGuess =
       this.said.url === null && !sameLoopbackOrigin(previousUrl, new URL(config.expectedUrl));
     // If the server still responds at the previous address, the new address belongs to an additional server.

@@ -64,10 +64,9 @@ export async function waitForReady(
     reason = text;
   };
   const configuredUrl = new URL(config.expectedUrl);
-  /** Whether another program uses the port on which the child process was expected. */
   let isPortTaken = false;
-  /** Returns the addresses at which the child process may serve its page, the most likely one first. */
-  async function ownPlaces({
+  /** Returns the URLs at which the app may be running, with the most likely URL first. */
+  async function findPossibleUrls({
     url,
     ports = [],
     isTaken = false,
@@ -93,7 +92,7 @@ export async function waitForReady(
 
   while (!signal.aborted) {
     const { url: reported } = said();
-    for (const url of await ownPlaces(said())) {
+    for (const url of await findPossibleUrls(said())) {
       // Stops at a timeout. Another check would fail immediately, and its error would replace the actual reason.
       if (signal.aborted) break;
       const isReady =

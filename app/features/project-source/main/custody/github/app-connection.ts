@@ -145,7 +145,8 @@ export class AppConnectionClient {
 
   private async connectDevice(signal: AbortSignal, check: () => void) {
     const { getAccessToken, onDeviceApproval, openUrl } = this.options;
-    // Gets the token now, because another account may be signed in when the code has to be withdrawn.
+    // Gets the access token before the request. It is needed to cancel the device code after a failure, but another
+    // account may be signed in by then.
     const accessToken = await getAccessToken();
     check();
     if (!accessToken) throw new Error(ACCOUNT_CHANGED);

@@ -24,9 +24,9 @@ export interface CommandCredentialOptions {
 const DISCOVERY_VALID_MS = 300_000;
 const NO_TOKEN: GitHubCommandCredential = { token: null };
 
-/** The last check whether the App is connected. */
+/** The latest request that checks whether the account is connected to the Vostrel GitHub App. */
 interface Discovery {
-  /** Identifies the account for which the check was made. */
+  /** Identifies the Vostrel account. */
   key: string;
   validUntil: number;
   run: Promise<unknown>;
@@ -60,7 +60,7 @@ export class CommandCredentials {
       run: this.options.app.identity(),
     };
     this.discovery = discovery;
-    // After a failure, the next command checks again.
+    // Forgets a failed check, so that the next git or `gh` command checks the connection again.
     discovery.run.catch(() => {
       if (this.discovery === discovery) this.discovery = null;
     });
@@ -85,8 +85,7 @@ export class CommandCredentials {
     if (!saved.accountKey()) return null;
     const account = saved.begin();
     const status = await app.read();
-    // Only cancels this operation if the connection changes from now on. Reading the status may have updated it
-    // already.
+    // Starts to watch for changes only now, because `app.read` itself may have changed the saved connection.
     const isUnchanged = createFence(saved.generation);
     const check = () => {
       account.check();
@@ -110,8 +109,7 @@ export class CommandCredentials {
     const status = usesGitHubApp(record) ? await app.read({ forCommand: true }) : null;
     account.check();
     if (status) {
-      // Only cancels this operation if the connection changes from now on. Reading the status may have updated it
-      // already. If the App was disconnected, the record is outdated, so it is read again.
+      // Starts to watch for changes only now, because `app.read` itself may have changed the saved connection.
       isUnchanged = createFence(saved.generation);
       if (status.state === 'disconnected') record = await saved.read(account);
     }

@@ -31,7 +31,6 @@ async function readProfile(
   env: NodeJS.ProcessEnv,
   signal: AbortSignal,
 ): Promise<unknown> {
-  // The profile is null if the repository is on Vostrel Git.
   const sessionProfile = await withAbortSignal(() => readSessionProfile(folder), signal).catch(
     () => null,
   );

@@ -158,7 +158,7 @@ export class GitHubConnectionStore {
     const legacyText = await readFileIfPresent(this.legacyFilename(account));
     if (legacyText === null) return { selected: 'cli' };
     const record = parseRecord(legacyText);
-    // Ignores a failure, because the earlier version's file is then read again next time.
+    // Moves the record to the file that this version uses. If this fails, the next call reads the old file again.
     await this.write(account, record).catch(() => {});
     return record;
   }

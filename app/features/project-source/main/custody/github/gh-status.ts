@@ -72,7 +72,8 @@ export async function readGitIdentityConfigured(homeFolder: string): Promise<boo
   const isConfigured = async (name: string): Promise<boolean> => {
     const env = isolatedFromInheritedRepository();
     const read = await runGitCommand(['config', '--get', name], homeFolder, { env });
-    // Also returns true if git can't run, because a message about this is shown before the first commit.
+    // If git can't be started, it is unknown whether the setting exists. Returns true, so that the user isn't asked to
+    // configure it.
     if (read.spawnError) return true;
     return read.code === 0 && read.stdout.trim() !== '';
   };

@@ -19,8 +19,8 @@ const failureOf = (error: unknown) => ({
 });
 
 /**
- * Handles the requests of the GitHub settings page. They discard cached credentials, so that the next command requests
- * a new one.
+ * Handles the requests of the GitHub settings page. Each request also discards the cached credentials, so that git
+ * commands request new ones.
  */
 export function setupGitHubIntegrationIpc(
   channels: ChannelRegistry,

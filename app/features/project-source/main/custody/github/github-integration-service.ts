@@ -176,8 +176,8 @@ export class GitHubIntegrationService implements GitHubIntegration {
   }
 
   /**
-   * Returns the state of all connections. With `reconciling`, uses this computer's copy of the default provider instead
-   * of asking the cloud service.
+   * Returns the state of all GitHub connections. With `reconciling`, the default for new projects (GitHub or Vostrel
+   * Git) is read from this computer instead of the cloud service.
    */
   async status({ reconciling = false } = {}): Promise<GitHubIntegrationStatus> {
     const account = this.saved.begin();
@@ -276,7 +276,7 @@ export class GitHubIntegrationService implements GitHubIntegration {
     }
     if (!isNewest()) throw new Error(CHANGED);
     const save = (known: GitHubConnectionRecord): GitHubConnectionRecord => {
-      // Another attempt or a disconnection may have been saved while this one was waiting.
+      // Checks again, because the user may have saved another token or disconnected GitHub in the meantime.
       if (!isNewest()) throw new Error(CHANGED);
       return { ...known, selected: 'pat', personalAccessToken: token };
     };

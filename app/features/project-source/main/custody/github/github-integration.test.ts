@@ -28,8 +28,7 @@ let home: string;
 let caller: TestCaller;
 let isLocked = false;
 let isAway = false;
-/** Called with the code that the user would enter on GitHub's page. */
-let meetCode: (code: string) => unknown;
+let enterCodeOnGitHub: (code: string) => unknown;
 const told: string[] = [];
 
 const PROOF = {
@@ -59,7 +58,7 @@ beforeEach(async () => {
   await github.signIn(home);
   await appendFile(join(home, '.gitconfig'), '[user]\n\tname = Ada\n\temail = ada@example.com\n');
   [caller, isLocked, isAway] = [ann, false, false];
-  meetCode = (code) => github.devices.set(code, ada);
+  enterCodeOnGitHub = (code) => github.devices.set(code, ada);
   told.length = 0;
 });
 afterEach(async () => {
@@ -104,7 +103,7 @@ function open(computer = home) {
     },
     async openUrl(url) {
       told.push(url);
-      await meetCode(code);
+      await enterCodeOnGitHub(code);
     },
     wait: () => new Promise((resolve) => setTimeout(resolve, 5)),
     focusWindow: () => told.push('focus'),
@@ -158,7 +157,7 @@ it('git commands use the GitHub App from the moment the user authorizes it until
   expect(identity).toEqual({ managed: true, identity: credential.identity });
   expect(await integration.repositoryLookupToken('ada/shop')).toBe(credential.token);
 
-  // After a restart and on another computer, the connection is known from the cloud service.
+  // Another computer, or this one after a restart, gets the connection from the cloud service.
   expect(await elsewhere.repositoryLookupToken('ada/shop')).toBe(credential.token);
   expect(await open().integration.commandCredential(SHOP)).toMatchObject({ managed: true });
 
@@ -201,14 +200,14 @@ it.each([
   ],
 ])('connecting the App explains why it has failed: %s', async (_, meet, reason) => {
   const { integration } = open();
-  meetCode = (code) => meet(code, integration.cancel);
+  enterCodeOnGitHub = (code) => meet(code, integration.cancel);
   const failure = await integration.connect().catch((error) => error);
   expect(failure).toBeInstanceOf(GitHubConnectError);
   expect(failure.message).toBe(reason);
   for (const who of [ann, bob]) {
     expect(await who.json('GET', '/github/connection')).toMatchObject({ connected: false });
   }
-  meetCode = (code) => github.devices.set(code, ada);
+  enterCodeOnGitHub = (code) => github.devices.set(code, ada);
   expect(await integration.connect()).toMatchObject({ selected: 'app' });
 });
 

@@ -76,7 +76,9 @@ export class SavedConnection {
 
   open = (token: string) => this.store.open(token);
 
-  /** Removes the GitHub App's connection, so that others can be used again. */
+  /**
+   * Removes the connection to the GitHub App, so that a personal access token or the sign-in of `gh` can be used again.
+   */
   clearApp(account: CurrentAccount, options?: { beginsAnew: boolean }): Promise<void> {
     return this.change(
       account,
