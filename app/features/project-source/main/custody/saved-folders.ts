@@ -28,10 +28,7 @@ interface BackupRound {
   services: ProjectBackupServices;
 }
 
-/**
- * The commits that were sent, beginning with the project folder's. Contains null for each folder whose state the host
- * already had.
- */
+/** The ID of each folder's backup commit, or null if nothing was sent for that folder. */
 type SentCommits = (string | null)[];
 
 const failureOf = (error: unknown): BackupFailure | null =>
@@ -43,8 +40,8 @@ export class SavedFolders {
   private areChatsKnown = true;
 
   /**
-   * Backs up one folder after another. If one fails, continues with the others, unless the host accepts none at all.
-   * Returns null if there is no result to show.
+   * Backs up the project folder and the worktrees of its chats. Returns null if the window should show neither a
+   * success nor a failure.
    */
   async save(round: BackupRound): Promise<SentCommits | null> {
     const { projectPath, findChats } = round.input;
@@ -66,7 +63,10 @@ export class SavedFolders {
     return sentCommits;
   }
 
-  /** Returns the state of the whole project. It only counts as backed up if all its folders are. */
+  /**
+   * Returns the project's backup state for the window, with `at` as the time of a successful backup. If the backup of
+   * any folder has failed, the whole project counts as failed.
+   */
   describe(at: number): ManagedCustodyState {
     const folders = [...this.known.values()];
     const failures = folders.map(({ failure }) => failure).filter((failure) => failure !== null);
@@ -92,7 +92,10 @@ export class SavedFolders {
     }
   }
 
-  /** Backs up one folder, and remembers the result. Throws only if the other folders can't be backed up either. */
+  /**
+   * Backs up one folder, and remembers the result. Throws only if the next folders would fail as well, for example
+   * because the git host can't be reached.
+   */
   private async saveOne(
     folder: SavedFolder,
     { input, accountId, isWanted, services }: BackupRound,

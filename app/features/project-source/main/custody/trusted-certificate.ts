@@ -41,8 +41,8 @@ export function createCertificateInstaller(
   const hostsFile = join(folder, 'vostrel-git.pem');
   const combinedFile = join(folder, COMBINED_FILENAME);
   const currentFile = env[GIT_VARIABLE];
-  // If another Vostrel has started this one, `GIT_SSL_CAINFO` already names the combined file, and the second variable
-  // names the user's own.
+  // A Vostrel process that was started by another one inherits a `GIT_SSL_CAINFO` that was already replaced. The path
+  // of the user's own file is then in `USERS_VARIABLE`.
   const isReplaced = currentFile && basename(currentFile) === COMBINED_FILENAME;
   const usersFile = isReplaced ? env[USERS_VARIABLE] : currentFile;
 

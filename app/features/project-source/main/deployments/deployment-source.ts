@@ -29,10 +29,6 @@ type SendDeployment = (source: DeploymentSource) => Promise<ServiceRecord>;
 interface PublishedSource {
   /** The branch into which the published commit was merged. */
   branch: string;
-  /**
-   * The deployment service's response. The request is sent before the repository is unlocked, so that nobody can change
-   * the published branch first.
-   */
   deployment: Promise<ServiceRecord>;
 }
 

@@ -240,7 +240,7 @@ it('publishing fails before it commits, merges or pushes anything if the project
   await shop.git('add', '.');
   await shop.git('commit', '-qm', 'Make a library of it');
   await writeFile(join(shop.folder, 'draft.md'), 'Not yet');
-  // Ignores the folder `dist`. Ignored files aren't published, so an app in them doesn't count.
+  // The project's only app is in the folder `dist`, which git ignores. Ignored files aren't published.
   await writeFile(join(shop.folder, '.git/info/exclude'), 'dist\n');
   await mkdir(join(shop.folder, 'dist'));
   await writeFile(join(shop.folder, 'dist/index.html'), 'Old');
@@ -253,8 +253,7 @@ it('publishing fails before it commits, merges or pushes anything if the project
   expect([await shop.git('for-each-ref'), await shop.git('config', '--list')]).toEqual(before);
   expect(await shop.git('status', '--porcelain')).toBe('?? draft.md');
 
-  // Only the build can show whether the new `package.json` creates an app. For the chat, the files of the main branch
-  // are checked as well, because publishing merges that branch.
+  // A project with a build script can be published, because the build may create an app.
   await shop.openChat();
   await writeFile(join(shop.folder, 'package.json'), JSON.stringify({ scripts: { build: 'x' } }));
   await writeFile(join(shop.folder, '.env'), 'KEY=secret');
@@ -313,8 +312,6 @@ it('before publishing, the user sees which of their own files and commits would 
   });
   expect(publish).not.toHaveBeenCalled();
 
-  // The git host already has the commit “Try a cart”, but it is listed because it will be merged. The agent's commit is
-  // listed because it contains the user's file.
   await runGit(['clone', '-q', '--bare', shop.folder, `${shop.folder}.git`], shop.folder);
   await shop.git('remote', 'set-url', 'origin', `${shop.folder}.git`);
   await shop.git('fetch', '-q');
@@ -326,7 +323,7 @@ it('before publishing, the user sees which of their own files and commits would 
     takesAlong: { branch: 'spike', subjects: ['All (with your todo.txt)', 'Try a cart'], count: 2 },
   });
 
-  // If the changes leave this computer, the plan names all of them instead of the first few.
+  // If the files are sent to another computer, the user sees the names of all changed files, not only the first few.
   const names = Array.from({ length: 20 }, (_, place) => `${place + 10}.html`);
   for (const name of names) await writeFile(join(chat, name), 'New');
   expect(await tryReadPublishPlan(chat, 'spike', sending)).toMatchObject({ changes: { names } });

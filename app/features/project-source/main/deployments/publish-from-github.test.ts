@@ -120,8 +120,7 @@ it("publishing to GitHub merges the chat's branch into the repository's main bra
   expect(await publish()).toMatchObject({ success: true });
   expect((await requestLikeBrowser(await untilLive())).text).toBe('Two');
 
-  // Simulates a user who isn't signed in to GitHub's API, so that pull requests can't be listed. Publishing then only
-  // succeeds if git shows that the branch never had one.
+  // Simulates a user who isn't signed in to `gh`, so that pull requests can't be listed.
   findMerged = async () => {
     throw new Error('Run gh auth login, then try again.');
   };
@@ -130,7 +129,6 @@ it("publishing to GitHub merges the chat's branch into the repository's main bra
   await commitFile(chat, 'old.txt', 'old');
   const proposed = await runGit(['rev-parse', 'HEAD'], chat);
   await git('push', '-q', 'origin', `${proposed}:refs/pull/1/head`);
-  // The pull request is merged as a single commit, and someone then removes the file.
   await setGitIdentity(folder);
   await git('merge', '-q', '--squash', 'idea');
   await git('commit', '-qm', 'Idea (#1)');

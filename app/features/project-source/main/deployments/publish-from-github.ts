@@ -90,8 +90,8 @@ async function push(
 }
 
 /**
- * Returns the last commit of the branch that was merged through a pull request, or null if there is none. If pull
- * requests can't be listed, checks with git whether the branch ever had one, and throws in that case.
+ * Returns the last commit of the branch that was merged through a pull request, or null if there is none. Throws if the
+ * branch had a pull request, but GitHub can't be asked whether it was merged.
  */
 async function findMergedHead(
   { workspace, options }: PublishContext,
@@ -199,6 +199,7 @@ export const publishFromGitHub: PublishFromGitHost = async (context, requestDepl
     await assertDeployedBranchUnchanged(promotion, merged);
     assertCurrent();
     const { branch } = promotion;
+    // Sends the request while the project is locked, so that no other chat can change the branch first.
     const deployment = requestDeployment({
       repository_full_name: repositoryFullName,
       branch,

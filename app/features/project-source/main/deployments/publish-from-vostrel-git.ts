@@ -55,7 +55,7 @@ async function prepare(publishing: PublishContext) {
     assertCurrent();
     return commitForPublishing(workspace, { signal, resolveIdentity: identity });
   }).catch((error) => {
-    // If an error occurs before anything is sent, it isn't a connection problem, so the user sees its own message.
+    // Keeps the message of a failed commit. Otherwise, the user would be told to check the connection.
     throw error instanceof PublishPreparationError ? error : failed(getErrorMessage(error));
   });
   const connection = await options.getManagedGitConnection(projectId, workspace, isCurrent);

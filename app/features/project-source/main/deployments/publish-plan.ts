@@ -30,7 +30,7 @@ import {
 } from '../workspace/own-work/user-consent';
 import { findUserFiles } from '../workspace/own-work/user-files';
 
-/** The maximum number of changed files that the plan names if they aren't sent to another computer. */
+/** The maximum number of changed files that the publishing dialog lists if no files leave this computer. */
 const MAX_NAMED_LOCAL_FILES = 8;
 
 /** Returns the files of a folder, without those that git ignores. */
@@ -71,10 +71,7 @@ interface AppFiles {
   kind: Awaited<ReturnType<typeof determinePublishability>>;
 }
 
-/**
- * Finds the app in the folder or in the main branch, because publishing merges the two. Prefers the one whose files
- * show without a build that it contains an app.
- */
+/** Looks for an app in the folder and in the main branch, because publishing merges the two. */
 async function findAppFiles(workspace: string): Promise<AppFiles> {
   const files = filesOfWorkspace(workspace);
   const kind = await determinePublishability(files);
@@ -223,8 +220,7 @@ function combineCommits(
   const subjectsOf = (some: SentCommits['commits']) => some.map(({ subject }) => subject);
   const chatCommits = subjectsOf(commits.filter(({ files }) => files));
   const userCommits = subjectsOf(commits.filter(({ files }) => !files));
-  // `takenAlong` normally contains the user's commits already, because commits that were never pushed are missing from
-  // the host's main branch.
+  // Avoids listing the user's commits twice, because `takenAlong` usually contains them already.
   const includesUserCommits = takenAlong !== null && takenAlong.count >= userCommits.length;
   const others = includesUserCommits
     ? takenAlong

@@ -97,7 +97,8 @@ export async function chooseSourceProvider(
 ): Promise<'vostrel' | 'github'> {
   if (provider) return provider;
   if (isLinked) return 'github';
-  // Checks the origin first. Otherwise, a project that was ever pushed to Vostrel Git would stay there forever.
+  // Checks for a GitHub remote before `isManaged`, because the user may have moved the project from Vostrel Git to
+  // GitHub.
   const origin = await readGitHubOrigin(root);
   if (origin.repository) return 'github';
   if (isManaged) return 'vostrel';

@@ -36,8 +36,8 @@ export async function isDirectoryAllowedByLiveRoot(
   allowedRoots: Iterable<AllowedRoot>,
 ): Promise<boolean> {
   const roots = [...allowedRoots];
-  // Only roots above the directory's real path are checked first. They needn't be resolved, because all parents of a
-  // real path are real paths as well.
+  // Checks the roots above `realDirectory` first. They contain no symbolic links, because they are parents of a real
+  // path.
   const rootsAbove = roots.filter((root) => isPathInsideRoot(pathOf(root), realDirectory));
   for (const root of rootsAbove) {
     const status = await readLiveRoot(root);

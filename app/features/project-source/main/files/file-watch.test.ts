@@ -81,7 +81,7 @@ it('a file watch reports that it has stopped if another folder replaces its own'
   await mkdir(src);
   await writeFile(join(src, 'c'), 'c');
   await watch('src/c');
-  // An entry with the folder's own name must not be mistaken for the folder itself.
+  // The watcher must not mistake `src/src` for the watched folder `src`.
   await mkdir(join(src, 'src'));
   rmSync(src, { recursive: true });
   mkdirSync(src);

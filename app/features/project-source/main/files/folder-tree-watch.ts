@@ -155,7 +155,7 @@ export async function watchFolderTree(
     while (isRefreshDue && !isClosed) {
       isRefreshDue = false;
       const isLeftOut = await createFilter(['']);
-      // Does nothing if the root was deleted, even if there is a new folder at its path.
+      // Doesn't watch a new folder at the root's path if the original root folder was deleted.
       if (watches.has('')) await walk([''], isLeftOut);
     }
   };

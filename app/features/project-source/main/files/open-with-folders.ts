@@ -31,9 +31,8 @@ export class OpenWithFolders {
   }
 
   /**
-   * Deletes folders that earlier runs have left behind. Skips newer ones, which may belong to another running
-   * application, and folders of other users. While such a folder is being deleted, its owner could add a link that
-   * leads to one of our folders.
+   * Deletes the folders that earlier runs have left behind, except for new ones, which a running application may still
+   * use. Skips folders of other users, because a symbolic link in them could redirect the deletion to our files.
    */
   private async sweepStale(): Promise<void> {
     const names = await readdir(this.tempRoot).catch((error) => {

@@ -15,7 +15,7 @@ export interface TrustedProjectRoot {
 /** Proof that an operation has just checked a folder, which allows the folder to be trusted. */
 export interface ProjectRootApproval {
   root: TrustedProjectRoot;
-  /** Returns whether the check is still valid: the account, the session and the user's choice must be unchanged. */
+  /** Returns false if the account, its session or the user's choice of the folder has changed since the check. */
   isCurrent: () => boolean;
 }
 

@@ -20,7 +20,7 @@ function parse(text: string): GitHubRepositoryTarget {
     const { fullName, id } = JSON.parse(text);
     if (typeof fullName === 'string' && /^[1-9]\d*$/.test(id)) return { fullName, id };
   } catch {
-    // Ignores invalid JSON here, because it leads to the error below.
+    // Invalid JSON leads to the error after this block.
   }
   throw new GithubRepositoryCreationError(
     'GITHUB_REMOTE_LINK_FAILED',

@@ -255,7 +255,7 @@ class RepositorySetup {
 
   private async createWithGh(fullName: string): Promise<GitHubRepositoryTarget> {
     try {
-      // Doesn't use the signal, because the creation must not be canceled.
+      // Passes no abort signal, because the creation of the repository must not be interrupted.
       const create = ['repo', 'create', fullName, '--private'];
       await runGithubCommand(create, this.root, { env: this.env });
       return { fullName };

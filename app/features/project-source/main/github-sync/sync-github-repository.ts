@@ -70,7 +70,6 @@ interface SyncedRepository {
    * submodule.
    */
   leftBehind: string[];
-  /** Other information for the user. */
   notice?: string;
 }
 
@@ -181,7 +180,7 @@ async function assertUsersWorkMayBeSent(
     if (question) throw new MissingConsentError({ ...question, isProjectFolder: false });
     return note ?? '';
   }
-  // This check asks about files and commits together, so it comes before the one that only asks about commits.
+  // `assertFolderWasConfirmed` runs first, because it asks about files and commits in a single question.
   await assertFolderWasConfirmed(root, options);
   await assertUserCommitsMayBeSent(root, options);
   return '';

@@ -22,7 +22,8 @@ export function createCheckoutChangeNotifier({
     const notification = createThrottle(STEP_MS, () => {
       watched.delete(key);
       void watching.then((unwatch) => unwatch());
-      // Ignores a failure: without a connection, collaborators can't see the checkout anyway.
+      // Notifies collaborators. A failure doesn't matter, because they can't see the checkout while this computer is
+      // offline.
       updateConversationGitMetadata(conversationId, { metadata: {} }).catch(() => {});
     });
     const watching = watchGitFiles(root, notification.ask);

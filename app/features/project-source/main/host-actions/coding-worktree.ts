@@ -267,7 +267,7 @@ async function ensureCodingWorktree(
   if (!isFolder(folder)) throw new Error(`Directory does not exist: ${folder}`);
   if (saved?.mode === 'worktree' && findCheckoutProblem(saved.resolved_project_path, true)) {
     const restored = await restoreWorktree(folder, conversation, saved, services);
-    // Also checks the restored worktree, because its branch may have been merged in the meantime.
+    // Checks the restored worktree as well, because the chat needs a new one if its branch was merged in the meantime.
     return ensureCodingWorktree(
       restored.context.resolvedProjectPath,
       restored.conversation,
@@ -286,10 +286,10 @@ async function ensureCodingWorktree(
     );
   }
 
-  // A collaborator's chat always starts in a new worktree, without the host's uncommitted changes.
-  const isFirstOfGuest = isForGuest && !saved;
-  if (isFirstOfGuest) await requireCommit(checkout.path);
-  const mayStay = !isFirstOfGuest && (await isChatAllowedToChangeFiles(checkout));
+  // A collaborator's new chat gets a worktree without the uncommitted changes of the user who hosts the project.
+  const isNewCollaboratorChat = isForGuest && !saved;
+  if (isNewCollaboratorChat) await requireCommit(checkout.path);
+  const mayStay = !isNewCollaboratorChat && (await isChatAllowedToChangeFiles(checkout));
   const { pullRequests } = services.gitContextService;
   const freshStart =
     mayStay && saved ? await closedPrStartPoint(checkout, conversation, pullRequests) : null;
@@ -303,11 +303,11 @@ async function ensureCodingWorktree(
   const activation: WorktreeActivation = {
     projectPath: isChatWorktree(carryFrom) ? repoRoot : carryFrom,
     carryFrom,
-    noCopy: isFirstOfGuest,
+    noCopy: isNewCollaboratorChat,
     ...(freshStart && { trunk: freshStart.baseBranch, fixedStartPoint: freshStart.commit }),
   };
   const worktree = await activateWorktree(conversation, activation, services, unboundWorktrees);
-  const isOfCollaborator = isFirstOfGuest || (await isCollaboratorWorktree(carryFrom));
+  const isOfCollaborator = isNewCollaboratorChat || (await isCollaboratorWorktree(carryFrom));
   if (isOfCollaborator) await markCollaboratorWorktree(worktree.context.resolvedProjectPath);
   return { git: worktree.conversation.metadata?.git };
 }

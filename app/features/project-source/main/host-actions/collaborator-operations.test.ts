@@ -175,7 +175,7 @@ describe("in the worktree of the host's chat", () => {
     expect(await byHost('git.diff', { mode: 'staged' })).toMatchObject({
       diff: expect.stringContaining('KEY'),
     });
-    // Reverts a whole folder, which affects all files in it.
+    // The diff of a folder must not reveal the hidden files in it.
     await mkdir(join(worktree, 'config'));
     await write(worktree, 'config/prod.env', 'KEY=4');
     expect(await byGuest('git.stage_file', { filePath: 'config' })).toEqual({ success: true });
@@ -242,7 +242,7 @@ describe("in the worktree of the host's chat", () => {
     });
     expect(askHost).not.toHaveBeenCalled();
 
-    // The host's permission doesn't include files that were added after the host was asked.
+    // Adds another file with secrets after the host has allowed the commit, which must then fail.
     drafted.mockImplementationOnce(async ({ diff }) => {
       expect(diff).not.toContain('KEY');
       await write(worktree, 'more.env', 'KEY=4');
@@ -266,7 +266,7 @@ describe("in the worktree of the host's chat", () => {
   });
 
   it("a collaborator's request is refused if the host does not respond in time", async () => {
-    // Checks the signal repeatedly, because on a busy machine the time may be up before this function is called.
+    // Polls the signal instead of waiting for its `abort` event, which may already have occurred on a busy machine.
     askHost.mockImplementationOnce((_, signal) =>
       vi.waitUntil(() => signal.aborted, 10_000).then(() => false),
     );

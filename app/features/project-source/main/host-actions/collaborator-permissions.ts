@@ -100,7 +100,6 @@ type GuestDoorServices = GuestPlaceServices &
 
 /** Checks which operations a collaborator may run, and asks the host if necessary. */
 export class CollaboratorPermissions {
-  /** The operations that the host has allowed, with the changes that the host has seen. */
   private readonly allowed = new WeakMap<HostActionRequest, OperationEffects>();
 
   constructor(

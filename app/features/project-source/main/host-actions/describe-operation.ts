@@ -44,8 +44,7 @@ type Description = Pick<HostQuestion, 'description'> &
   Partial<Pick<HostQuestion, 'target' | 'reason' | 'patch'>>;
 
 /**
- * Returns the name of the branch and its commit. If the commit changes before the host answers, the description changes
- * as well.
+ * Describes the current branch together with its commit, so that the host's permission doesn't apply to later commits.
  */
 async function describeCurrentBranch(root: string): Promise<string> {
   const [branch, commit] = await Promise.all([
@@ -143,7 +142,8 @@ async function describeSideEffects(change: Change): Promise<Partial<Description>
     );
     diffs.push(instructionsDiff);
   }
-  // A collaborator's own worktree contains no hidden files, so changed ignore rules can't reveal any.
+  // Changed ignore rules could reveal ignored files to collaborators. A worktree that was created for a collaborator
+  // contains no such files.
   const isForGuest = await isCollaboratorWorktree(change.folder);
   const ignoreRulesDiff = isForGuest ? '' : await getDiffOf(IGNORE_FILES, change);
   if (ignoreRulesDiff) {
@@ -251,7 +251,6 @@ function listWrittenTexts(request: HostActionRequest): string[] {
     title: getPullRequestText('title'),
     text: getPullRequestText('body'),
     message: getTrimmedText(payload, operationName === 'git.commit' ? 'message' : 'commitMessage'),
-    // The texts that the cloud service's code review adds.
     warning: getPullRequestText('verificationWarning'),
     summary: getPullRequestText('verificationSummary'),
     findings: isPullRequest && Array.isArray(findings) && findings.join('\n'),
@@ -302,7 +301,6 @@ async function describeWithoutDetails(
   }
 }
 
-/** The effects of a collaborator's operation that the host has to see. */
 export interface OperationEffects {
   /** The changes that a pull or merge would make in the folder. */
   incomingChanges: IncomingChanges | null;

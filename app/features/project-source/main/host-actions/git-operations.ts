@@ -75,7 +75,10 @@ function toResponse(result: GitFileActionResult, defaultMessage: string): object
   throw invalidArgument(result.error.trim() || defaultMessage);
 }
 
-/** Creates an operation that updates a checkout from the only address that is authorized for its branch. */
+/**
+ * Creates an operation that updates the checked-out branch from its own repository on the git host, and from no other
+ * address.
+ */
 const syncBranch =
   (update: (call: HostOperationCall, target: GitPushTarget) => Promise<unknown>): HostOperation =>
   (call) =>
@@ -141,8 +144,8 @@ export function createGitOperations(
       const { changedFiles: scope, expectedCommitSnapshot: snapshot } = payload;
       const changedFiles = scope === undefined ? undefined : validateCommitFileScope(scope);
       const isSent = isSentFor(request);
-      // A collaborator's commit needs no question, because the host has already allowed it. Only removes the files that
-      // the host has decided to leave out of all chats.
+      // The user who hosts the project has already allowed a collaborator's commit. Only the files that this user has
+      // excluded from all chats still have to be removed.
       if (guest) await removeExcludedFilesFromWorktree(root, isSent);
       else await assertNoConsentNeeded(root, { staged: changedFiles, isSent, isSending: false });
 

@@ -39,7 +39,10 @@ import { createPullRequestOperations } from './pull-request-operations';
 
 export type HostOperationServices = GitActionServices &
   WorktreeOperationServices & {
-    /** Backs up the conversation's project, which also restores its connection to Vostrel Git. */
+    /**
+     * Backs up the conversation's project to Vostrel Git. If the checkout has no remote for Vostrel Git, the backup
+     * adds it.
+     */
     backUp?: (conversationId: string) => Promise<void>;
   };
 
@@ -65,7 +68,10 @@ const NO_CHANGES = new Map<string, object>([
   ['git.diff_list', { files: [], version: 'empty', commitCount: 0 }],
 ]);
 
-/** Replaces the collaborator's own texts when a commit message is drafted, because the host hasn't seen them. */
+/**
+ * Overwrites these texts in a collaborator's request. Otherwise, a model could use them for a commit message, although
+ * the user who hosts the project hasn't seen them.
+ */
 const UNSEEN_WORDS = { conversationTitle: null, latestUserText: null };
 
 /**

@@ -272,7 +272,6 @@ describe('a conversation that is about to change something', () => {
     await git('symbolic-ref', 'refs/remotes/origin/HEAD', `refs/remotes/origin/${name}`);
   };
 
-  /** The state of the project folder, and the base branch of the worktree that the chat gets. */
   const PLACES: [string, () => unknown, string][] = [
     ['the only branch', () => git('branch', '-m', 'production'), 'production'],
     [
@@ -434,7 +433,7 @@ describe('a conversation that is about to change something', () => {
     expect((await ensure()).git).toMatchObject({ branch, resolved_project_path: path });
     expect(await readdir(path)).toContain('work.txt');
 
-    // Simulates a development server that was still running and has created the deleted folder again.
+    // Simulates a development server that creates files in the worktree after the worktree was deleted.
     await rm(path, { recursive: true });
     await mkdir(join(path, '.next'), { recursive: true });
     const { git: beside } = await ensure();
@@ -485,7 +484,6 @@ describe('a conversation that is about to change something', () => {
     await git('clone', '-q', '--bare', project, backup);
     await rm(project, { recursive: true });
     await runGit(['clone', '-q', backup, project], folder);
-    // The project's pull requests can still be read.
     const list = async (root: string) => ({ root });
     const pullRequests = { list } as unknown as PullRequestService;
     vi.spyOn(services.gitContextService, 'pullRequests', 'get').mockReturnValue(pullRequests);

@@ -49,7 +49,7 @@ export function startHostedChat(project: string, chat: Chat, pullRequests: PullR
   return { services, run };
 }
 
-/** Creates a project on Vostrel Git, with its real host and one chat. */
+/** Creates a project with one chat, and a real Vostrel Git server that stores the project. */
 export async function createHostedProject() {
   const service = await startTestService();
   const owner = await service.signIn('host');

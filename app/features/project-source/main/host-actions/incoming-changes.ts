@@ -17,10 +17,9 @@ import { getText, invalidArgument, staleState } from './host-operation';
 
 /** The changes that a collaborator's pull or merge would bring into a folder on this computer. */
 export interface IncomingChanges {
-  /** The commit that is shown to the host. Only this commit may be merged. */
+  /** The commit that the host is asked to allow. No other commit may be pulled or merged. */
   commit: string;
   folder: string;
-  /** The commits or trees before and after the operation, to compare their files. */
   before: string;
   after: string;
 }

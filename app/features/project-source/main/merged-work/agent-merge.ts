@@ -59,7 +59,7 @@ async function findMergedPullRequest(
   currentBranch: string | null,
   pullRequests: Pick<PullRequestService, 'lookUp' | 'readMergeState'>,
 ) {
-  // Without a number, the command names a branch, or means the one that is checked out.
+  // `gh pr merge` accepts a number, a branch, or nothing for the checked-out branch.
   const branch = pullRequest ?? currentBranch ?? '';
   const response = number
     ? await pullRequests.readMergeState(root, { number, branch: '', baseBranch: null })

@@ -63,7 +63,7 @@ async function killGitDuringMerge(afterMs: number, ...settings: string[]): Promi
   await sleep(afterMs);
   if (child.exitCode === null) process.kill(-Number(child.pid), 'SIGKILL');
   await ended;
-  // Ignores an error: if git had already finished, there is no lock whose time could be changed.
+  // The lock file is missing if git had already finished before it was killed.
   await backdateIndexLock(folder).catch(() => {});
 }
 

@@ -41,7 +41,7 @@ export async function applyPendingUpdates(
   if (pending.length > 0) await waitForIndexLock(projectFolder).catch(() => {});
   for (const branch of pending) {
     const hasMergedCommits = await hasNewCommits(projectFolder, branch);
-    // Forgets the update if nothing was merged, for example because the git host has refused the merge.
+    // If nothing was merged, for example because the git host has refused the merge, no update is needed.
     if (hasMergedCommits === false) {
       await removePendingUpdate(projectFolder, branch);
       continue;

@@ -60,8 +60,8 @@ function getLinkedPullRequest(
 const CREATE_PULL_REQUEST = 'To keep this work, create a pull request in “Changes”.';
 
 /**
- * Reads the linked pull request from the git host. If this fails, throws an error, unless the pull request was last
- * known to be open. It then returns null, because the conversation stays in its checkout.
+ * Reads the linked pull request from the git host, and throws if this fails. If the pull request was last known to be
+ * open, returns null instead of throwing, so that the conversation can continue in its checkout.
  */
 async function readLinkedPullRequest(
   { path, branch }: Checkout,
@@ -116,8 +116,7 @@ async function isClean({ path }: Checkout): Promise<boolean> {
   const neverCommitted = new Set(await listUncommittableChanges(path, status));
   return parseStatusRecords(status).files.every((file) => {
     if (neverCommitted.has(file.path)) return true;
-    // The two status codes describe the staged and the unstaged change. If neither is “.”, the file was changed again
-    // after it was staged.
+    // If both the staged and the unstaged status code are set, the file was changed again after it was staged.
     const isOtherVersionStaged = file.kind !== 'untracked' && !file.codes.includes('.');
     return userFiles.has(file.path) && !isOtherVersionStaged;
   });

@@ -48,8 +48,7 @@ async function mergeMainBranch(
     ? knownMainCommit
     : await freshlyFetchedTrunkCommit(root, remote, mainBranch);
   if (await contains(branchCommit, mainCommit)) return;
-  // If the main branch contains the pull request's own commits, it wasn't a squash merge, and git can merge the
-  // branches without help.
+  // If the main branch contains the pull request's commits, they weren't squashed, and an ordinary merge works.
   if (await contains(mainCommit, pullRequestCommit)) return;
 
   const commits = {

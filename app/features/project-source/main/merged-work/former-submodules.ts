@@ -44,7 +44,6 @@ export async function fastForwardAndRemoveSubmodules(
   commit: string,
   moveForward: () => Promise<unknown>,
 ): Promise<void> {
-  // Removes submodules only if the checkout doesn't contain the commit yet.
   const isBehind = await hasGitCommandSucceeded(
     runGit(['merge-base', '--is-ancestor', 'HEAD', commit], root),
   );

@@ -40,13 +40,13 @@ const SUBMODULE = '160000';
 export interface ReplacedFiles {
   names: string[];
   commit: string;
-  /** Whether a submodule is among them. Git restores it only with a special option. */
+  /** Whether `names` contains a submodule, which git restores only with `--recurse-submodules`. */
   hasSubmodule?: boolean;
 }
 
 /**
- * Finds the files that were changed by chats whose work is in the merged commit. Returns each file as “name version”,
- * with the user's version that was copied to the chat.
+ * Finds the user's changes that were copied to a chat, edited there and merged. Returns each as “name version”, with
+ * the version that was copied.
  */
 async function findChangesWithMergedVersion(folder: string, git: Git, mergedCommit: string) {
   const changes = new Set<string>();
@@ -96,9 +96,8 @@ function listNames(names: readonly string[]): string {
 }
 
 /**
- * Lists the user's untracked files that the merge would delete, because it puts a folder in place of a file, or a file
- * in place of a folder. Git would delete ignored ones without a warning. Leaves out files that the merge replaces with
- * other files, because the caller compares their versions.
+ * Lists the untracked files that block the merge, because it puts a folder in place of a file or a file in place of a
+ * folder. Git would delete ignored files without a warning.
  */
 async function findBlockingFiles(
   folder: string,
@@ -139,15 +138,14 @@ async function findBlockingFiles(
 interface FileStates {
   /** The folder's current commit. */
   head: string;
-  /** A tree with the user's uncommitted files. */
+  /** The ID of a git tree with the user's uncommitted files. */
   files: string;
   merged: string;
 }
 
 /**
- * Returns whether the merged commit lacks the user's changes to a committed file, for example because the agent has
- * committed only its own changes. This is the case if the commit has deleted the file, or if the user's changes can
- * still be added without a conflict. A conflict means that the chat has developed them further.
+ * Returns whether the merged commit lacks the user's uncommitted changes to a file. If git can add them without a
+ * conflict, they are missing; a conflict means that the chat has edited the same lines.
  */
 async function lacksOwnChanges(folder: string, name: string, { head, files, merged }: FileStates) {
   const read = async (state: string): Promise<string | null> => {
@@ -202,8 +200,7 @@ async function findReplacedVersions(
   const unmergedNames = different.filter((file) => !isMerged(file)).map(([name]) => name);
   const [firstName] = unmergedNames;
   if (firstName !== undefined) {
-    // If only one file is affected, it may be incomplete because git was interrupted while writing it in an earlier
-    // attempt.
+    // Git writes one file after another, so an interrupted earlier attempt may have left one incomplete file.
     const isLeftover =
       unmergedNames.length === 1 &&
       (await isHalfWritten(folder, firstName, currentVersions, mergedVersions));
@@ -213,7 +210,7 @@ async function findReplacedVersions(
   const replaced = different.filter(isMerged);
   const allMergedVersions = new Set(mergedVersions.values());
   for (const [name, version] of replaced) {
-    // Nothing is lost if the merged commit contains the user's version under another name.
+    // Nothing is lost if another merged file has the same content, for example after a rename.
     if (allMergedVersions.has(version)) continue;
     const isLacking = await lacksOwnChanges(folder, name, states);
     if (isLacking) throw new Error(`it has uncommitted changes to ${decodeGitPath(name)}.`);
@@ -248,9 +245,8 @@ async function checkOutMergedFiles(
 }
 
 /**
- * Fast-forwards a folder to a merged commit. Replaces uncommitted changes of the user only if a chat has started with
- * the same changes, and the commit contains the chat's version of them. Keeps the user's versions in a separate commit.
- * Throws without changing anything if any other change would be lost. Returns null if nothing was replaced.
+ * Fast-forwards a folder to a merged commit, and returns the uncommitted files that were replaced by a chat's newer
+ * versions. Throws if any other uncommitted changes would be lost.
  */
 export async function replaceCarriedFiles(
   folder: string,

@@ -52,8 +52,8 @@ export async function restorePartlyWrittenFiles(
       writtenNames.push(name);
     };
 
-    // The incomplete file is deleted first, because git needs space on the disk to restore the others.
     const incompleteName = /unable to write file (.+)/.exec(errorMessage)?.[1] ?? '';
+    // Deletes the incomplete file first, because git may need its disk space to restore the other files.
     await deleteIfHalfWritten(incompleteName);
     const uncommitted = await readUncommittedVersions(folder, [...mergedVersions.keys()]);
     for (const [name, version] of uncommitted) {

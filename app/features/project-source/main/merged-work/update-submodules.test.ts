@@ -43,7 +43,6 @@ it('submodules are updated together with their project, and keep the branch that
   expect(await inLibrary('branch', '--show-current')).toBe('main');
   expect(await git('status', '--porcelain')).toBe('');
 
-  // Reverts the submodule to the older commit, as a later merge may do.
   const newer = await git('rev-parse', 'HEAD');
   await git('revert', '--no-edit', 'HEAD');
   expect(await updateSubmodules(project, newer)).toEqual([]);

@@ -20,7 +20,7 @@ async function listChangedSubmodules(root: string, from: string) {
   const fields = await runGitListCommand(['diff-tree', '-r', ...range, from, 'HEAD', '--'], root);
   return fields.flatMap((field, index) => {
     const { before = '', commit = '' } = CHANGED_SUBMODULE.exec(field)?.groups ?? {};
-    // In git's output, each description is followed by the submodule's path.
+    // The next field contains the submodule's path.
     return commit ? [{ name: fields[index + 1] ?? '', before, commit }] : [];
   });
 }
@@ -29,8 +29,7 @@ async function checkOutNewCommit(folder: string, before: string, commit: string)
   const head = async () => (await readHead(folder)).commit;
   if ((await head()) === commit) return;
   await fastForward(folder, commit);
-  // An older commit can't be reached by a fast-forward, so it is checked out below, unless the user has made commits in
-  // the submodule.
+  // If the submodule is still at `before`, the new commit is an older one, which a fast-forward can't check out.
   if ((await head()) !== before) return;
   await assertNoUncommittedWorkWouldBeLost(folder, commit, { isSwitch: true });
   await runGit(['checkout', '--quiet', '--no-overwrite-ignore', '--detach', commit], folder);
@@ -46,8 +45,8 @@ export async function updateSubmodules(root: string, previousCommit: string): Pr
     const folder = join(root, name);
     const start = hasGitEntry(folder) ? (await readHead(folder)).commit : null;
     if (!start) {
-      // Reports a submodule without files only if the merge has added it, because the user has chosen not to fetch the
-      // others.
+      // A submodule without files is reported only if the merge has added it. Otherwise, the user has chosen not to
+      // fetch it.
       if (/^0+$/.test(before)) notUpdated.push(name);
       continue;
     }

@@ -66,7 +66,7 @@ const drafts = {
 
 interface Outcome {
   isDone: boolean;
-  /** The message that the user sees, or the output of the agent's command. */
+  /** The message to the user, or the command's output if the agent has committed. */
   said: string;
 }
 
@@ -170,16 +170,16 @@ const SENT_TO_OTHERS = ['Create pull request', 'Sync GitHub', 'Publish'];
 
 interface Repository {
   prepare(place: Place): Promise<unknown>;
-  /** Returns a pattern for the message that the user must get. Without it, any message is accepted. */
-  told?(road: string): RegExp;
-  /** The commit method for which this case is skipped, because plain git behaves differently. */
+  /** Returns a pattern that the message to the user must match. If missing, any message is accepted. */
+  told?(methodName: string): RegExp;
+  /** The name of a commit method that isn't tested with this repository. */
   except?: string;
   /**
-   * The expected output of `git show` for each file. An empty name stands for the list of committed files. Null if
-   * nothing may be committed.
+   * The expected content of each committed file, or null if nothing may be committed. The key `''` stands for the list
+   * of committed files.
    */
   committed: Record<string, string | RegExp> | null;
-  /** The files that are still staged after the commit, each with its content. */
+  /** Matches the names and contents of the files that are still staged after the commit. */
   staged?: RegExp;
 }
 
@@ -214,7 +214,7 @@ const REPOSITORIES: Record<string, Repository> = {
     },
     told: () => /“\.env\.development” .*left out/,
     committed: { '': /^a\.txt\nindex\.html\nreadme\.md$/ },
-    // “Commit staged” stages the file's current content before it commits, so both values are possible.
+    // The test of “Commit staged” stages the newer content itself before the commit.
     staged: /^\.env\.development KEY=(?:staged|newer)$/,
   },
   'with a lock that a killed git has left': {
@@ -261,8 +261,8 @@ const REPOSITORIES: Record<string, Repository> = {
   },
   'with a hook that needs packages': {
     prepare: refusedBy('lint-staged'),
-    told: (road) =>
-      road === BY_AGENT
+    told: (methodName) =>
+      methodName === BY_AGENT
         ? /not found/
         : /^Nothing was committed\. .*not found\. Ask the agent to install the project's packages\.$/s,
     committed: null,
@@ -276,8 +276,8 @@ const REPOSITORIES: Record<string, Repository> = {
       await git('commit', '-qm', 'Add a part');
       await commitFile(join(folder, 'part'), 'new.txt', 'new');
     },
-    told: (road) =>
-      SENT_TO_OTHERS.includes(road)
+    told: (methodName) =>
+      SENT_TO_OTHERS.includes(methodName)
         ? /“part” uses a commit that isn’t pushed yet.*git -C .* push/s
         : /^/,
     committed: { '': /part/ },
@@ -321,17 +321,19 @@ const REPOSITORIES: Record<string, Repository> = {
 describe.concurrent.each(Object.entries(REPOSITORIES))(
   'in a repository %s',
   (_name, repository) => {
-    const methods = Object.entries(COMMIT_METHODS).filter(([road]) => road !== repository.except);
+    const methods = Object.entries(COMMIT_METHODS).filter(
+      ([methodName]) => methodName !== repository.except,
+    );
     it.each(methods)(
       '“%s” commits exactly the expected files, or tells the user why there is no commit',
-      async (road, commit) => {
+      async (methodName, commit) => {
         const place = await openProject();
         await repository.prepare(place);
         const before = await place.git('rev-parse', 'HEAD');
         const { isDone, said } = await commit(place);
         expect({ isDone, said }).toEqual({
           isDone: repository.committed !== null,
-          said: expect.stringMatching(repository.told?.(road) ?? /^/),
+          said: expect.stringMatching(repository.told?.(methodName) ?? /^/),
         });
         if (!repository.committed) expect(await place.git('rev-parse', 'HEAD')).toBe(before);
         for (const [path, content] of Object.entries(repository.committed ?? {})) {
@@ -382,10 +384,10 @@ it('“Sync GitHub” changes nothing in the repository if the user cancels it',
 
 it.each(['Commit changes', 'Commit staged', 'Create pull request'])(
   'a file with keys isn’t committed by “%s”, and the user is told if nothing else has changed',
-  async (road) => {
+  async (methodName) => {
     const place = await openProject();
     await writeFile(join(place.folder, '.env'), 'KEY=secret\n');
-    const outcome = await COMMIT_METHODS[road]?.(place);
+    const outcome = await COMMIT_METHODS[methodName]?.(place);
     expect(outcome).toEqual({
       isDone: false,
       said: expect.stringMatching(/^(?:There are no|No staged|No branch).*“\.env” was left out/),

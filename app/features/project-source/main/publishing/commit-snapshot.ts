@@ -114,8 +114,8 @@ export async function assertPublicationCommitSnapshot(
 }
 
 /**
- * Calls `inspect`, and returns its result with a hash of the changes that it has seen. Fails if the files were changed
- * in the meantime.
+ * Calls `inspect` to read the uncommitted changes, and returns its result with a hash of these changes. Fails if the
+ * files change while `inspect` runs.
  */
 export async function readPublicationCommitInspection<Inspection extends object>(
   root: string,

@@ -4,7 +4,7 @@ import { devNull, tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { parseGitSettings, withGitSettings } from '../../../../../base/node/git';
 
-/** The locations of the original repository's files, and the state of its branch. */
+/** The repository that is copied for a push: the paths of its files, and the state of its branch. */
 export interface FrozenGitSource {
   objects: string;
   hooks: string;
@@ -20,7 +20,7 @@ export interface FrozenGitSource {
 }
 
 export interface FrozenGitTransport {
-  /** Environment variables that make git use the copy. */
+  /** Environment variables that make git use the temporary copy of the repository. */
   env: NodeJS.ProcessEnv;
   cleanup: () => Promise<void>;
 }
@@ -31,7 +31,7 @@ const NOT_COPIED =
 const OWN_VARIABLES =
   /^GIT_(?:CONFIG|CONFIG_PARAMETERS|CONFIG_COUNT|CONFIG_(?:KEY|VALUE)_\d+|COMMON_DIR|WORK_TREE)$/;
 
-/** Creates the files by which git recognizes the folder as a repository, with the refs of the original. */
+/** Writes a minimal git repository with the same refs as the repository that is copied. */
 async function writeFrozenRepository(
   folder: string,
   { shallow, refs, localBranch, sha }: FrozenGitSource,

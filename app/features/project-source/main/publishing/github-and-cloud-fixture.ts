@@ -9,7 +9,7 @@ import type { GitHubCommands } from '../custody/github/github-commands';
 import type { DeploymentPublisherOptions } from '../deployments/publisher-options';
 import { createGitHubUserHome } from './github-home-fixture';
 
-/** Starts GitHub and the cloud service, and creates the home folder of a user who is signed in to both. */
+/** Starts a simulated GitHub and the cloud service, and creates the home folder of a user who is signed in to both. */
 export async function startGitHubAndCloudService(
   commands: DeploymentPublisherOptions['commands'] &
     Pick<GitHubCommands, 'githubGitCommandEnvironment'>,

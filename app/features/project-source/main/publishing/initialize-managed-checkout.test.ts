@@ -75,7 +75,7 @@ describe('the first backup of a new project', () => {
       'refs/remotes/origin/main',
     );
 
-    // From now on, the user makes all commits.
+    // Later backups add no commits to the main branch.
     await write('a.txt', 'changed');
     expect(await backUp()).toBe(main);
     expect(await git('status', '--porcelain')).toContain('M a.txt');
@@ -223,7 +223,7 @@ describe('the first backup of a new project', () => {
     await write('a.txt');
     const services = { isProjectRootRegistered: () => true, registerProjectRoot: async () => {} };
     const backup = backUp();
-    // Waits until the backup has written the host's address, which happens before the main branch is finished.
+    // The backup writes the host's URL to the settings before it creates the main branch.
     while (!(await read('.git/config')).includes(host)) await setTimeout(1);
     const chat = await createOrRepairWorktree(
       { originalProjectPath: project, carryFrom: project, createBranch: true },

@@ -96,7 +96,7 @@ async function moveMain(git: Git, commit: string, before: string): Promise<void>
   await git(['update-index', '-q', '--refresh']).catch(() => {});
 }
 
-/** Returns whether all commits of a branch were made by this setup, including earlier attempts. */
+/** Returns whether all commits of a branch were made by Vostrel's automatic setup, and none by the user. */
 async function hasOnlySetupCommits(git: Git, head: string, checkpoint: string): Promise<boolean> {
   const baseline = await gitOrEmpty(git, 'config', '--get', 'vostrel.starterBaseline');
   const expectedCommits = [checkpoint, ...(baseline ? [baseline] : [])];
@@ -111,8 +111,8 @@ const treeOf = (git: Git, commit: string) => git(['rev-parse', `${commit}^{tree}
  * if it contains none. Backups include these files, but the main branch must not.
  */
 async function removeIgnoredFiles(git: Git, head: string, checkpoint: string): Promise<string> {
-  // If the first commit has the same files as the checkpoint, the checkpoint contains no ignored files. This avoids a
-  // slow check.
+  // The commit `head` contains no ignored files, so a checkpoint with the same files contains none either. This avoids
+  // the slow check below.
   const hasSameFiles = head && (await treeOf(git, head)) === (await treeOf(git, checkpoint));
   if (hasSameFiles) return checkpoint;
 
@@ -140,7 +140,10 @@ async function removeIgnoredFiles(git: Git, head: string, checkpoint: string): P
   }
 }
 
-/** Returns a commit for the main branch that contains both the branch's own history and the checkpoint. */
+/**
+ * Returns a commit that contains both the main branch's existing commits and the checkpoint, which is a backup of the
+ * project's files.
+ */
 async function joinCheckpoint(git: Git, head: string, checkpoint: string): Promise<string> {
   const hasSameFiles = (await treeOf(git, head)) === (await treeOf(git, checkpoint));
   if (await isAncestor(git, head, checkpoint)) return hasSameFiles ? head : checkpoint;
@@ -174,8 +177,8 @@ async function switchToMain(git: Git, head: string): Promise<boolean> {
 }
 
 /**
- * If the repository already has the checkpoint's files from a chat's first commit, copies only the checkpoint's commit.
- * The following fetch is then much faster.
+ * Copies only the checkpoint's commit if the repository already has all its files. This makes the following fetch much
+ * faster.
  */
 async function copyCheckpointCommit(git: Git, head: string, store: string, checkpoint: string) {
   const read = ['--git-dir', store, 'cat-file', 'commit', checkpoint];
@@ -208,8 +211,8 @@ async function setUpMain(
   }
   const checkpoint = await removeIgnoredFiles(git, head, checkpointSha);
   const main = head ? await joinCheckpoint(git, head, checkpoint) : checkpoint;
-  // Reuses the checkpoint's index, which describes the same files. Fails if the checkout already has an index, which
-  // isn't replaced.
+  // Reuses the checkpoint's index, because it describes the same files. If the checkout already has an index, `link`
+  // fails and keeps it.
   const index = join(findGitFolder(root) ?? '', 'index');
   if (!head) await link(join(checkpointRepository, 'index'), index).catch(() => {});
   if (main !== head) await moveMain(git, main, head);

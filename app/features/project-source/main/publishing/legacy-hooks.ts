@@ -94,8 +94,8 @@ export async function removeLegacyManagedHooks(
   gitPath = resolvedGitPath,
   settings?: readonly CheckoutSetting[],
 ): Promise<void> {
-  // Only considers settings of the repository itself, because the application sets the same key in the environment to
-  // turn off hooks.
+  // Checks only the repository's own settings, because the application also sets this key in git's environment to turn
+  // off hooks.
   const hasHooks = settings?.some(({ isLocal, key }) => isLocal && key === 'core.hookspath');
   if (hasHooks === false) return;
   const root = await realpath(folder);

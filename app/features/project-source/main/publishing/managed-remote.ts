@@ -82,8 +82,7 @@ function managedSettings(
 ): [key: string, values: string[]][] {
   const { origin, pathname } = new URL(remoteUrl);
   return [
-    // This setting comes first, so that an interrupted setup can be recognized. Otherwise, the remote could be mistaken
-    // for one of the user's.
+    // Must be written first, because it marks the remote as Vostrel's even if the setup is interrupted.
     ['vostrel.repository', [pathname.replace(/^\/+/, '').replace(/\.git\/?$/, '')]],
     ['vostrel.remote', [remote]],
     ['vostrel.remoteUrl', [remoteUrl]],
@@ -142,7 +141,7 @@ export async function updateCredentialHelperPath(
   const configFile = join(await resolveCommonGitFolder(gitFolder), 'config');
   const text = (await readFileIfPresent(configFile)) ?? '';
   if (!text.includes('[vostrel]')) return;
-  // Compares only the parts between the quotation marks, because git escapes the marks in its settings file.
+  // Git escapes quotation marks in its settings file, so only the text between them is compared.
   const isUpToDate = credentialHelper.split('"').every((part) => text.includes(part));
   if (isUpToDate) return;
   const settings = await readCheckoutSettings(root);
@@ -214,7 +213,7 @@ export async function removeManagedRemote(root: string, projectId: string): Prom
     const hasSection = settings.some(({ key }) => key.startsWith(`${section}.`));
     if (hasSection) await git('config', '--local', '--remove-section', section);
   }
-  // Removes these settings last, because they are needed to find the others again after an interruption.
+  // Removes these settings last, because an interrupted removal can't be repeated without them.
   for (const name of ['remoteUrl', 'remote', 'repository']) {
     await git('config', '--local', '--unset-all', `vostrel.${name}`);
   }

@@ -113,7 +113,7 @@ async function removeOutdatedIgnoreLines(root: string): Promise<void> {
   const text = (await readFileIfPresent(file)) ?? '';
   let updatedText = text;
   for (const [, name = ''] of text.matchAll(/^# A worktree of this repository: (.+)$/gm)) {
-    // Keeps the rule if this checkout has no such folder, because all checkouts of the repository share the rules.
+    // Keeps the rule if the folder is missing here, because all worktrees share the rules, and another one may need it.
     if (!isFolder(join(root, name))) continue;
     const isStillWorktree = await isOwnWorktree(root, name);
     if (isStillWorktree) continue;

@@ -18,7 +18,6 @@ export async function listUncommittableChanges(
   gitStatus: string,
   gitOptions: GitRunOptions = {},
 ): Promise<string[]> {
-  // Splits the text only if it can contain new files with secrets, which is rare.
   const mayHaveSecrets = /(?:^|\0)1 A[^\0]*\.env/i.test(gitStatus);
   const addedFiles = mayHaveSecrets
     ? splitAtNul(gitStatus).flatMap((record) => ADDED.exec(record)?.[1] ?? [])

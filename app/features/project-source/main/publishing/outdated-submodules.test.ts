@@ -52,7 +52,7 @@ it("a commit after a merge keeps the submodule's newer version, although git its
   await inLibrary('checkout', '-q', 'HEAD^');
   await writeFile(join(chat, 'work.txt'), 'done');
   expect(await commit()).toMatchObject({ success: true });
-  // The submodule's older version was checked out again after the merge, so the commit contains that version.
+  // The commit contains the submodule's older version, because it was checked out again after the merge.
   expect(await named()).toBe(await named('main^'));
 });
 

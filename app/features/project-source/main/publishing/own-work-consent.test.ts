@@ -206,7 +206,7 @@ const action =
       : { isDone: false, said: result.error, asked: result.ownFiles };
   };
 
-/** Runs an action as a collaborator. The host is asked about all commits and files at once. */
+/** Runs a git action that a collaborator has requested. `consent.ownFiles` decides whether the host allows it. */
 const byMember =
   (operation: GitOperation): SendingMethod =>
   async ({ askHost, name, run }, consent) => {
@@ -239,7 +239,6 @@ const SENDING_METHODS: Record<string, SendingMethod> = {
         asked: error instanceof MissingConsentError ? error.question.ownFiles : undefined,
       }),
     ),
-  /** The dialog before publishing lists all of the user's commits and files. “Publish” agrees to push them. */
   async Publish(place, consent) {
     const options = desk.publisherOptions([place.chat, place.project]);
     if (!consent.ownFiles) {
@@ -301,7 +300,7 @@ describe.concurrent("the user's private work", () => {
     }
     expect(await place.listLeaked()).toEqual([]);
 
-    // Removes the private commit from the chat's branch with the command that the message suggests.
+    // Runs the `git rebase` command from the error message, which removes the private commit from the chat's branch.
     await runGit(rebase.split(' ').slice(1), place.chat);
     // The agent commits the same private changes again. They must still stay private.
     await runGit(['reset', '-q', '--soft', 'HEAD^'], place.chat);

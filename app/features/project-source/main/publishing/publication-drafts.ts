@@ -79,7 +79,7 @@ export async function readPublicationBranchChanges(
     git(['log', '--format=%s', `${baseRef}..HEAD`, ...onlyNewer]),
     git(['diff', '--name-only', ...range]),
     git(['diff', '--no-color', '--stat', ...range]),
-    // If the diff is too long to be read, the texts are written from its statistics.
+    // Ignores the error for a diff that is too long, because the diffstat is used instead.
     git(['diff', '--no-color', '--no-ext-diff', '--no-textconv', ...range]).catch(() => ''),
   ]);
   const splitLines = (text: string) => text.split('\n').filter(Boolean);

@@ -11,7 +11,6 @@ export const BRANCH_MOVED =
 
 interface PublishPullRequest<Result> {
   branch: string;
-  /** The remote that must already have the branch; “origin” by default. */
   remote?: string;
   /** The commit of the branch on the remote. */
   pushedCommit: string;

@@ -120,7 +120,6 @@ export async function readGitPublishState(
   ]);
   const neverCommitted = new Set([...newEnvFiles, ...otherFiles]);
   if (neverCommitted.size === 0) return state;
-  // Computes the state again, without the files that no commit includes.
   return runWithoutBlocking(publishStateInPieces(output, neverCommitted), signal);
 }
 
@@ -138,7 +137,7 @@ export async function hasCommitsToPush(
   return Boolean(await git('rev-list', '--max-count=1', 'HEAD', '--not', '--remotes=origin', '--'));
 }
 
-/** Returns whether the checked-out branch has commits that another branch lacks, both here and on `origin`. */
+/** Returns whether HEAD has commits that neither the local branch `branch` nor the one on `origin` contains. */
 export async function hasCommitsMissingFrom(checkout: string, branch: string): Promise<boolean> {
   const base = [`refs/heads/${branch}`, `refs/remotes/origin/${branch}`];
   const list = ['rev-list', '--max-count=1', '--ignore-missing', 'HEAD', '--not', ...base, '--'];

@@ -212,7 +212,7 @@ echo '${signature}'`;
     expect(await git('status', '--porcelain')).toBe('AM a.txt\n?? b.txt');
     expect(await git('show', ':a.txt')).toBe('chosen');
 
-    // The commit is kept if the user cancels after it was made.
+    // Simulates a `post-commit` hook that is still running when the user cancels. The commit must be kept.
     await rm(hook);
     const isThere = join(folder, 'is-there');
     const later = `#!/bin/sh\n: > '${isThere}'\nsleep 600\n`;

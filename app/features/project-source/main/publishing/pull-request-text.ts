@@ -88,7 +88,7 @@ export async function draftPublicationPr<Request extends PullRequestEvidence>(
 ): Promise<PullRequestText> {
   let title = supplied.title?.trim() ?? '';
   let body = supplied.body?.trim() ?? '';
-  // With `generatedText`, a model has also written the title and description that the caller passes.
+  // With `generatedText`, the title and description in `supplied` were written by a model, not by the user.
   const isTitleOurs = !title || supplied.generatedText === true;
   const isBodyOurs = !body || supplied.generatedText === true;
   if (!title || !body) {

@@ -119,7 +119,7 @@ export const isFetchUrlUnchanged = async (git: Git, env: NodeJS.ProcessEnv, url:
  */
 async function isAddressKept(git: Git, env: NodeJS.ProcessEnv, listing: string, url: string) {
   if (!(await isFetchUrlUnchanged(git, env, url))) return false;
-  // The value of a `pushInsteadOf` setting is the beginning of the addresses that git replaces.
+  // Git replaces push URLs that start with the value of a `pushInsteadOf` setting.
   const pushRules = parseGitSettings(listing).filter(({ key }) =>
     /^url\..*\.pushinsteadof$/is.test(key),
   );
@@ -161,8 +161,8 @@ async function verifyArrival(
   if (fetchedCommit !== sha) {
     throw new Error('The managed remote did not confirm the pushed commit.');
   }
-  // With `strictRemoteUrl`, `env` makes git use a copy of the repository, so the original's remote-tracking branch is
-  // updated separately.
+  // With `strictRemoteUrl`, the fetch has updated the remote-tracking branch only in a temporary copy of the
+  // repository.
   if (strictRemoteUrl) await git(['update-ref', trackingRef, sha]);
 }
 

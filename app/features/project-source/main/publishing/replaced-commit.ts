@@ -47,8 +47,7 @@ export async function findReplaceableCommit(
     const branchLog = await readReflog(ref);
     const wasOnBranch = branchLog.some((entry) => entry.startsWith(remoteCommit));
     if (!wasOnBranch) return;
-    // The reflog of HEAD also shows which commits were created here. If the branch isn't checked out in this folder, it
-    // is checked out in the project folder, so that folder's reflog is read.
+    // Reads HEAD's reflog in the checkout that uses the branch: either this one or the main worktree.
     const currentBranch = await readCurrentBranch(root);
     const headLog = await readReflog(currentBranch?.ref === ref ? 'HEAD' : 'main-worktree/HEAD');
     const createdCommits = findCreatedCommits([...branchLog, ...headLog]);
@@ -57,7 +56,7 @@ export async function findReplaceableCommit(
     // under other IDs, and commits that another remote branch contains.
     const removed = ['--no-merges', '--cherry-pick', '--right-only', `${ref}...${remoteCommit}`];
     const onOtherBranches = [`--exclude=*/${branch}`, '--not', '--remotes'];
-    // Also leaves out the commits with which the chat began, because the user may have amended them since.
+    // Ignores commits from before the chat. They may be missing from the branch because the user has amended them.
     const startCommit = isChatWorktree(root) ? await readChatStartCommit(root) : '';
     const beforeChat = startCommit ? [startCommit] : [];
     const lostCommits = await list('rev-list', ...removed, ...onOtherBranches, ...beforeChat);

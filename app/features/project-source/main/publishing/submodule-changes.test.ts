@@ -61,8 +61,6 @@ it("uncommitted changes in a chat's submodule are shown only if the chat has mad
   expect(await runGit(['status', '--porcelain'], join(chat, 'lib'))).toMatch(/readme.*new/s);
   expect((await readCheckoutStateForCommit(chat)).changedFiles).toEqual([]);
   await assertNoUncommittedSubmoduleChanges(chat);
-  // The user has to commit all of these changes before a merge. Changes that were copied from the project folder can't
-  // be committed, so they aren't shown.
   const shown = async () => [
     (await readGitPublishState(chat)).changedFiles,
     (await readGitDiffList(chat, 'unstaged', [chat])).files.map(({ path }) => path),
@@ -73,7 +71,7 @@ it("uncommitted changes in a chat's submodule are shown only if the chat has mad
   expect((await readCheckoutStateForCommit(chat)).changedFiles).toEqual(['lib']);
   expect(await shown()).toEqual([['lib'], ['lib']]);
   await expect(assertNoUncommittedSubmoduleChanges(chat)).rejects.toThrow(refusal);
-  // A worktree that continues from this chat gets the same uncommitted changes, which still have to be committed.
+  // A chat that starts from this chat's worktree gets the same uncommitted changes, so the check must fail there, too.
   await expect(assertNoUncommittedSubmoduleChanges(await openChat(chat, 'next'))).rejects.toThrow(
     refusal,
   );

@@ -34,8 +34,7 @@ export async function recordUserChangesInCopiedSubmodule(
   const commonGitFolder = await resolveCommonGitFolder(gitFolder);
   const isFromOtherChat = commonGitFolder !== gitFolder;
   if (isFromOtherChat) {
-    // The source belongs to another chat, which may have changed files itself. Only the changes that are recorded there
-    // belong to the user.
+    // Copies the other chat's note, because it lists which of the copied changes belong to the user.
     await copyFile(getNotePath(sourceSubmodule), getNotePath(copiedSubmodule)).catch(() => {});
     return;
   }
@@ -44,15 +43,18 @@ export async function recordUserChangesInCopiedSubmodule(
     await writeFileAtomically(getNotePath(copiedSubmodule), JSON.stringify(versions), 0o600);
 }
 
-/** Returns whether all uncommitted changes of a submodule are the user's, which were copied into it. */
-async function hasOnlyCarried(submodule: string, gitOptions: GitRunOptions): Promise<boolean> {
+/** Returns whether all uncommitted changes in a chat's submodule were copied from the user's project folder. */
+async function hasOnlyCopiedChanges(
+  submodule: string,
+  gitOptions: GitRunOptions,
+): Promise<boolean> {
   const note = await readFile(getNotePath(submodule), 'utf8').catch(() => null);
   if (!note) return false;
   const copiedChanges = new Map<string, string>(JSON.parse(note));
   const uncommitted = await listUncommittedFileVersions(submodule);
   const areAllCarried = uncommitted.every(([name, version]) => copiedChanges.get(name) === version);
   if (!areAllCarried) return false;
-  const nestedSubmodule = await findOpenSubmodule(submodule, gitOptions);
+  const nestedSubmodule = await findSubmoduleWithChatChanges(submodule, gitOptions);
   return nestedSubmodule === null;
 }
 
@@ -66,7 +68,7 @@ export async function hasUncommittedChatChanges(
 ): Promise<boolean> {
   const readStatus = ['--no-optional-locks', 'status', '--porcelain'];
   const hasChanges = (await runGit(readStatus, submodule, gitOptions)) !== '';
-  return hasChanges && !(await hasOnlyCarried(submodule, gitOptions));
+  return hasChanges && !(await hasOnlyCopiedChanges(submodule, gitOptions));
 }
 
 /** Lists the submodules that appear in a git status only because the user's changes were copied into them. */
@@ -83,14 +85,16 @@ export async function listSubmodulesWithOnlyUserChanges(
     const { codes, commit, path = '' } = CHANGED_SUBMODULE.exec(record)?.groups ?? {};
     const hasSameCommit = codes === '.M' && commit === '.';
     if (!hasSameCommit) continue;
-    const hasNoOwnChanges = await hasOnlyCarried(join(root, path), gitOptions);
+    const hasNoOwnChanges = await hasOnlyCopiedChanges(join(root, path), gitOptions);
     if (hasNoOwnChanges) submodules.push(path);
   }
   return submodules;
 }
 
-/** Returns the path of a submodule with uncommitted changes that weren't copied into it, or null if there is none. */
-async function findOpenSubmodule(root: string, gitOptions: GitRunOptions): Promise<string | null> {
+async function findSubmoduleWithChatChanges(
+  root: string,
+  gitOptions: GitRunOptions,
+): Promise<string | null> {
   const options = ['--porcelain=v2', '--no-renames', '--untracked-files=all', '-z'];
   const readStatus = ['--no-optional-locks', 'status', ...options];
   const submodules = await listSubmodules(root, gitOptions);
@@ -105,7 +109,7 @@ async function findOpenSubmodule(root: string, gitOptions: GitRunOptions): Promi
 
 /** Fails if the chat has uncommitted changes in a submodule. A commit of the project can't include them. */
 export async function assertNoUncommittedSubmoduleChanges(root: string, gitPath = resolvedGitPath) {
-  const submodule = await findOpenSubmodule(root, { gitPath });
+  const submodule = await findSubmoduleWithChatChanges(root, { gitPath });
   if (!submodule) return;
   throw new Error(
     `The submodule ${submodule} has uncommitted changes. Commit them in the submodule first.`,

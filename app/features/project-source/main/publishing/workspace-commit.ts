@@ -56,8 +56,7 @@ export class WorkspaceCommit {
       ? await this.commitStaged()
       : await this.restoringStaged(stageAndCommit);
     if (!committed) return null;
-    // Doesn't make a second commit if the caller has named the files or checks the tree, because the hooks may have
-    // changed other files.
+    // Commits changes made by hooks, unless the caller has chosen the files or checks the tree with `beforeCommit`.
     if (!scope && !beforeCommit) await this.commitHookChanges(committed, unstaged);
     return this.readHead();
   }
@@ -163,8 +162,7 @@ export class WorkspaceCommit {
     committed: readonly string[],
     unstaged: readonly string[],
   ): Promise<void> {
-    // Does nothing without a hook, because the changes then come from someone else, such as an agent that is still
-    // working.
+    // Without a commit hook, the files were changed by something else, such as an agent that is still working.
     if (!(await this.hasHook())) return;
     // Leaves out files with changes that the user hasn't staged.
     const partlyCommitted = new Set(unstaged);
@@ -174,7 +172,7 @@ export class WorkspaceCommit {
     if (changed.length === 0) return;
     try {
       await this.stagePaths(changed);
-      // If a hook refuses this message, uses the user's message, which was accepted before.
+      // A hook may refuse the standard message, but it has already accepted the user's message.
       await this.commitIndex(HOOK_MESSAGE).catch(() => this.commitIndex(this.message));
       recordFilesChangedByHooks(this.checkout, changed);
     } catch (error) {
@@ -185,7 +183,7 @@ export class WorkspaceCommit {
 
   /** Runs a commit. If it fails, restores what the user had staged before. */
   private async restoringStaged<Result>(commit: () => Promise<Result>): Promise<Result> {
-    // Ignores the signal that cancels the commit, because the index must be restored in any case.
+    // Omits the abort signal, because the staged files must be restored even if the user cancels the commit.
     const { env, gitPath } = this.options;
     const git = (...args: string[]) => runGit(args, this.checkout, { env, gitPath });
     const headBefore = await this.readHead(git);

@@ -48,7 +48,7 @@ it('a code review keeps its findings in a single comment on GitHub', async () =>
     step('record_findings', { findings, reviewedSha: first, ...payload });
   expect(await record([])).toMatchObject({ skipped: true });
   expect(await record(['A name is wrong.'])).toMatchObject({ recorded: true, updated: false });
-  // A text that is longer than GitHub accepts, with characters that take three bytes each.
+  // This text is too long for a comment on GitHub, so it must be shortened.
   expect(await record(['語'.repeat(60_000)])).toMatchObject({ recorded: true, updated: true });
   const [{ comments = [] } = {}] = github.pullRequests;
   expect(comments).toHaveLength(1);

@@ -65,7 +65,7 @@ const optionsOf = ({ address }: TestService) => ({
   async connect(): Promise<never> {
     throw new Error('The checkout is ready.');
   },
-  /** Called before each request, so it also sets up the simulated fault for that request. */
+  /** Also activates the next simulated fault, because this function is called before each request. */
   async getAccessToken() {
     const fault = faults.shift();
     const place = { path: '/forge/pull-requests', times: 1 };
@@ -305,7 +305,7 @@ describe('creating a pull request on Vostrel Git', () => {
     ['echo "3 tests failed." >&2', '3 tests failed.'],
     ['echo "2 tests failed."', '2 tests failed.'],
     ['true', 'Run git push in a terminal to see why.'],
-    // The output of a hook can contain anything, even an error that looks like another problem.
+    // An error in the hook's output must not be mistaken for an error of the git host.
     ['echo "FAIL: waits at an API rate limit" >&2', 'FAIL: waits at an API rate limit'],
   ])(
     "quotes the output of a hook that refuses the push with the command '%s'",

@@ -142,8 +142,8 @@ export function createVostrelGitPullRequestService(
           await host.read(number),
           host.checkout.repository,
         );
-        // Pushes the user's own commits on the base first, so that the project folder can be updated after the merge.
-        // If the base has new commits on the remote as well, nothing is pushed, but the merge is still possible.
+        // Pushes the user's commits on the base branch first, so that the project folder can be updated after the
+        // merge. If the base branch has diverged from the remote, merges without this push.
         if (baseBranch) await pushBaseBranch(host.checkout, baseBranch);
         return await withProjectGitLock(checkout, () =>
           mergeVostrelGitPr(host, { number, method, expectedHead }),

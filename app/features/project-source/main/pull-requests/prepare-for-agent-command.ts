@@ -53,10 +53,9 @@ export async function prepareForAgentCommand(
     if (host !== 'vostrel') return;
     const argv = wordsOf(commandLine);
     const managed = await readVostrelGitCheckout(checkout);
-    // Of all `gh` commands, only `gh pr create` needs a checkout that is prepared in this way.
     const isCreation = argv[0] === 'pr' && argv[1] === 'create';
     if (commandLine && !isCreation) return;
-    // If the project is already stored on Vostrel Git, git commands need no further preparation.
+    // `commandLine` is empty for git commands. They need no preparation if the project is already on Vostrel Git.
     if (!commandLine && managed) return;
 
     const project = managed

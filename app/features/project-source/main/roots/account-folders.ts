@@ -18,8 +18,8 @@ export interface AccountFoldersOptions extends DesktopProjectAuthorizationOption
 
 export interface AccountFolderLoader {
   /**
-   * Returns all folders in which the agent runtime may work. Called each time the runtime starts. Throws until the
-   * folders have been read completely once, because agents would claim that projects don't exist if some were missing.
+   * Returns all folders in which the agent runtime may work. Throws if they were never read completely, because agents
+   * would claim that the missing projects don't exist.
    */
   load(): Promise<Iterable<string>>;
   /** Waits until the signed-in account's folders have been read. Returns false if they couldn't be read. */

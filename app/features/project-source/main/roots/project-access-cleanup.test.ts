@@ -77,7 +77,6 @@ it("after the account has lost a project, new worktrees of other projects' chats
   await registry.remember(worktree);
   await rm(gone, { recursive: true });
   cleanup.onProjectLost = vi.fn();
-  // A second project is lost before the first one has been removed.
   await Promise.all([cleanup.request('lost'), cleanup.request('also lost')]);
   expect(cleanup.onProjectLost).toHaveBeenCalledWith('lost', [lost]);
   expect(trusted()).toEqual([kept, worktree]);
@@ -131,7 +130,7 @@ it('a cleanup keeps the folders of other projects trusted, even missing ones', a
   await rm(kept, { recursive: true });
   const retain = vi.spyOn(registry, 'retain');
   await cleanup.request('lost');
-  // `retain` is called once before the request returns, and once afterward.
+  // The cleanup checks the folders a second time after the request has returned.
   await vi.waitFor(() => expect(retain).toHaveBeenCalledTimes(2));
   expect(trusted()).toEqual([kept]);
 });

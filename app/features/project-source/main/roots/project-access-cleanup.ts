@@ -40,7 +40,7 @@ interface Reconciliation {
   accountId: string;
   generation: number;
   candidates: string[];
-  /** Whether the agent runtime still has to receive the latest change. */
+  /** Whether the agent runtime hasn't received the current list of trusted folders yet. */
   isDeliveryOwed: boolean;
   attempt: number;
 }
@@ -59,7 +59,10 @@ const warnAboutReconciliation = (error: unknown) =>
 export class ProjectAccessCleanup {
   private tail: Promise<unknown> = Promise.resolve();
   private readonly requests = new Map<string, CleanupRequest>();
-  /** The projects whose cleanup has to be repeated after a failure, each with the account that has lost access. */
+  /**
+   * The projects whose cleanup has failed and will be retried, each with the account that has lost access to the
+   * project.
+   */
   private readonly pending = new Map<string, string>();
   private retryTimer: NodeJS.Timeout | null = null;
   private reconciliationTimer: NodeJS.Timeout | null = null;

@@ -13,9 +13,11 @@ export interface ProjectRootRegistryOptions {
 }
 
 export interface RememberOptions {
-  /** The generation in which the operation began; by default the current one. */
+  /**
+   * The value of `generation()` when the operation began. If it has increased since, the folder doesn't become trusted.
+   */
   generation?: number;
-  /** Proof that the folder has just been checked. Its identity replaces the stored one. */
+  /** Proof that the folder was just checked. Required if the folder has replaced a trusted folder at the same path. */
   approval?: ProjectRootApproval;
 }
 
@@ -35,8 +37,8 @@ export interface ProjectRootRegistry {
   isRegistered(path: string): boolean;
   remember(path: string, options?: RememberOptions): Promise<boolean>;
   /**
-   * Stops trusting the folders that belong to no active project: all of them, or only the `candidates`. If the location
-   * of an active project is unknown, returns false and changes nothing.
+   * Stops trusting all folders that aren't in `activePaths`, or only those that are also in `candidates`. Returns false
+   * and keeps all folders trusted if an active folder is missing and was never trusted.
    */
   retain(activePaths: Iterable<string>, candidates?: Iterable<string>): boolean;
   /** Returns the known locations of a project: its folder and its worktrees. */
@@ -174,8 +176,7 @@ export function createProjectRootRegistry({
       const key = retainedKey(projectPath);
       // If the project's location is unknown, returns all trusted folders, so that none of them loses its trust.
       if (key === null) return [...registry.values()];
-      // Leaves out worktrees that were deleted before they became trusted. They have no key, and would keep `retain`
-      // from removing anything.
+      // Leaves out deleted worktrees that were never trusted, because `retain` removes nothing if it gets their paths.
       const worktrees = (worktreeLists.get(key) ?? []).filter((path) => retainedKey(path) !== null);
       return [roots.get(key)?.path ?? projectPath, ...worktrees];
     },

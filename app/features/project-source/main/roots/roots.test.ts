@@ -143,7 +143,7 @@ describe('worktrees', () => {
     await writeFile(join(project, '.git'), `gitdir: ${secret}/.git`);
     expect(await registry.listGitWorktreePaths(project)).toEqual([secret]);
     expect(await registry.rememberWorktrees(project)).toEqual([]);
-    // The project lists another repository as its own worktree.
+    // The project now has its own repository, which lists the folder `secret` as one of its worktrees.
     await rm(join(project, '.git'));
     await makeRepository(project);
     const entry = join(project, '.git/worktrees/x');
@@ -252,7 +252,7 @@ describe("the account's folders on this computer", () => {
       token = 'ada';
     });
     const folders = createAccountFolderLoader({ ...options(), restoreSignIn });
-    // The cloud service fails at first. The next call tries again.
+    // Simulates an error response from the cloud service. The next call must try again.
     listed = { detail: 'no' };
     expect(await folders.areKnown()).toBe(false);
     listed = [{ local_path: project }];
@@ -260,7 +260,7 @@ describe("the account's folders on this computer", () => {
     expect(registry.isRegistered(project)).toBe(true);
     await folders.areKnown();
     expect(fetchImpl).toHaveBeenCalledTimes(2);
-    // Once the folders are known, agents keep them even if the cloud service fails.
+    // Folders that are already known are still returned if the cloud service fails.
     listed = { detail: 'no' };
     expect([...(await folders.load())]).toEqual([project]);
     token = 'eve';

@@ -96,7 +96,7 @@ export async function createGitHubPr(
     readRemoteHeads(git, 'origin', [branch, base]),
     listing,
   ]).catch(async (error) => {
-    // If the pull requests can't be listed either, this throws the listing's error, which is clearer.
+    // If the pull requests couldn't be listed either, this line throws that error, because it is clearer.
     await listing;
     throw toReadableGitHubError(error);
   });
@@ -118,7 +118,7 @@ export async function createGitHubPr(
     if (!isPushed) throw new Error(COMMIT_FIRST);
   } else {
     const openPr = findOpen(listed);
-    // Checks the open pull request now, before anything is committed.
+    // Fails before anything is committed if the open pull request can't be updated.
     if (openPr) assertReusable(openPr);
     else if (!baseCommit && !(await comesWithFirstPush())) throw lacksBase();
     if (state.hasChanges) await commitForPr(root, state, request, draftServices);

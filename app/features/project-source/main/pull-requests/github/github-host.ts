@@ -182,8 +182,7 @@ export class GitHubHost {
 
   readSummary = async (number: number) => ({
     ...(await this.read(number, SUMMARY_FIELDS)),
-    // Also returns the address with the repository name that this checkout uses. Chats may still have stored this
-    // address if the repository was renamed on GitHub.
+    // If the repository was renamed on GitHub, chats may have stored the pull request's address with the old name.
     url_aliases: [getPullRequestAddress(this.repository, number)],
   });
   readDetails = (number: number) => this.read(number, DETAIL_FIELDS);

@@ -247,8 +247,7 @@ it('the git action view shows how many commits of the base branch are unpushed',
   expect(await look()).toBeNull();
   expect(await github.read('ada/shop', 'show', 'main:own.txt')).toBe('own');
 
-  // Tests a base branch that was never pushed, and then one without a remote-tracking branch, as in a clone of a single
-  // branch.
+  // The base branch `spike` was never pushed.
   const chat = 'vostrel/own-small-change';
   await git('branch', 'spike', 'origin/main');
   expect(await look('spike')).toEqual({ branch: 'spike', commitCount: 0, isMissing: true });
@@ -342,7 +341,8 @@ it("creating a pull request updates the chat's existing one, even if its base wa
 });
 
 /**
- * Merges a new pull request into a base branch. Returns a function that finds the commit from which the chat continues.
+ * Creates a pull request and merges it. Returns a function that finds the commit from which the chat's next changes
+ * start.
  */
 async function mergeInto(base_branch: string) {
   await change('new');
@@ -411,7 +411,7 @@ it('a pull request goes to the default branch if its base was deleted both here 
   await commitFile(chat, 'work.txt', 'done');
   const created = await create({ branch: 'vostrel/chat', baseBranch: 'login' }, chat);
   expect(created).toMatchObject({ pr: { baseBranch: 'main' } });
-  // Commits whose changes are already in main aren't mentioned in the description.
+  // The pull request's description mentions only commits whose changes aren't in main yet.
   const { body } = github.pullRequests.find((pr) => pr.number === numberOf(created)) ?? {};
   expect(body).toMatch(/^For the shop: work\.txt\.\n/);
 });
