@@ -114,7 +114,7 @@ export type RuntimeHandoffResumeAnswer =
   | {
       success: true;
       handoff: RuntimeHandoffStatus;
-      /** The checkout that contains the work now. */
+      /** The folder on this computer in which the chat continues. */
       projectPath: string;
     }
   /** If `handoff` is set, the user can try again to return the chat to this computer. */

@@ -46,7 +46,7 @@ export class HandoffBasis {
     this.provider = projectSourceProvider(this.context.project, choice);
   }
 
-  /** Records the data on which the handoff is based. It must not change from now on. */
+  /** Records the current user, project, base branch and git host, so that `assertCurrent` can detect a change. */
   note(): void {
     this.isUnchanged = createFence(
       () => this.context.userId,

@@ -112,8 +112,7 @@ describe('handing a chat over to the cloud', () => {
   ])('fails if %s in the meantime, and keeps all local files', async (_name, act, reason) => {
     const { id, folder, git } = await newChat();
     await write(folder, { 'a.txt': 'two', '.env': 'KEY=1' });
-    // Makes the change at the first request to GitHub after `prepare`. At this point, the private files and the branch
-    // have been read, but not yet checked again.
+    // Calls `act` after the handoff has read the private files and the branch, but before it checks them again.
     const { onRequest } = desk.github;
     desk.github.onRequest = () => {
       if (desk.sandbox.requests.includes('POST prepare')) {
@@ -284,7 +283,6 @@ describe('a chat that was started in the cloud', () => {
     };
     const refuseAt = (step: string) => (request: string) =>
       request === step ? broken() : undefined;
-    // Only private files change between the attempts, so the commit to restore stays the same.
     for (const step of ['', 'GET project-secrets', 'POST commit-local-resume']) {
       desk.sandbox.onRequest = refuseAt(step);
       expect(await desk.comeBack(id), step).toMatchObject({ success: false });

@@ -49,7 +49,7 @@ const folderNameOf = (name: unknown) =>
   (typeof name === 'string' ? name : '').replace(/[^\w-]/g, '-').slice(0, LONGEST_NAME) ||
   'cloud-project';
 
-/** The error for a recorded folder that can't be used any more, even if the handoff is tried again. */
+/** Thrown if an interrupted download can't continue in its folder, so that the next attempt uses a new one. */
 class RefusedJournal extends Error {}
 
 const refuse = (message: string): never => {
@@ -119,7 +119,7 @@ async function readJournal(path: string): Promise<PendingLocalCheckout | null> {
     const journal: unknown = JSON.parse(text);
     if (isRecord(journal)) return journal as unknown as PendingLocalCheckout;
   } catch {
-    // Ignores a damaged file here, because it leads to the error below.
+    // For invalid JSON, `refuse` below throws the error.
   }
   return refuse(FOLDER_CHANGED);
 }

@@ -15,7 +15,7 @@ interface VostrelGitWorkspaceRequest {
   getAccessToken: () => Promise<string>;
 }
 
-/** Opens a checkout for transfers by Vostrel Git, with new credentials. */
+/** Connects a checkout to its repository on Vostrel Git, the cloud service's git host, with new credentials. */
 export async function openVostrelGitWorkspace(
   options: RuntimeHandoffIpcOptions,
   {

@@ -374,7 +374,7 @@ export async function moveChatToCloud(
     return { success: false, error: getErrorMessage(error) };
   } finally {
     busyCheckouts.delete(key);
-    // If this handoff was refused immediately, the record belongs to another one that is still running, and must stay.
+    // Without this check, a refused handoff would delete the record of another one that is still running.
     if (move && move.isSettled !== null) {
       await unfinishedHandoffs.end(request.conversationId, move.isSettled);
     }

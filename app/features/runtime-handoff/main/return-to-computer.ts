@@ -246,7 +246,7 @@ class LocalReturn {
       this.checkout,
       this.options.githubCommands,
     ).catch((error) => {
-      // Reads without a sign-in, which is possible for public repositories.
+      // Downloads the repository to the new folder without a sign-in, which works if the repository is public.
       if (this.created) return { repository, token: '' };
       throw error;
     });
@@ -337,7 +337,7 @@ class LocalReturn {
       await checkoutFromGitHub(workspace, revision, options);
     }
     await installProjectSecrets(workspace, files, {
-      // A chat that was started in the cloud has no selection of private files yet, so all of them are accepted.
+      // A chat that was started in the cloud has no list of expected private files yet, so all of them are accepted.
       selected: created ? files.map(({ path }) => path) : Object.keys(state.secrets),
       baseline: state.secrets,
       interrupted: state.installing,

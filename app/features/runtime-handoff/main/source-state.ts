@@ -24,7 +24,7 @@ export interface HandoffSourceState {
   base_sha: string;
   /** The revision that was last pushed or checked out. */
   revision: HandoffRevision;
-  /** The digests of the private files when they were last sent or installed. */
+  /** The digests of private files such as `.env` at their last transfer to or from the cloud. */
   secrets: SecretBaseline;
   /** The private files that are being installed at the moment, with their old and new digests. */
   installing?: UnfinishedInstallation;

@@ -9,7 +9,6 @@ export interface TrustConditions {
   isCurrentAccount?: () => boolean;
   /** Returns false while the folders of a project that the account has lost are being removed. */
   isRegistrationAllowed?: () => boolean;
-  /** Returns whether all other conditions of the operation still hold. */
   isCurrent?: () => boolean;
 }
 

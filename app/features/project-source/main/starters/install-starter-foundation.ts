@@ -56,8 +56,7 @@ function planFiles(
   for (const [path, text] of Object.entries(files)) {
     const isControl = path.startsWith('components/') || path.startsWith('lib/');
     if (isControl) plan.set(sourceRoot + path, { text, mayReplace: false });
-    // Adds an unchanged copy of each file, from which the project can be repaired. Leaves out the files for other
-    // starters.
+    // Also adds an unmodified copy of each file below `.vostrel`, so that a damaged file can be restored.
     if (!path.startsWith('starters/') || path.startsWith(ownFolder)) {
       plan.set(`${STAGED_FOLDER}/${path}`, { text, mayReplace: false });
     }

@@ -112,8 +112,8 @@ async function finishStarterBaseline(folder: string): Promise<string | null> {
   if (baseline && baseline !== recordedCommit) {
     await runStarterGit(['config', BASELINE_KEY, baseline], folder);
   }
-  // Deletes these files last, because the first commit counts as finished without them.
   await rm(frozenIndex, { force: true });
+  // Must be the last step, because an interrupted setup is continued only while this file exists.
   await rm(pending, { force: true });
   return baseline;
 }
@@ -134,8 +134,7 @@ export async function findStarterCommit(folder: string): Promise<string> {
   const readOrNothing = (...args: string[]) => runGit(args, folder).catch(returnOnGitError(''));
   const recordedCommit = await readOrNothing('config', '--get', BASELINE_KEY);
   if (!recordedCommit) return '';
-  // The setting can also name the first commit of a folder that already contained the user's files. That commit has
-  // another message.
+  // Checks the commit's message, because the recorded commit may contain the user's files instead of a starter.
   const message = await readOrNothing('log', '-1', '--format=%s', recordedCommit, '--');
   return message === FIRST_MESSAGE ? recordedCommit : '';
 }

@@ -1,13 +1,13 @@
 import type { TemplateStarter } from './starter-source';
 
 export interface StarterFoundation {
-  /** The commit of each starter's repository to which `files` can be added. */
+  /** The commit of each starter's repository from which new projects are created. */
   revisions: Record<TemplateStarter, string>;
   /** The content of all files that are added to projects, by path. */
   files: Record<string, string>;
 }
 
-/** The build replaces this name with the user interface foundation as JSON. */
+/** The build replaces this name with the JSON text of a `StarterFoundation`. */
 declare const __VOSTREL_SHADCN_FOUNDATION__: string;
 
 /** The files that are added to each starter. Import this module only when a project is created, because it is large. */

@@ -33,7 +33,7 @@ export function starterGitEnvironment(): NodeJS.ProcessEnv {
     GIT_CONFIG_NOSYSTEM: '1',
     GIT_CONFIG_GLOBAL: process.platform === 'win32' ? 'NUL' : devNull,
   };
-  // Keeps this variable only for the git that comes with the application, which needs it to find its own programs.
+  // Only the git that comes with the application needs `GIT_EXEC_PATH`, to find its own programs.
   const ownPrograms = join(dirname(dirname(resolvedGitPath)), 'libexec', 'git-core');
   if (env.GIT_EXEC_PATH !== ownPrograms) delete env.GIT_EXEC_PATH;
   return env;

@@ -2,12 +2,11 @@ import type { TemplateStarter } from './starter-source';
 
 export interface StarterProfile {
   repository: string;
-  /** The folder for the components, or an empty string for the project's own folder. */
+  /** Where the folders `components` and `lib` belong, such as `frontend/src/`. Empty for the project's root. */
   sourceRoot: string;
   stylesheet: string;
   /** The path of the file with the licenses of the components. The built application contains it, too. */
   publicLicense: string;
-  /** Maps the foundation's files for this starter to their paths in the project. */
   files: Record<string, string>;
 }
 

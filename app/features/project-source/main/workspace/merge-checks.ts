@@ -26,7 +26,6 @@ export async function wasEverMergedIntoBase(folder: string, { base, head }: Merg
   const files = await runGitListCommand(listChanged, folder).catch(returnOnGitError([]));
   if (files.length === 0) return false;
 
-  // Checks each earlier state of `base` in which one of these files was changed.
   const paths = files.slice(0, MAX_FILES).map((name) => `:(top,literal)${name}`);
   const range = ['--first-parent', `--max-count=${MAX_COMMITS}`, base, `^${head}`];
   const commits = await runGit(['rev-list', ...range, '--', ...paths], folder);

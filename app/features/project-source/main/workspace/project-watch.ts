@@ -97,7 +97,7 @@ export async function watchProject(
     createExclusionFilter: (folders) => createCheckoutWatchFilter(gitPath, rootPath, folders),
     onChange(changedPath) {
       const path = changedPath && toGitPath(changedPath);
-      // Waits for `watching`, because changes may be reported before `watchFolderTree` has returned the tree.
+      // The ignore rules determine which folders are watched.
       if (path && IGNORE_LISTS.test(normaliseWatchPath(path))) {
         void watching.then((tree) => tree.refresh());
       }

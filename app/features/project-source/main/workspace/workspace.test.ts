@@ -118,7 +118,7 @@ describe('project watch', () => {
   it('reports many changes with only one git process at a time', async () => {
     const git = join(folder, 'git');
     const busy = join(folder, 'busy');
-    // A `git` script that creates the file “met” if the previous call is still running.
+    // Creates the file “met” if two git processes run at the same time.
     const ask = `kill -0 "$(cat '${busy}')" && : > '${folder}/met'; echo $$ > '${busy}'; git "$@"`;
     const script = `#!/bin/sh\ncase "$*" in *--cached*) ${ask}; exit;; esac\nexec git "$@"\n`;
     await writeFile(git, script, { mode: 0o755 });
@@ -171,7 +171,7 @@ describe('project watch', () => {
     await hears('.git/index');
     await hears('.git/logs/HEAD');
     await hears('b.txt');
-    // Updates a ref as a fetch does, which can happen in any checkout of the repository.
+    // Simulates a fetch.
     await runGit(['update-ref', 'refs/remotes/origin/main', 'HEAD~1'], worktree);
     await hears('.git/refs/remotes');
     await runGit(['update-ref', 'refs/remotes/origin/main', 'HEAD'], worktree);

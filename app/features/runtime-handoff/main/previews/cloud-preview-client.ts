@@ -201,7 +201,7 @@ class ConversationPreview {
     const currentGrant = this.grant;
     if (currentGrant) {
       const previewUrl = applicationUrl(currentGrant.previewUrl, snapshot);
-      // Doesn't use an address any more if it was granted before the user signed in again.
+      // Doesn't reuse an earlier grant if the user has signed in again since then.
       const status = currentGrant.accessToken === accessToken ? await publicStatus(previewUrl) : 0;
       const isLasting = Date.parse(currentGrant.expiresAt) - Date.now() > LEAST_LIFE_MS;
       if (isReachable(status) && isLasting) {

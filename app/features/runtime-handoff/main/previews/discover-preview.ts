@@ -95,7 +95,7 @@ export async function discoverProjectPreview(
     const manifest = await readPackageManifest(getProjectFiles(folder));
     if (!manifest) continue;
     const specifiedManager = await packageManager(getProjectFiles(folder), manifest);
-    // Skips the folder if the result is null, because it is then unclear which package manager the folder uses.
+    // If `specifiedManager` is null, the folder's package manager is unclear, so the folder is skipped.
     const manager = specifiedManager === undefined ? defaultManager : specifiedManager;
     const config = manager && createPreviewConfig(relative(root, folder) || '.', manifest, manager);
     if (config && folder === root) return config;

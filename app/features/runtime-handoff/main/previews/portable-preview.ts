@@ -79,7 +79,7 @@ export function localFromPortable(
     version: 1,
     cwd,
     expectedUrl,
-    // The command must be an absolute path. `/usr/bin/env` finds the program wherever it is installed.
+    // The command must be an absolute path, so `/usr/bin/env` is used to find the program in the `PATH`.
     command: '/usr/bin/env',
     args: [...argv],
     env: { ...env },

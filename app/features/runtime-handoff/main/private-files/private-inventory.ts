@@ -151,7 +151,7 @@ interface SecretInstallation {
   baseline: SecretBaseline;
   /** The files of an earlier, interrupted installation, which don't count as changes by the user. */
   interrupted?: UnfinishedInstallation;
-  /** Records the installation before the first file is written. */
+  /** Must save `installation` before any file is written, so that an interruption can be recognized. */
   beforeWriting(installation: UnfinishedInstallation): Promise<void>;
 }
 
@@ -172,8 +172,7 @@ export async function installProjectSecrets(
       'Returned project secrets do not match the exact approved selection. No secrets were installed.',
     );
   }
-  // An existing file counts as unchanged if it has its last known content, or the content that an interrupted
-  // installation has written.
+  // A file may be overwritten if it still has its last known content, or content from an interrupted attempt.
   const arrivals = await compare(
     workspace,
     files,

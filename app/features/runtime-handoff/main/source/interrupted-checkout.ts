@@ -34,7 +34,7 @@ export async function readCheckoutJournal(path: string): Promise<PendingCheckout
     const journal: unknown = JSON.parse(text);
     if (isRecord(journal)) return journal as unknown as PendingCheckout;
   } catch {
-    // Ignores a damaged file here, because it leads to the error below.
+    // An unreadable or damaged file leads to `throwHandoffError` below.
   }
   return throwHandoffError(
     'The interrupted managed checkout needs recovery; local files are retained.',

@@ -56,7 +56,7 @@ describe.each(Object.entries(STARTS))('in a handoff through %s', (name, start) =
     await closeHome();
   });
 
-  /** Simulates a turn in the cloud, which adds a commit to the branch. */
+  /** Adds a commit to the branch, as an agent in the cloud does. */
   async function workElsewhere(files: Record<string, string>, more = async (_at: string) => {}) {
     const there = newFolder('sandbox');
     await runGit(['clone', '-q', '-b', 'feature', source.repository, there], home);
@@ -167,7 +167,7 @@ describe.each(Object.entries(STARTS))('in a handoff through %s', (name, start) =
           return workspace.git(args, options);
         },
       });
-      // The first failure occurs before the files are written, and the second one before the branch is updated.
+      // Interrupts the checkout before `git read-tree -m`, and then before `git update-ref`.
       for (const step of ['-m', 'update-ref']) {
         await expect(checkout(breakingAt(step), { ...revision, sha })).rejects.toThrow('Killed');
       }

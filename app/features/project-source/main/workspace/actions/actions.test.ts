@@ -469,8 +469,7 @@ describe('git action view', () => {
       await write('new.txt', String(Math.random()));
       expect(last()).toMatchObject({ commitDisabled: false, publishState: { untracked: 1 } });
     });
-    // After a change to files, the event contains no conversation, because the window may already have a newer version
-    // of it.
+    // An event about changed files contains no conversation, because the window may already have a newer one.
     expect(last()?.conversation).toBeNull();
     await act('commit');
     await eventually(() => expect(last()).toMatchObject({ publishState: { hasChanges: false } }));
@@ -479,7 +478,6 @@ describe('git action view', () => {
 
     const count = events().length;
     shell.windows.created[0]?.emit('focus');
-    // When the user returns to the window, the panel gets a new view even if nothing has changed.
     await eventually(() => expect(events().length).toBeGreaterThan(count + 1));
     await shell.call(ipc.gitActionViewUnsubscribe, 'git-action-view-1');
     const after = events().length;

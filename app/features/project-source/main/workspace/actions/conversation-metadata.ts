@@ -72,7 +72,6 @@ export async function persistBuiltGitActionMetadata(
     if (hasChangedCheckout || isOfOtherFolder) return current;
 
     const patch: ConversationMetadataPatch['metadata'] = {};
-    // Keeps the stored repository folder if the project was moved after the snapshot was taken.
     const currentGit = git && mergeLiveGitMetadata(storedGit, git);
     if (currentGit && !gitMetadataEquals(currentGit, storedGit)) patch.git = currentGit;
 

@@ -9,7 +9,10 @@ import type { AlreadyMergedWork } from '../../publishing/publication-drafts';
 import { wasEverMergedIntoBase } from '../merge-checks';
 import { readChatStartCommit } from '../own-work/chat-records';
 
-/** Finds the commits with which a chat began and whose changes the base branch now contains in other commits. */
+/**
+ * Finds the commits that a chat started from, if a squash or rebase has since merged their changes into the base
+ * branch.
+ */
 export async function findAlreadyMergedWork(
   checkout: string,
   base: string,

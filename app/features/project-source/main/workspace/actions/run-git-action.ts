@@ -200,8 +200,7 @@ class GitActionRun {
     const { guest, isSent, operation, ownFiles, sendsOwnCommits } = this.request;
     const staged = operation === 'commit-staged' ? await listStagedFiles(this.checkout) : undefined;
     if (guest) {
-      // A collaborator's request needs no question, because the host has already allowed it. Only removes the files
-      // that the host has decided to leave out of all chats.
+      // Doesn't ask about the files, because the computer's owner has already allowed the collaborator's request.
       const note = await removeExcludedFilesFromWorktree(this.checkout, isSent, staged);
       if (note !== null) this.leftOut = { note };
       return null;

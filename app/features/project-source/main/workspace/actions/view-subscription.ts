@@ -12,7 +12,7 @@ const MAX_DELAY_MS = 2000;
 
 export interface BuildOptions {
   forceRefresh?: boolean;
-  /** Whether only files have changed since the last view, and not the branch or its commits. */
+  /** Whether only files have changed, so that the branch and its commits needn't be read again. */
   filesOnly?: boolean;
   onProgress?: (built: BuiltView) => void;
 }
@@ -30,7 +30,7 @@ export class ViewSubscription {
   private isClosed = false;
   private isBuilding = false;
   private timer: NodeJS.Timeout | undefined;
-  /** The changes that the next read has to cover, or null if there are none. */
+  /** Set if the view must be read again. `since` is the time of the first change after the last read. */
   private due: { filesOnly: boolean; since: number } | null = null;
   private lastSentKey = '';
 
@@ -48,10 +48,9 @@ export class ViewSubscription {
     this.cleanUps.run();
   };
 
-  /** Shows a view that was just read for another request. */
   show(built: BuiltView): void {
     this.send(built);
-    // A read that is in progress may return an older state than this view, so another read follows.
+    // The read in progress may replace this view with an older state, so the view is read again afterwards.
     if (this.isBuilding) this.schedule(false);
   }
 

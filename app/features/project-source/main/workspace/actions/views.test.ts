@@ -122,7 +122,6 @@ it('readGitActionViewForProject explains why nothing can be committed in a folde
   await mkdir(folder);
   await makeRepository(folder);
   await setGitIdentity(folder);
-  // All reads use the same service, to test that a cached snapshot doesn't hide a new reason.
   const gitContextService = new GitContextService({ isProjectRootRegistered: () => true });
   const reason = async () => {
     const read = { gitContextService, forceRefresh: true };

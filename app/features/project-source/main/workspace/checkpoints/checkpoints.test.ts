@@ -47,7 +47,8 @@ const request = () => ({
 const checkpoint = (git?: CheckpointGit) => createCheckpoint(request(), git);
 
 /**
- * Returns a function that runs git as an ordinary user, to whom all files belong, because root could read every file.
+ * Returns a function that runs git without root privileges, because root can read files regardless of their
+ * permissions.
  */
 async function asOrdinaryUser(): Promise<CheckpointGit> {
   if (process.getuid?.() !== 0) return runCheckpointGit;
@@ -354,7 +355,6 @@ describe('createCheckpoint after a problem', () => {
     },
   );
 
-  // A time in the future is possible if the clock was set back in the meantime.
   it.each([-10, 3600])(
     'succeeds if a process was killed while it took the lock, even if the clock differs by %d seconds',
     async (seconds) => {

@@ -58,10 +58,8 @@ const MAX_UNUSED_INDEX_AGE_MS = 30 * 24 * 60 * 60_000;
 const checkpoints = new KeyedQueue();
 
 /**
- * A git alias that commits the index, because each separate git command would block this process for a moment. Its
- * arguments are the ref to update, the ref's current commit or an empty string, and the commit message. If the ref has
- * changed in the meantime, it stays unchanged. Prints the IDs of the tree and the commit, followed by the project's
- * files with conflicts.
+ * A git alias that commits the index with a single command, because each start of a process blocks the main process for
+ * a moment. Its arguments are the ref to update, the ref's current commit or an empty string, and the commit message.
  */
 const RECORD = `!f() {
   tree=$(git write-tree) &&
@@ -89,7 +87,7 @@ const identityEnvironment = ({ name, email }: GitIdentity) => ({
 async function removeLeftovers(repository: string, ref: string): Promise<void> {
   const names = await readdir(repository);
   const leftovers = names.filter((name) => name.startsWith(WORK_PREFIX));
-  // A chat's index can be deleted safely. Without it, the chat's next checkpoint only has to read all files.
+  // Old index files can be deleted safely, because they only make a chat's next checkpoint faster.
   for (const name of names.filter((name) => name.startsWith(INDEX_OF_CHAT))) {
     const { mtimeMs } = await stat(join(repository, name));
     if (Date.now() - mtimeMs > MAX_UNUSED_INDEX_AGE_MS) leftovers.push(name);
@@ -214,7 +212,7 @@ export function createCheckpoint(
       });
       return { ...checkpoint, pruneError: mustPrune ? await prune() : null };
     } catch (error) {
-      // Deletes files that must not be saved, because the failed checkpoint may already have stored some.
+      // The failed checkpoint may have stored secrets in the repository, so they are deleted.
       const pruneError = hasStartedStaging ? await prune() : null;
       throw pruneError ? Object.assign(error as Error, { pruneError }) : error;
     } finally {

@@ -81,7 +81,7 @@ async function removeCommittedFiles(
   const names = candidates.map(({ path }) => `HEAD:./${path}\n`).join('');
   const stdin = Buffer.from(names, 'latin1');
   const { stdout } = await inProject(['cat-file', '--batch-check'], { stdin });
-  // Git prints one line for each name. For a committed file, the line contains its ID and the word “blob”.
+  // For each committed file, `git cat-file` prints its object ID, the type “blob” and its size.
   const lines = stdout.split('\n');
   const committed = new Set(
     candidates.filter((_candidate, index) => /^\w+ blob /.test(lines[index] ?? '')),
@@ -124,8 +124,8 @@ const unstage = async ({ inStore }: Staging, paths: readonly string[]) => {
 const LIST = `!f() { list=$1; shift; git "$@" >"$list"; }; f`;
 
 /**
- * A git alias that runs a git command, and then writes the differences between the index and a tree to a file. Its
- * arguments are the file, the tree and the command. The alias avoids a second start of git.
+ * A git alias that stages files, and then writes a list of the staged changes to a file. Its arguments are the file for
+ * the list, the tree to compare with, and the command that stages the files.
  */
 const STAGE = `!f() {
   list=$1; base=$2; shift 2
@@ -179,7 +179,7 @@ async function stagePathspecs(
   return { changes: await readList(list), unread };
 }
 
-/** Finds staged entries that must not be saved. They can exist because files have changed since they were listed. */
+/** Finds staged files that must not be in a checkpoint, such as secrets. */
 function* findForbiddenEntries(fields: readonly string[]) {
   const paths: string[] = [];
   /** The description of the current entry. Each entry consists of two fields: a description and a path. */
@@ -233,15 +233,12 @@ export async function stageProjectFiles(
   const sensitivePaths = await runWithoutBlocking(findExcludedPaths([...newPaths, ...tracked]));
   const excluded = await removeCommittedFiles(staging, sensitivePaths);
 
-  // Removes files from the index that are ignored now.
   const trackedPaths = new Set(tracked);
   await unstage(
     staging,
     staleEntries.filter((path) => !trackedPaths.has(path)),
   );
 
-  // Stages all other files. Ignored files that the user has added to git follow separately, because they need the
-  // option `-f`.
   const settings = newPaths.some(isCompressedFile) ? WITHOUT_COMPRESSION : [];
   const base = latestCheckpoint ?? (await writeEmptyTree(staging));
   const exceptions = excluded.map(({ path }) => `:(exclude,literal)${path}`);
@@ -253,6 +250,7 @@ export async function stageProjectFiles(
     ['.', ...exceptions],
   );
   const excludedPaths = new Set(excluded.map(({ path }) => path));
+  // Ignored files that the user has added to git need a separate command with the option `-f`.
   const ignoredButIncluded = tracked.filter((path) => !excludedPaths.has(path));
   if (ignoredButIncluded.length > 0) {
     const pathspecs = ignoredButIncluded.map((path) => `:(literal)${path}`);
@@ -261,7 +259,7 @@ export async function stageProjectFiles(
     unread = [...unread, ...forced.unread];
   }
 
-  // Removes sensitive files that have appeared since the files were listed.
+  // Searches the staged files for secrets again, because some may have been created in the meantime.
   const forbiddenEntries = await runWithoutBlocking(findForbiddenEntries(changes));
   const forbidden = await removeCommittedFiles(staging, forbiddenEntries);
   await unstage(

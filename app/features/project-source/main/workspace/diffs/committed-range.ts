@@ -24,8 +24,7 @@ export const WITH_SUBMODULES = ['-c', 'diff.ignoreSubmodules=none'];
 const ORIGIN = 'refs/remotes/origin/';
 const TRUNKS = ['main', 'master', 'develop', 'trunk'];
 
-/** Returns whether all branches were created by chats. This is possible if a chat has made the first commit. */
-async function hasBranchesOfChatsAlone(git: GitReader): Promise<boolean> {
+async function hasOnlyChatBranches(git: GitReader): Promise<boolean> {
   const refs = await git('for-each-ref', '--format=%(refname)', 'refs/heads', 'refs/remotes');
   const isOfChat = (ref: string) => ref.startsWith(`refs/heads/${WORKTREE_BRANCH_PREFIX}`);
   return refs.trim().split('\n').every(isOfChat);
@@ -81,8 +80,8 @@ export async function resolveCommittedGitRange(git: GitReader): Promise<Committe
       base === head ? base : (await readOrNothing('merge-base', base, head)) || base;
     return { head, mergeBase, baseRef: target || ref };
   }
-  if (hasFixedBase || !(await hasBranchesOfChatsAlone(git))) throw noBase();
-  // The project has no branch except those of chats, so all of its files count as changes.
+  if (hasFixedBase || !(await hasOnlyChatBranches(git))) throw noBase();
+  // Without a branch to compare with, all files count as added.
   const emptyTree = await git('hash-object', '-t', 'tree', '--stdin');
   return { head, mergeBase: emptyTree.trim() };
 }
@@ -99,7 +98,6 @@ export const getCommittedDiffArguments = (
   ...options: string[]
 ): string[] => ['diff', ...options, '--no-textconv', mergeBase, head, '--'];
 
-/** Lists the files that differ, optionally only those below the given paths. */
 export const changedFiles = async (
   git: GitReader,
   compared: readonly string[],

@@ -152,7 +152,6 @@ describe('list of changed files', () => {
       version: 'empty',
       commitCount: 0,
     });
-    // The branch and its base have no history in common.
     await git('config', 'vostrel.baseBranch', 'main');
     await commitFile(project, 'c.txt', 'c');
     const { files } = await readGitDiffList(project, 'committed', roots);

@@ -103,7 +103,6 @@ async function findPullRequest(
   const unpushedBase = await findUnpushedBaseCommits(checkout, git, prLookup);
   if (pr?.state !== 'OPEN') return { pr, prLookup, mergeState: null, unpushedBase };
   const request = { number: pr.number, branch, baseBranch, seen: pr };
-  // Returns null if reading the merge state takes too long. It is read again before a merge anyway.
   const mergeState = await withTimeLimit(
     () => pullRequests.readMergeState(checkout, request),
     null,

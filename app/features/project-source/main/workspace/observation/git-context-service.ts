@@ -31,7 +31,7 @@ export interface GitContextReadOptions {
   /** Whether to return an older snapshot if reading the checkout fails or takes too long. */
   allowCachedFallback?: boolean;
   onProgress?: ProgressListener;
-  /** How long `get` waits. The checkout is read to the end in any case. */
+  /** How long to wait for the result. After that, the read continues in the background and updates the cache. */
   timeoutMs?: number;
 }
 
@@ -248,7 +248,7 @@ export class GitContextService {
         return { success: true, snapshot };
       } catch (thrown) {
         const error = getErrorMessage(thrown);
-        // Removes the cached snapshot, because it would be returned instead of this error, which the user must see.
+        // The user must see these errors, so no cached snapshot may be returned instead of them.
         if (error === NO_LOCAL_BRANCH || isGitErrorExplanation(error)) entry.snapshot = null;
         const { snapshot } = entry;
         const canUseCache = allowCachedFallback && snapshot && !findCheckoutProblem(projectPath);

@@ -5,7 +5,7 @@ export interface ReviewStep extends CreatePullRequest {
   action: string;
   number: number | null;
   reviewedSha: string;
-  /** Equals `reviewedSha` if the branch has newer commits than the reviewed one. Otherwise null. */
+  /** Set if the branch has newer commits than the reviewed one. Must then equal `reviewedSha`. */
   previousSha: string | null;
   findings: string[];
 }
@@ -44,7 +44,6 @@ const fits = (body: string) => Buffer.byteLength(JSON.stringify({ body })) <= MA
  * several.
  */
 export function truncateToRequestLimit(text: string): string {
-  // Finds the greatest possible length by a binary search.
   let fittingLength = 0;
   let excessiveLength = text.length + 1;
   while (excessiveLength - fittingLength > 1) {

@@ -15,7 +15,7 @@ import { readChatRecordList, readChatStartCommit, writeChatRecordList } from './
 /** The names of the uncommitted files and submodules that were copied into a new worktree. */
 interface CarriedPaths {
   files: readonly string[];
-  /** New files, which the checked-out commit doesn't contain. May include others that weren't copied. */
+  /** The files that the checked-out commit doesn't contain. `files` may not include all of them. */
   added: readonly string[];
   submodules: readonly string[];
 }

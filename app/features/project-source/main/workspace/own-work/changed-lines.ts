@@ -20,7 +20,7 @@ const PATCH =
 const LOG = ['log', '--format=%x00%H%x09%s', '--root', ...PATCH];
 
 interface ChangedFile {
-  /** The ID of the new content. */
+  /** The new version's blob ID. */
   content: string;
   /** The added and removed lines, each with the name of the file. For a binary file, the ID of its new content. */
   lines: string[];
@@ -38,11 +38,10 @@ function* parseChanges(patch: string): PausableWork<Changes> {
     yield;
     if (line.startsWith('\0')) {
       const [id = '', subject = ''] = line.slice(1).split('\t');
-      // Commits without changes are compared by their subjects.
+      // A commit without changes is compared by its subject, which the first change replaces.
       [files, header, isInside] = [[{ content: '', lines: [subject] }], '', false];
       commits.set(id, files);
     } else if (line.startsWith('diff --git ')) {
-      // The first change replaces the subject.
       if (!header) files.length = 0;
       [header, isInside] = [line, false];
       file = { content: '', lines: [header] };
@@ -69,7 +68,7 @@ async function readCommits(checkout: string, ids: readonly string[], paths: Iter
   return readChanges(checkout, ...LOG, ...options, ...ids, '--', ...paths);
 }
 
-/** Decodes paths for a git command. Returns none if there are too many, so that git compares all files. */
+/** Returns no paths if there are too many for a command line. Git then compares all files. */
 const limitPaths = (names: ReadonlySet<string>) =>
   names.size > MAX_PATHS ? [] : Array.from(names, decodeGitPath);
 
@@ -81,7 +80,7 @@ function* findMissingCommits(commits: Changes, others: readonly Changes[]): Paus
     yield;
     knownLines.add(line);
   }
-  // A squashed commit lacks lines that one commit added and a later one removed. They must not count as missing.
+  // After a squash, the removal of a line that another commit added is no longer visible.
   for (const line of getLines([...commits.values()].flat())) {
     yield;
     if (line.startsWith('+')) knownLines.add(`-${line.slice(1)}`);
@@ -113,7 +112,6 @@ export async function findCommitsMissingFrom(
     ];
     return await runWithoutBlocking(findMissingCommits(changes, others));
   } catch {
-    // If git can't compare the commits, none of them is left out, so that the user is asked about all.
     return [...commits];
   }
 }
@@ -153,7 +151,7 @@ export async function digestChangedLines(changes: FileChanges): Promise<string[]
   return (await digestFiles(changes)).flatMap(([, digests]) => digests);
 }
 
-/** Returns the blob IDs of the files in which only lines with known digests were added or removed. */
+/** Returns the blob IDs of the files in which all changed lines are among `knownDigests`. */
 export async function findContentsWithKnownLines(
   knownDigests: ReadonlySet<string>,
   changes: FileChanges,

@@ -16,9 +16,9 @@ import { WORKTREE_BRANCH_PREFIX } from '../worktrees/worktree-names';
 /** How long the records of a lost worktree are kept: 90 days, as git keeps its own data about it. */
 const MAX_AGE_MS = 90 * 24 * 60 * 60 * 1000;
 
-/** Match a list's JSON text up to its last complete entry, which ends with a hexadecimal ID and sometimes a number. */
+/** Match all complete entries in a JSON list that was read only partly. */
 const COMPLETE_ENTRIES = {
-  // A quotation mark in a file name doesn't match, because it follows a backslash.
+  // JSON escapes quotation marks in file names, so a name can't match.
   'carried-changes': /^.*[\da-f]"(?:,[0-3])?\],/s,
   'carried-lines': /^.*[\da-f]",/s,
   'agreed-changes': /^.*[\da-f]",/s,
@@ -126,7 +126,7 @@ export async function readChatReflogs(checkout: string) {
     .filter(({ path }) => isChatWorktree(path))
     .map(({ gitFolder }) => `worktrees/${basename(gitFolder)}/HEAD`);
   const refs = ['HEAD', ...heads, `--branches=${WORKTREE_BRANCH_PREFIX}*`];
-  // A commit keeps its author's time and email address when it is amended or rebased.
+  // The author's time and email (`%at %ae`) identify a commit even after a rebase.
   const format = '--format=%gD%x09%H%x09%at %ae%x09%ct%x09%gs';
   const list = ['log', '--walk-reflogs', '--ignore-missing', format, ...refs, '--'];
   const log = await runGit(list, checkout, { maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES });

@@ -16,8 +16,8 @@ const SETTINGS = `^remote\\.(.*\\.url|pushdefault)$|^branch\\..*\\.(push)?remote
 export type GitHost = Awaited<ReturnType<typeof findGitHost>>;
 
 /**
- * Finds the git host that a checkout's commits are pushed to: `origin`, unless git pushes `pushedBranch` elsewhere.
- * Commits are pushed to the first of its `remotes`.
+ * Finds the remotes that belong to the project's git host. Commits are pushed to the first one: the remote that git
+ * uses for `pushedBranch`, or else `origin`.
  */
 export async function findGitHost(checkout: string, pushedBranch = '') {
   const list = ['config', '--null', '--get-regexp', SETTINGS];

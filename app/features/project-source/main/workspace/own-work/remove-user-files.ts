@@ -15,7 +15,7 @@ import { isDeleted, type UserFile } from './user-files';
 
 const STASH_TITLE = 'Files that were left out of a chat’s commits';
 
-/** Lists the files that the project folder no longer has in the same version. */
+/** Lists the files that have another version in the project folder, or none. */
 async function listLost(worktree: string, head: string, files: FileVersions): Promise<string[]> {
   const names = [...files.keys()];
   const versions = await findCheckout(worktree, worktree)
@@ -26,13 +26,13 @@ async function listLost(worktree: string, head: string, files: FileVersions): Pr
   );
 }
 
-/** Removed files that the project folder doesn't have in the same version, and the commit that keeps them. */
+/** Files that were removed from the worktree, and the commit that keeps them. */
 interface LeftOut {
   names: string[];
   commit: string;
-  /** Whether the commit is in the repository of a submodule, which is the only item of `names`. */
+  /** Whether the commit is in a submodule's repository. `names` then contains only the submodule. */
   isInSubmodule?: true;
-  /** Whether the commit contains staged versions that differed from the files in the worktree. */
+  /** Whether the commit keeps the staged versions of the files, not the ones in the worktree. */
   isStaged?: boolean;
 }
 

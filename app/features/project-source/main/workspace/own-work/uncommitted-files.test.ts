@@ -80,7 +80,6 @@ beforeEach(async () => {
 });
 
 describe('an uncommitted edit of a committed file', () => {
-  /** Pushes a change to the beginning of the file, while the user's edit at its end stays uncommitted. */
   async function changeFirstLineOnMain() {
     await inProject('stash', '-q');
     await commitFile(project, 'long.ts', `new\n${LINES}`);
@@ -193,7 +192,6 @@ describe('a file that the user has never committed', () => {
     await inChat('commit', '-qm', 'Work');
     if (hasAgreed) await answer(['mine.ts'], true);
     await commitAll('Save');
-    // The earlier chat's records must still count after its worktree was deleted.
     await inProject('worktree', 'remove', chat);
     await inProject('clean', '-qf');
     await inProject('merge', '-q', 'vostrel/first');

@@ -37,13 +37,13 @@ let colleague: string;
 let chat: string;
 const inProject = (...args: string[]) => runGit(args, project);
 const inChat = (...args: string[]) => runGit(args, chat);
-/** Returns the subjects of the user's own commits. Those that the user has since removed end with an x. */
+/** Lists the subjects of the user's commits, with “ x” after those that the user has removed. */
 const find = async () => {
   const { commits } = await findUserCommits(chat);
   return commits.map(({ subject, isRemoved }) => `${subject}${isRemoved ? ' x' : ''}`);
 };
 
-/** Returns which of the user's own files in the chat's commits the user has to be asked about. */
+/** Lists the files in the chat's commits that need the user's consent. */
 async function filesOf(): Promise<string[]> {
   const { commits } = await findUserCommitsNeedingConsent(chat, async () => true);
   return commits.flatMap(({ files = [] }) => files.map(({ name }) => name)).sort();
@@ -153,13 +153,11 @@ it('the user’s commits are marked as removed after the user has undone or amen
   await writeFile(join(project, 'mine.txt'), 'mine, without the key');
   await inProject('commit', '-qa', '--amend', '--no-edit');
   expect(await find()).toEqual(['lines x', 'mine.txt x']);
-  // An amended version of the user's commit is marked as removed as well.
   await inChat('branch', 'before');
   await inChat('reset', '-q', '--hard', 'HEAD^');
   await inChat('commit', '-q', '--amend', '--allow-empty', '-m', 'lines, mended');
   expect(await find()).toEqual(['lines, mended x', 'mine.txt x']);
   await inChat('reset', '-q', '--hard', 'before');
-  // Switching to a new branch makes no difference.
   await inChat('switch', '-qc', 'feature');
   expect(await find()).toEqual(['lines x', 'mine.txt x']);
   await inProject('reset', '-q', '--hard', 'origin/main');
@@ -179,7 +177,6 @@ it('if a chat is based on another chat’s branch, the user isn’t asked about 
   await inChat('commit', '-q', '--amend', '-m', 'Work');
   const { branch, commits } = await findUserCommits(next);
   expect([branch, commits.map(({ subject }) => subject)]).toEqual(['main', ['lines', 'mine.txt']]);
-  // The user isn't asked about a squash of both chats' commits either.
   await inProject('push', '-q', 'origin', 'main');
   await inProject('merge', '-q', '--squash', 'vostrel/next');
   await inProject('commit', '-qm', 'Squashed', '--date=2026-02-02T12:00Z');
@@ -196,7 +193,7 @@ it('the user’s commits aren’t marked as removed while another branch or a de
   expect(await find()).toEqual(['lines', 'mine.txt']);
   await inProject('reset', '-q', '--hard', 'HEAD^');
   expect(await find()).toEqual(['lines x', 'mine.txt']);
-  // Without a branch to rebase onto, the error has no code that would offer a rebase.
+  // No rebase is offered, because there is no branch to rebase onto.
   await inProject('branch', '-qD', 'main');
   const refusal = explainRemovedCommits(await findUserCommits(chat));
   expect(refusal).toMatchObject({
@@ -287,14 +284,13 @@ it('the user isn’t asked about the chat’s commits after merging them into th
   expect(await find()).toEqual([]);
   await inProject('reset', '-q', '--hard', 'HEAD^');
   expect(await find()).toEqual([]);
-  // The user isn't asked about a squash of the chat's commits either, even if the agent rebases its branch onto it.
   await inProject('merge', '-q', '--squash', 'vostrel/chat');
   const later = 'GIT_COMMITTER_DATE=2098-01-01T12:00Z';
   await inShell(`${later} git -C ../../shop commit -qm Taken; git rebase -q main`);
   expect(await find()).toEqual([]);
   await inProject('reset', '-q', '--hard', 'HEAD^');
   expect(await find()).toEqual([]);
-  // A commit isn't marked as removed if the agent has merged it only after the chat began.
+  // Only commits from before the chat's start are marked as removed.
   await commitFile(project, 'key.txt', 'secret');
   await inChat('merge', '-q', '--no-edit', 'main');
   await inProject('reset', '-q', '--hard', 'HEAD^');
@@ -391,10 +387,10 @@ it('the user is asked about commits of the agent that contain uncommitted files 
   const ownFiles = ['begun.txt', 'lines.txt', 'mine.txt', 'two\nlines.txt'];
   const reworked = ['elsewhere.txt', 'reworked.txt'];
   expect(await filesOf()).toEqual([...ownFiles, ...reworked].sort());
-  // A file that a later commit deletes would still be pushed with the earlier one.
+  // The push would still contain the deleted file in an earlier commit.
   await inShell('git rm -q begun.txt; git commit -qm Gone');
   expect(await filesOf()).toEqual([...ownFiles, ...reworked].sort());
-  // Files that the user has pushed aren't asked about, on any branch and even if they have changed since.
+  // Files that the user has already pushed to any branch need no consent.
   await inProject('switch', '-q', '-c', 'feature');
   await inProject('add', ...ownFiles);
   await inProject('commit', '-qm', 'His');
@@ -402,7 +398,6 @@ it('the user is asked about commits of the agent that contain uncommitted files 
   await inProject('commit', '-qm', 'Done', 'begun.txt');
   await inProject('push', '-q', 'origin', 'feature');
   expect(await filesOf()).toEqual(reworked);
-  // Files that were pushed with the chat's branch aren't asked about either.
   await inChat('push', '-q', 'origin', 'vostrel/chat');
   expect(await filesOf()).toEqual([]);
 });

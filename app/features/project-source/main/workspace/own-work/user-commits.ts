@@ -65,7 +65,7 @@ async function listUnsent(checkout: string, tips: readonly string[], host: GitHo
   });
 }
 
-/** Selects the tips and their ancestors from a list in which each commit comes before its parents. */
+/** Selects the commits that are reachable from `tips`. Parents must come after their children. */
 function getHistory(tips: readonly string[], commits: readonly UnsentCommit[]): UnsentCommit[] {
   const reachable = new Set(tips);
   return commits.filter(({ id, parents }) => {
@@ -85,7 +85,7 @@ async function createCommitChecks(checkout: string, { first, before }: UnsentWor
   const idsMadeByChats = new Set(getIds(made));
   const initialOfUser = before.filter(({ id }) => !idsMadeByChats.has(id));
   const userAuthors = new Set(initialOfUser.map(({ author }) => author));
-  // Git deletes old reflog entries. Commits from before the oldest entry count as the chat's.
+  // Commits older than the reflog are attributed to the chat, because git deletes old entries.
   const oldest = entries.findLast(({ selector }) => selector.startsWith('HEAD@'));
   const isComplete = !first || oldest?.text === '';
   const unknownUntil = isComplete ? 0 : (oldest?.time ?? Number.POSITIVE_INFINITY);
@@ -116,8 +116,8 @@ function findUserBranch(checkout: string, current: string, { bases }: GitHost): 
 type UnsentWork = Awaited<ReturnType<typeof readUnsent>>;
 
 /**
- * Returns the commits of a checkout that the git host lacks. `first` is the commit that the chat began with, or empty
- * if it is unknown. `before` contains it and its ancestors, even if the agent has removed them since.
+ * Returns the commits that weren't pushed yet. `first` is the commit that the chat began with, and `before` lists it
+ * and its unpushed ancestors.
  */
 async function readUnsent(checkout: string, head: string, host: GitHost) {
   const first = isChatWorktree(checkout) ? await readChatStartCommit(checkout) : '';
@@ -144,7 +144,7 @@ async function findMissing(checkout: string, ids: readonly string[], branch: str
   return findCommitsMissingFrom(checkout, candidates, [branch]);
 }
 
-/** Finds the commits that a chat began with, but whose changes the user's branch and project folder no longer have. */
+/** Finds the commits that a chat began with, but that the user has since removed from the project. */
 async function findRemoved(
   checkout: string,
   userBranch: string,
@@ -154,7 +154,7 @@ async function findRemoved(
 ) {
   const originalIds = new Set(getIds(before));
   const idsByAuthor = new Map(before.map(({ id, author }) => [author, id]));
-  // If the chat has amended or rebased a commit, the original version is compared as well.
+  // The user may only have the original version of a commit that the chat has amended.
   const isChangedByChat = (id: string) => !originalIds.has(id) && isOfChat.has(id);
   const getOriginalId = ({ id, author }: UnsentCommit) =>
     isChangedByChat(id) ? (idsByAuthor.get(author) ?? id) : id;
@@ -202,12 +202,12 @@ export async function findUserCommits(checkout: string, isPush = false): Promise
   const sentRefs = isHostEmpty ? [] : getRemoteRefs(host);
   const openSet = new Set(open);
   const others = commits.filter((commit) => !openSet.has(commit));
-  // The user may have committed a copy of this chat's work, which doesn't count as the user's own. Commits of the chat
-  // that contain the user's files aren't compared, because the user may have committed these files as well.
+  // Commits in which the user has only copied this chat's work don't count as the user's own.
   const later = getIds(open.filter((commit) => !isInitial(commit)));
   const ofThisChat = later.length > 0 ? made.filter(({ chat }) => chat === checkout) : [];
   const chatCommits = checks ? [...ofThisChat, ...others] : [];
   const files = await findUserFilesInCommits(checkout, chatCommits, made);
+  // Skips commits with the user's files, because the user may have committed these files, too.
   const compared = [...files].flatMap(([id, ownFiles]) => (ownFiles.length === 0 ? id : []));
   const madeIds = compared.slice(0, MAX_CHAT_COMMITS);
   const missing = new Set([

@@ -25,7 +25,7 @@ export type CanReachExternalHost = (checkout: string) => Promise<boolean>;
 
 type OwnFiles = ReadonlyMap<string, UserFile>;
 
-/** Returns the key for storing “Leave out”. For a committed file, it changes if the user edits the file again. */
+/** A new file that was left out is remembered by its name, an edited file by its name and version. */
 const getLeftOutKey = ({ isAdded, origin }: UserFile): string =>
   isAdded ? parseFileOrigin(origin)[0] : origin;
 
@@ -51,8 +51,7 @@ async function findUnsettled(checkout: string, isSent: CanReachExternalHost, sta
   const leftOut = await filterFiles(open, isLeftOut);
   const isUnknown = (name: string, file: UserFile) => !leftOut.has(name) && !isOnHost(file, false);
   const asked = await filterFiles(open, isUnknown);
-  // Both names of a renamed file are committed together. Otherwise, others would get the file twice, or not at all. A
-  // submodule can't be committed without its entry in .gitmodules.
+  // Both names of a renamed file must be committed together, and so must a submodule and .gitmodules.
   const origins = new Set(Array.from(asked.values(), ({ origin }) => origin));
   const hasSubmodule = [...asked.values()].some(({ version }) => isSubmodule(version));
   const isNeeded = (name: string, { renamed = '' }: UserFile) =>
@@ -83,7 +82,7 @@ function formatNames(allNames: readonly string[], maximum = MAX_NAMED_COMMITS): 
   return otherCount > 0 ? `${shown} and ${otherCount} more` : shown;
 }
 
-/** Removes the user's own files from a chat's worktree. Returns a message for the user, or null if there are none. */
+/** Removes files from a chat's worktree, so that they aren't committed. Returns a message for the user. */
 async function leaveOut(checkout: string, always: OwnFiles, others: OwnFiles = new Map()) {
   const files = new Map([...always, ...others]);
   if (files.size === 0) return null;
@@ -119,7 +118,7 @@ interface ConsentOptions {
   staged?: string[];
   /** Whether the user has agreed to push the commits that the last question named. */
   sendsOwnCommits?: boolean;
-  /** Whether the branch is pushed to the remote that git chooses, which may not be `origin`. */
+  /** Whether the remote is the one that git uses for the branch, rather than `origin`. */
   isPush?: boolean;
 }
 
@@ -137,8 +136,8 @@ async function saveAnswer(checkout: string, files: readonly UserFile[], takesAlo
 }
 
 /**
- * Before a commit, removes the user's own files unless the user agrees to include them. Returns a question if the
- * answer doesn't cover all files, or else a message about the removed ones. The caller must hold the checkout's lock.
+ * Keeps or removes the user's own files before a commit, as the user has decided, or returns a question about them. The
+ * caller must hold the checkout's lock.
  */
 export async function prepareUserFilesForCommit(
   checkout: string,
@@ -206,7 +205,6 @@ export async function findUserCommitsNeedingConsent(
   return { ...userCommits, commits, wasAsked };
 }
 
-/** Returns why the work can't be pushed while it contains commits that the user has removed, or null if it has none. */
 export function explainRemovedCommits(userCommits: UserCommits): IpcFailure | null {
   const { branch, commits, lastRemoved } = userCommits;
   const removed = commits.filter(({ isRemoved }) => isRemoved);

@@ -106,7 +106,7 @@ it('files that the user has never committed are found after the agent has change
   await write(chat, 'copy.md', 'private');
   await mkdir(join(chat, 'docs'));
   await rename(join(chat, 'notes/long.md'), join(chat, 'docs/long.md'));
-  // This file was committed, so its renamed version counts as the chat's.
+  // Committed files aren't found under a new name.
   await rename(join(chat, 'begun.ts'), join(chat, 'renamed.ts'));
   await runGit(['add', 'docs', 'renamed.ts'], chat);
   const own = await findUserFiles(chat);

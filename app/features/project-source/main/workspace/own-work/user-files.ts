@@ -38,7 +38,7 @@ export interface UserFile extends ChatFile {
   isAdded: boolean;
   /** Whether the user had never committed the file, and the chat has changed or moved it. */
   isReworked: boolean;
-  /** The `origin` of the file's other name, if the user had renamed it without committing that. */
+  /** After an uncommitted rename, the `origin` of the other file: the deleted or the new one. */
   renamed?: string;
 }
 
@@ -80,7 +80,7 @@ function* selectOwnFiles(
     const original = `${name}\n${versions.get(name)}`;
     if (copy && isDeleted(versions.get(name))) renamed.set(copy, original).set(original, copy);
   }
-  // If a committed file has the same content as the user's copy, the chat may have moved the committed file.
+  // If a committed file has the same content as the user's new file, the chat may have moved either one.
   for (const content of copiedContents) originsByKey.delete(content);
   const written = new Map<string, string>();
   for (const { name, version } of undoneChanges) {
@@ -155,9 +155,8 @@ async function listUndoneChanges(worktree: string): Promise<ChatFile[]> {
 }
 
 /**
- * Selects the chat's files that contain the user's own changes, which were uncommitted when the chat began, or whose
- * commit the chat has undone. A file that the user had never committed still counts after the chat has moved or changed
- * it. A committed file counts only as long as all its changes are the user's.
+ * Selects those of the chat's files that contain the user's own uncommitted changes. The user's commits that the chat
+ * has undone count as uncommitted.
  */
 async function findOwn(
   worktree: string,
@@ -184,6 +183,7 @@ async function findOwn(
   const undone = [...new Set(undoneChanges.flatMap(({ commit = [] }) => commit))];
   const undoneLines = await digestChangedLines({ worktree, names, commits: undone });
   const ownLines = new Set([...(await readUserLineDigests(recordOwner)), ...undoneLines]);
+  // A committed file counts only while all its changed lines are the user's.
   const ownContents = await findContentsWithKnownLines(ownLines, { worktree, names, commits });
   return runWithoutBlocking(selectOwnFiles(files, carried, committed, undoneChanges, ownContents));
 }
@@ -216,7 +216,7 @@ export async function findUserFiles(worktree: string): Promise<ReadonlyMap<strin
     return Array.from(versions, ([name, version]) => ({ name, version, isNew: isNew(name) }));
   });
   for (const file of own) {
-    // A submodule's version is its commit, which stays the same while the agent changes files in it.
+    // Uncommitted changes in a submodule don't affect its version, so they are checked separately.
     if (!file.isAdded || !isSubmodule(file.version)) continue;
     const folder = join(worktree, decodeGitPath(file.name));
     file.isReworked ||= await hasUncommittedChatChanges(folder);
@@ -255,7 +255,7 @@ export function parseFileOrigin(origin: string): [name: string, version: string]
   return [origin.slice(0, end), origin.slice(end + 1)];
 }
 
-/** Returns the content keys of all changes, and the newest version of each file. Expects the newest change first. */
+/** Expects the newest change first. */
 function* indexChanges(
   changes: readonly CommitChange[],
 ): PausableWork<[keys: ReadonlySet<string>, newestVersions: ReadonlyMap<string, string>]> {
@@ -269,8 +269,8 @@ function* indexChanges(
 }
 
 /**
- * Returns a function that tells whether one of the user's files was pushed since the chat began, in its original or its
- * current version. Ignores the branches of other chats, because the user's consent to push a file applies to one chat.
+ * Returns a function that checks whether one of the user's files was pushed after the chat began. Ignores other chats'
+ * branches, because the user agrees separately for each chat.
  */
 export async function createPushedFileCheck(worktree: string) {
   const first = await readChatStartCommit(worktree);
@@ -285,7 +285,7 @@ export async function createPushedFileCheck(worktree: string) {
   const changes = await listCommitChanges(worktree, commits);
   const [keys, newest] = await runWithoutBlocking(indexChanges(changes));
   return ({ name, version, origin, isAdded, isReworked }: UserFile, isCommitted: boolean) => {
-    // If a newer version of a new file was pushed, a commit of the older version would conflict with it.
+    // An outdated copy of a new file would conflict with the version that the user has pushed.
     const isOutdated = isAdded && !isReworked && (newest.get(name) ?? version) !== version;
     if (isOutdated && !isCommitted) return false;
     return keys.has(getKey(name, version)) || keys.has(getKey(...parseFileOrigin(origin)));

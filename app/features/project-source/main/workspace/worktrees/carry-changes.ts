@@ -160,8 +160,8 @@ const getSubmoduleFolder = (checkout: string, { name }: IndexEntry): string =>
 async function addSubmodule(source: string, target: string, commit: string): Promise<boolean> {
   if (!hasGitEntry(source)) return false;
   const add = ['worktree', 'add', '--force', '--detach', '--no-checkout', target, commit];
-  // Removes a setting that would lead all worktrees of the submodule to a single folder. `git submodule update` adds
-  // it, but git doesn't need it. `--work-tree` lets the command run even if the setting is wrong.
+  // Removes `core.worktree`, because it would make all worktrees of the submodule use the same folder. The option
+  // `--work-tree` lets git start even if that folder is missing.
   const unset = ['--work-tree=.', 'config', '--unset', 'core.worktree'];
   await run('git', unset, source).catch(() => {});
   try {
@@ -236,7 +236,7 @@ export interface UncommittedFiles {
   commit: string;
   gone: string[];
   toCopy: string[];
-  /** Files that the checkout's commit doesn't contain. The list can include some that aren't copied. */
+  /** The files that `commit` doesn't contain. `toCopy` may not include all of them. */
   added: string[];
   submodules: IndexEntry[];
 }
@@ -339,7 +339,7 @@ async function copySubmodule(
   const source = getSubmoduleFolder(sourceCheckout, entry);
   const target = getSubmoduleFolder(worktree, entry);
   if (!hasGitEntry(source)) return;
-  // The worktree gets the commit that the project refers to, rather than the outdated one.
+  // Instead of an outdated submodule, the worktree gets the commit that the project specifies.
   if (await isOnlyOutdated(sourceCheckout, entry, source)) {
     const isAdded = await addSubmodule(source, target, entry.commit);
     if (isAdded) await addSubmodulesToWorktree(source, target);

@@ -13,8 +13,8 @@ const isSamePullRequest = (one: PullRequestMetadata, other: PullRequestMetadata)
   one.number === other.number && one.url === other.url;
 
 /**
- * Adds the current checkout to the conversation's list of former checkouts, and returns the new list. Returns null if
- * the current checkout has no pull request.
+ * Adds the checkout that a conversation is leaving to its list of previous checkouts, and returns the new list. The
+ * list contains only checkouts with a pull request, so the result is null for others.
  */
 export function rememberLeftCheckout({
   metadata,
@@ -22,7 +22,7 @@ export function rememberLeftCheckout({
   const { git, pull_request, worktrees } = metadata ?? {};
   if (!git || !pull_request) return null;
   const { repo_root, resolved_project_path: path, base_branch } = git;
-  // Prefers the pull request's branch, because the user may have switched the project folder to another one since then.
+  // The user may have switched to another branch after creating the pull request.
   const branch = pull_request.branch ?? git.branch;
   const items = worktrees?.items ?? [];
   const isOfCheckout = (item: ConversationWorktreeItem) =>
@@ -42,7 +42,6 @@ export function rememberLeftCheckout({
     return { selected_id: null, items: [...items, newItem] };
   }
 
-  // An item without a pull request may describe another checkout of the same branch, unless it has the same path.
   const isAmbiguous = existingItems.some((item) => !item.pull_request && item.path !== path);
   if (isAmbiguous) throw new Error('The current checkout has ambiguous worktree history.');
   const hasOtherPullRequest = existingItems.some(

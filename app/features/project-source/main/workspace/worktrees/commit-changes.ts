@@ -17,8 +17,8 @@ export interface CommitChange {
 const LIST = ['diff-tree', '--stdin', '-r', '-c', '--root', ...RAW_LIST, '--format=%H'];
 
 /**
- * Parses git's description of a changed file: a colon for each parent of the commit, the modes of all versions, their
- * content IDs, and the kinds of change. Among both the modes and the IDs, the commit's own version comes last.
+ * Parses a changed file in git's raw diff format, such as `:100644 100644 OLD-ID NEW-ID M`. For a merge, it contains a
+ * mode and an ID for each parent.
  */
 function parseChange(description: string): Omit<CommitChange, 'commit' | 'name'> {
   const parentCount = description.lastIndexOf(':') + 1;

@@ -38,7 +38,7 @@ interface Reading {
   waitingChats: number;
 }
 
-/** The readings in progress, by the hash of the state in which the files are read. */
+/** The reads in progress, by a hash of the files' names, sizes and modification times. */
 const readings = new Map<string, Reading>();
 
 /**

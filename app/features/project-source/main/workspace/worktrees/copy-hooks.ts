@@ -27,7 +27,7 @@ export async function findProjectHooks(project: string): Promise<ProjectHooks> {
     ({ key, value }) => key === 'core.hookspath' && value !== devNull,
   );
   const folder = normalize(hooksSetting?.value || '.');
-  // A folder with an absolute path needn't be copied, because worktrees use the hooks in it as well.
+  // All worktrees share a hooks folder with an absolute path, so only a folder inside the project must be copied.
   const isInside = !isAbsolute(folder) && folder !== '.' && !folder.startsWith('..');
   const common = await resolveCommonGitFolder(findGitFolder(project) ?? project);
   return {

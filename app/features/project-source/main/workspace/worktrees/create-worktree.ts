@@ -334,8 +334,7 @@ async function createWorktreesFolder(folder: string): Promise<void> {
 }
 
 async function ensureFirstCommit(folder: string): Promise<void> {
-  // If the project's first backup is about to create the main branch, waits for that, but not until the backup releases
-  // the lock.
+  // Waits only for the main branch, because the project's first backup may hold the git lock longer.
   await waitForMainBranchSetup(folder);
   const { commit } = await readHead(folder);
   if (!commit) await withProjectGitLock(folder, () => makeFirstCommit(folder));
@@ -428,21 +427,20 @@ async function addWithFiles(
   const { startBranch, sourceState } = await addWorktree(folder, git, made, request, pickIndex);
   made.path = canonicalFilesystemPath(made.path);
   const base = request.baseBranch || startBranch;
-  // Stores the base while the files are copied, because this may have to wait for other chats that start at the same
-  // time.
+  // Saves the base branch while the files are being copied, because other new chats may hold the git lock.
   const storingBase = base ? storeBase(folder, made.branch, base) : undefined;
   try {
     const { repoRoot, commit } = await verifyWorktree(folder, folders, made);
     made.hasRegistered = !isProjectRootRegistered(made.path);
     await registerProjectRoot(made.path);
-    // Deletes the records of an earlier worktree with the same path.
+    // Deletes records that an earlier chat with the same worktree path may have left behind.
     if (made.hasCreatedBranch) await deleteChatRecords(made.path);
     await flushWorktreeLinks(made.path);
     const head = await fillWorktree(folder, made.path, commit, request.carryFrom, sourceState);
     if (made.hasCreatedBranch) await saveChatStartCommit(made.path, head.commit, request.carryFrom);
     return { base, repoRoot, hooks, head };
   } finally {
-    // Waits until the base is stored, even after a failure. Otherwise, the branch might be deleted at the same time.
+    // Even after a failure, the branch must not be deleted while its base is being saved.
     await storingBase;
   }
 }

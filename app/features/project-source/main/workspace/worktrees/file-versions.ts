@@ -113,7 +113,7 @@ const SEPARATOR = Buffer.from(sep);
  * because git treats these as a single entry.
  */
 function isFolderOfFiles(path: Buffer): boolean {
-  // Checks quickly whether the path is a folder, because nearly all paths are files.
+  // A separator at the end of the path makes `existsSync` return false for files, which excludes them quickly.
   if (!existsSync(Buffer.concat([path, SEPARATOR])) || !readFileStatusSync(path)?.isDirectory()) {
     return false;
   }

@@ -33,8 +33,8 @@ const createBinding = (
   { conversations, folders }: MoveServices,
 ): ConversationBinding => ({
   async persist(context) {
-    // Updates the folder first, which also switches the chat's browser tabs. The window may request them as soon as the
-    // cloud service has stored the move.
+    // Must come before the cloud service stores the move, because the window may then request the new folder's browser
+    // tabs.
     folders.bind(conversationId, context.resolvedProjectPath);
     try {
       const previousConversation =
@@ -115,7 +115,7 @@ export async function moveConversationToLocal(
     await services.registerProjectRoot(context.resolvedProjectPath);
     const binding = createBinding(request.conversationId, services);
     const conversation = await binding.persist(context).catch(async (error) => {
-      // Reads the conversation again, which also resets its folder on this computer to the stored one.
+      // Restores the folder that is stored for the conversation, because the move has failed.
       await binding.readBack().catch(() => {});
       throw error;
     });

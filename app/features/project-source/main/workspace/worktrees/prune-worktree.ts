@@ -13,7 +13,8 @@ export async function pruneLostWorktree(folder: string, worktree: string): Promi
     await run('git', ['worktree', 'remove', '--force', worktree], folder);
     return;
   }
-  // Deletes git's record directly, because `git worktree remove` fails without a link to the repository.
+  // `git worktree remove` fails if the worktree's `.git` file is missing, so its entry in `.git/worktrees` is deleted
+  // directly.
   const common = resolve(folder, await run('git', ['rev-parse', '--git-common-dir'], folder));
   const record = listLinkedWorktrees(common).find(({ path }) => path === worktree);
   if (record) await rm(record.gitFolder, { recursive: true, force: true });

@@ -73,7 +73,7 @@ it("a new worktree uses the project's hooks even if git ignores their folder", a
   const refusal = '#!/bin/sh\ngrep -q "^fix: " "$1"\n';
   await writeFile(join(hooks, 'commit-msg'), refusal, { mode: 0o755 });
   await git('config', 'core.hooksPath', '.husky/_');
-  // A collaborator's chat starts without hooks, but the host may commit in its worktree later.
+  // The hooks must be copied even if they don't run while the worktree is created.
   for (const worktree of [await begin(), await runWithoutGitHooks(() => begin())]) {
     expect(await statusOf(worktree)).toBe('');
     const commit = ['commit', '-q', '--allow-empty', '-m'];
@@ -115,8 +115,8 @@ it("a new worktree gets the project's submodules, but no other nested repositori
   const again = await begin({ carryFrom: undefined });
   expect(await readdir(join(again, 'lib/inner'))).toContain('readme.md');
 
-  // After a `git pull`, the submodule has an older commit than the project specifies. This doesn't count as a change.
   await rm(join(project, 'lib/inner/half-done.txt'));
+  // Simulates a `git pull` that changes the submodule's commit in the project, but not in the submodule's folder.
   await git('update-index', '--cacheinfo', `160000,${commit},lib/inner`);
   await git('commit', '-qm', 'Newer library');
   const newest = await begin();

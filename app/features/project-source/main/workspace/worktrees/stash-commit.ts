@@ -15,7 +15,7 @@ interface StashContent {
 export interface StashCommit {
   /** The ID of the commit, for `git stash apply`. */
   commit: string;
-  /** Lets git delete the commit again, because the user's files weren't replaced after all. */
+  /** Deletes the commit's ref. Call this if replacing the user's files has failed. */
   discard(): Promise<void>;
 }
 
@@ -39,7 +39,7 @@ export async function saveStashCommit(
   const lines = (await git(list)).split('\n');
   const existingLine = lines.find((line) => line.startsWith(`${state.files} ${state.head} `));
   if (existingLine) {
-    // Uses the commit that an earlier attempt has created before it was interrupted.
+    // An interrupted attempt has already stored the same files.
     const commit = existingLine.split(' ').at(-1) ?? '';
     return { commit, discard: async () => {} };
   }

@@ -407,7 +407,7 @@ describe('a conversation', () => {
     expect(again).toMatchObject({ success: true, context: { branch, worktreePath: worktree } });
     expect(await readFile(join(worktree, 'work.txt'), 'utf8')).toBe('done');
     expect(await readUserChanges(worktree)).toEqual(carried);
-    // Simulates a disk that was disconnected for a while.
+    // If the worktree still exists, a repair must keep its files.
     await writeFile(join(worktree, 'more.txt'), 'begun');
     expect(await move({ repair: true, branch })).toMatchObject({
       success: true,
@@ -416,7 +416,6 @@ describe('a conversation', () => {
     expect(await readFile(join(worktree, 'more.txt'), 'utf8')).toBe('begun');
     expect((await git('worktree', 'list')).split('\n')).toHaveLength(2);
 
-    // If the branch was deleted as well, the chat still knows its pull request.
     const pull_request = { number: 7, url: 'u', state: 'OPEN', branch, updated_at: '' };
     stored = { ...stored, metadata: { ...stored.metadata, pull_request } };
     await git('worktree', 'remove', '--force', worktree);
