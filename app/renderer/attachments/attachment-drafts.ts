@@ -76,7 +76,7 @@ export class AttachmentDrafts implements AccountDraft {
       .filter((file) => file.place === place && !file.isSubmitted)
       .map(({ item }) => item);
 
-  /** Returns whether a prompt that is being sent has a file with this name that isn't uploaded yet. */
+  /** Returns whether a file with this name is still being uploaded for a prompt that the user has already sent. */
   isLeaving = (filename: string): boolean =>
     this.held
       .getSnapshot()

@@ -35,7 +35,7 @@ export class ChosenFileContents {
         if (!isNeeded(id)) await folder.removeEntry(id);
       }
     } catch {
-      // Ignores the error, because the next cleanup deletes the remaining files.
+      // Files that could not be deleted are deleted by the next call.
     }
   }
 

@@ -15,7 +15,7 @@ export interface ChosenFile {
   filename: string;
   size?: number;
   mimeType?: string;
-  /** The name of the stored copy. Missing in entries from earlier versions. */
+  /** The name of the file's copy on this device. Missing if the entry was stored by an earlier version of the app. */
   localId?: string;
   /** The pasted text from which the file was created, if there is one. */
   pastedText?: string;

@@ -60,7 +60,7 @@ function ChatLinks({
 
 interface StreamingRowProps extends ChatMessageRowProps {
   thread: ChatSession['thread']['threadStore'];
-  /** The status text for steps that wait for a permission. If it is null, these steps keep their own status text. */
+  /** Replaces the status text of steps that wait for a permission. If it is null, they keep their own status text. */
   question: string | null;
 }
 
@@ -118,7 +118,6 @@ function Chat({ viewer, ...page }: ChatPageProps & { viewer: Viewer }) {
     addSelectedTextPill({ messageId, ...passage }) {
       const quoted = { ...passage, sourceKind: 'user_message' as const };
       parts.pills.addSelectedTextPill(selectedTextPillFrom(quoted, messageId));
-      // Focuses the composer even if the selected text was already attached to the prompt.
       composing.focusComposer();
     },
   });

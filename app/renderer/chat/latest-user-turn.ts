@@ -22,7 +22,7 @@ export const getLatestPrompt = (rows: readonly TranscriptRow[]): string | null =
 const ifSameChat = (known: LatestUserTurn | null, chat: Chat) =>
   known?.chatSessionKey === chat.chatSessionKey ? known : null;
 
-/** Keeps the title of the chat's first prompt for all later prompts. */
+/** Keeps the title that was taken from the chat's first prompt, so that later prompts don't change it. */
 const withFirstTitle = (turn: LatestUserTurn, known: LatestUserTurn | null): LatestUserTurn => ({
   ...turn,
   title: ifSameChat(known, turn)?.title ?? turn.title,
@@ -50,9 +50,8 @@ export function updateLatestTurn(
 ): LatestUserTurn | null {
   const previousOfChat = ifSameChat(previous, chat);
   if (prompt === null) {
-    // Keeps the prompt of the previous chat until this chat has one.
     if (!previousOfChat) return previous;
-    // Keeps the turn of a prompt that is still being prepared, because the rows don't contain it yet.
+    // While a prompt is being prepared, the chat's rows don't contain it yet.
     return isPreparing ? withConversation(previousOfChat, chat) : null;
   }
   const turn = getTitleAndText(prompt);

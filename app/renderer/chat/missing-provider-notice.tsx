@@ -24,7 +24,6 @@ export function MissingProviderNotice({
   const { isNeededFirst, isShown, dismiss } = useConnectProviderNudge(useAuth().user?.id ?? '');
   const isShownInChat = isNeededFirst && isBeforeFirstPrompt && !isForHost;
   useHideConnectProviderNudge(isShownInChat || isForHost);
-  // Moves the focus to the composer after the suggestion was closed, either here or in the sidebar.
   useFocusComposerAfterCardCloses(isShownInChat || isShown, focusComposer);
   if (!isShownInChat) return null;
   return <AiProviderNudge onConnect={() => onNavigateToSettings('api-keys')} onDismiss={dismiss} />;

@@ -131,14 +131,14 @@ export async function recallQueuedMessage(inputs: RecallInputs): Promise<string 
   const isRemoved = await removeFromQueue(message, inputs);
   if (!isRemoved) return null;
 
-  // Checks again, because the user may have added something to the composer in the meantime.
+  // The user may have added files or quotes to the composer while the message was being removed from the queue.
   await checkComposer(message, files, inputs);
-  // Keeps the saved message if the chat was closed. It is restored when the user opens the chat again.
+  // If the user has left the chat, the message stays saved in `record`, and is restored when they open the chat again.
   if (inputs.isGone()) return null;
   composer.restoreAttachments(conversationId, files);
   if (message.submittedContextPills.length > 0) composer.setPills(mergePills(message, composer));
   record.clear();
-  // Hides the error message of the interrupted attempt to move the message back to the composer.
+  // Hides the error message of the earlier attempt to restore this message.
   if (interruptedMessage) inputs.showError(null);
   return message.content;
 }

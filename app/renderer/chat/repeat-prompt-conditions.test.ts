@@ -76,7 +76,6 @@ it('offers to repeat a prompt only if no AI could read it', () => {
       chat: { handleRetryMessage },
       pendingTurn: null,
       runtime: {},
-      // After the user has chosen "Auto", `modelSelection` still contains the previously selected model.
       parts: { model: { modelSelection: rehearsal }, auto: { option: { active: true } } },
       liveRows: prompts.map((content) => ({ type: 'user', content, clientMessageId: content })),
     }) as unknown as ChatSession;
@@ -89,7 +88,7 @@ it('offers to repeat a prompt only if no AI could read it', () => {
   expect(result.current?.action?.label).toBe('Send again');
   rerender([session(['a', 'b']), { anthropic: true }]);
   expect(result.current).toBeNull();
-  // An AI answered this prompt before the provider was disconnected, so the hook must not offer to send it again.
+  // An AI has already answered this prompt, so the user must not be asked to send it again.
   rerender([session(['c'], opus), {}]);
   rerender([session(['c'], opus), { anthropic: true }]);
   expect(result.current).toBeNull();

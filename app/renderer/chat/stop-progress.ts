@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import type { ActorCommandEntry, ConversationActorState } from '../conversation/actor/actor-state';
 import type { ChatAlert } from './chat-alerts';
 
-/** The delay before the notice is shown. Most turns have stopped by then. */
+/** The notice that a turn is being stopped appears after this delay, because most turns stop sooner. */
 const NOTICE_DELAY_MS = 3000;
 
 export interface StopProgress {

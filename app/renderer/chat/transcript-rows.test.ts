@@ -67,7 +67,7 @@ it('inserts each notice after the messages that preceded it', () => {
   const summed = createNoticeAfter([answer('gone')], { kind: 'context-compacted' });
   if (!first || !second) throw new Error('No notices');
   const notices = [first, second, later].reduce<(typeof first)[]>(addModelChangeNotice, []);
-  // `first` was replaced, because the model was changed again before the first message.
+  // The second model change replaces the first one, because no message was sent between them.
   expect(notices.map(({ id }) => id)).toEqual([second.id, later.id]);
   expect(insertNotices([], notices)).toEqual([]);
   expect(insertNotices(rows, [])).toBe(rows);

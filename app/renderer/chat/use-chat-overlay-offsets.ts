@@ -2,7 +2,7 @@ import { type CSSProperties, type RefObject, useLayoutEffect, useRef, useState }
 import { getToastOffset, observeSize, setToastOffset } from '../kit';
 import { useLatest } from '../kit/use-latest';
 
-/** The space above and below the controls, in pixels. */
+/** The sum of the margins above and below the composer, in pixels. */
 const DOCK_MARGIN = 32;
 /**
  * Matches parts of the controls that may cover the transcript, such as an open list. Their height isn't included in
@@ -38,8 +38,8 @@ let latest = createStyle(calculateOverlayOffsets(USUAL_HEIGHT, []));
 const QUESTION = '.permission-request-card';
 
 /**
- * While the agent is working, keeps the space of an answered permission request free, so that the text doesn't jump
- * with every request. Returns a function to call whenever the controls change.
+ * Keeps the space of an answered permission request free until the agent stops working, so that the transcript doesn't
+ * jump with every request.
  */
 function createSpaceKeeper(thread: HTMLElement | null) {
   let previousHadRequest = false;
@@ -90,8 +90,8 @@ export function useChatOverlayOffsets(
       for (const [name, value] of Object.entries(style)) block.style.setProperty(name, value);
       panel?.style.setProperty('--browser-dock-inset', `${offsets.offset + DOCK_MARGIN}px`);
       setToastOffset(element, cornerHeight);
-      // Whether the chat is new. Its controls are in the middle of the page, so their height isn't used for the next
-      // chat.
+      // A new chat has another layout, with the composer in the middle of the page, so other chats must not use its
+      // offsets.
       const isNew = block.classList.contains('chat-area--landing');
       if (!isNew) latest = style;
     };
@@ -103,11 +103,11 @@ export function useChatOverlayOffsets(
         foundOverlays.length === overlays.length &&
         foundOverlays.every((overlay, i) => overlay === overlays[i]);
       if (isSame) return;
-      // Updates the reserved space immediately. Until the observer runs, a new permission request would cover the text.
       hasQuestion = asks;
       overlays = foundOverlays;
       stopObserving();
       stopObserving = observeSize([element, block, ...foundOverlays], publish);
+      // Doesn't wait for the resize observer, because a new permission request would cover the transcript until then.
       publish();
     };
     stopObserving = observeSize([element, block], publish);
@@ -121,8 +121,7 @@ export function useChatOverlayOffsets(
     return () => {
       mutations.disconnect();
       stopObserving();
-      // Waits for the next frame before removing this chat's offset. The next chat has set its own offset by then, so
-      // that toasts don't jump.
+      // Waits until the next chat has set its own offset, so that visible toasts don't jump.
       requestAnimationFrame(() => setToastOffset(element, 0));
     };
   }, [controls, conversation, getIsWorking]);

@@ -10,8 +10,8 @@ const TOOLS: readonly DeploymentTool[] = [
 ];
 
 /**
- * Returns the tool calls of the last turn that may have changed a deployment. This includes failed calls that have a
- * summary.
+ * Returns the last turn's calls of tools that change deployments. Includes failed calls with a summary, because they
+ * may have changed the deployment, too.
  */
 function callsOfLastTurn(rows: readonly TranscriptRow[]) {
   const lastAnswer = rows.findLast(({ type }) => type === 'ai');
@@ -32,8 +32,8 @@ export function useDeploymentEnvironmentToolWatcher(
 ): void {
   const latestOnToolUsed = useLatest(onToolUsed);
   /**
-   * The tool calls that are already known. `callIds` is null until the chat has been loaded, because the calls in its
-   * history aren't reported.
+   * The tool calls that aren't new, and therefore aren't reported. These include all calls from before the chat was
+   * opened.
    */
   const known = useRef<{ conversationId: string | null; callIds: Set<string> | null }>({
     conversationId,

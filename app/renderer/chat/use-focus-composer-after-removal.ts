@@ -21,8 +21,7 @@ export function useFocusComposerAfterControlRemoval(
       // Ignores the composer, because it manages its own focus.
       focused.current = target.closest('.u-chat-input') ? null : target;
     },
-    // Forgets the element, because it lost the focus but wasn't removed. Browsers send no blur event for removed
-    // elements.
+    // Browsers don't send this event when the focused element is removed, so the user has moved the focus elsewhere.
     onBlur() {
       focused.current = null;
     },

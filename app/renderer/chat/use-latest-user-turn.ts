@@ -17,10 +17,7 @@ interface LatestUserTurnInputs {
   isActorBusy: boolean;
 }
 
-/**
- * Returns the turn that is being prepared. Publishes the latest prompt, which the sidebar uses as the name of a chat
- * without a title.
- */
+/** Publishes the latest prompt, from which the sidebar takes the name of a chat without a title. */
 export function useLatestUserTurn(inputs: LatestUserTurnInputs) {
   const { channel, rows, commandsById } = inputs;
   const { conversationId, chatSessionKey, projectId } = inputs.chat;

@@ -58,7 +58,6 @@ it("offers to restore the user's queued prompts that another person has removed"
   act(() => void result.current?.action?.onClick());
   const given = putBackPrompt.mock.calls.map(([{ content }]) => content);
   expect(given).toEqual(['Prompt c', 'Prompt b']);
-  // Confirming the removal keeps the user's other devices from offering the same prompts.
   expect(agree.mock.calls.map(([, by, id]) => [by, id])).toEqual([
     ['ann', 'b'],
     ['ann', 'c'],

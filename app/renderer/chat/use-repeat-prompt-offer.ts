@@ -11,7 +11,7 @@ export function useRepeatPromptAlert(
   providers: Parameters<typeof isPromptUnreadByAi>[0]['providers'],
 ): ChatAlert | null {
   const [, setAnswered] = useState(0);
-  // Collaborators get no offer, because only the host can connect an AI.
+  // Collaborators aren't asked to send a prompt again, because only the host can connect an AI provider.
   const row = runtime.isCollaboratorConversation ? undefined : findLatestUserRow(liveRows);
   const commandId = row?.clientMessageId;
   const prompt = row?.content.trim() || null;

@@ -40,7 +40,10 @@ export function useDraftsDuringChatCreation(activeConversationIdRef: RefObject<s
         for (const drafts of [texts, files, quotes]) drafts.move(scopeKey, separateKey);
         state.publish({ separateKey, createdConversationId: null });
       },
-      /** Moves the separate drafts to the new conversation, or back to the new chat if there is no conversation. */
+      /**
+       * Moves the drafts to the conversation that was created for the first prompt. If there is none, moves them back
+       * to the new chat.
+       */
       rejoin() {
         const { separateKey } = state.getSnapshot();
         if (!separateKey) return;

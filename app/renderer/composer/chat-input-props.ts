@@ -71,6 +71,6 @@ export interface ChatInputProps {
   autoFocus?: boolean;
   /** Each change of this number focuses the editor. */
   focusRequestKey?: number;
-  /** Each change of this number starts or stops dictation. */
+  /** Each change of this number starts dictation, or stops it if it is already running. */
   dictationRequestKey?: number;
 }

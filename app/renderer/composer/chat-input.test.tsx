@@ -203,7 +203,7 @@ it('focuses the next attachment after one was removed by keyboard, and the text 
   expect(screen.getByRole('button', { name: /^Remove/ }).parentElement?.contains(next)).toBe(true);
   change({ attachments: [] });
   expect(document.activeElement).toBe(field());
-  // The focus stays in the text field when attachments are added again.
+  // New attachments must not take the focus away from the text field.
   change({ attachments: attached(2) });
   expect(document.activeElement).toBe(field());
 });

@@ -4,9 +4,9 @@ const NOT_BROWSING = -1;
 
 export interface InputHistory {
   isBrowsing(): boolean;
-  /** Returns the entry before the shown one, or null if there is none. */
+  /** Returns the next older prompt, or null if there is none. */
   older(draft: string): string | null;
-  /** Returns the entry after the shown one. After the last entry, returns the draft that was there before browsing. */
+  /** Returns the next newer prompt. After the newest one, returns the user's unsent draft. */
   newer(): string | null;
   sent(scopeKey: string, text: string): void;
 }

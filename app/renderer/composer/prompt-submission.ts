@@ -26,7 +26,10 @@ export interface PromptSubmissionInputs {
 export interface PromptSubmitter {
   /** Sends the draft. */
   submit(mode?: SubmitMode): void;
-  /** Sends prompts that the user entered before the page was ready. The draft must begin with them, in this order. */
+  /**
+   * Sends prompts that the user entered while the page was loading. The caller must first insert them at the beginning
+   * of the draft, in the same order.
+   */
   submitSoon(texts: string[]): void;
   /** Whether a click on the stop button may be the second click of a double click on "Send". */
   isStopGuarded(): boolean;
@@ -65,8 +68,8 @@ export function createPromptSubmitter(composer: PromptSubmissionInputs): PromptS
   };
 
   /**
-   * Sends several prompts. Removes them from the draft in one step, because sending the first one can change the key
-   * under which the draft is stored.
+   * Sends the prompts, and keeps only `rest` in the draft. Changes the draft first, because it may be stored under
+   * another key once the first prompt is being sent.
    */
   function send(prompts: Prompt[], rest: string): void {
     if (prompts.length === 0) return;
@@ -85,7 +88,7 @@ export function createPromptSubmitter(composer: PromptSubmissionInputs): PromptS
     for (const { mode, text, clickMonotonicMs } of waiting) {
       const { canSteer } = composer.getStatus(text);
       const prompt = { mode: canSteer ? mode : 'send', text, clickMonotonicMs } as const;
-      // Stops at a prompt that the user has edited while it was waiting. This prompt stays in the draft.
+      // If the user has edited a waiting prompt, this prompt and all later ones stay in the draft.
       if (!rest.startsWith(text) || !canSend(prompt)) break;
       prompts.push(prompt);
       rest = rest.slice(text.length).trimStart();

@@ -92,8 +92,8 @@ export function useComposer(props: ChatInputProps) {
     const recall = async () => {
       const before = read();
       const message = await latest().props.onRecallQueuedMessage?.();
-      // The message would be lost now if it weren't added to the draft, because it is no longer in the queue. `leave`
-      // works even if a question from the agent has replaced the text field.
+      // Uses `leave`, because `write` does nothing if the text field is gone. The message would then be lost, because
+      // it is no longer in the queue.
       if (message) leave(prependRecalledMessage(read(), before, message));
     };
 
@@ -149,7 +149,7 @@ export function useComposer(props: ChatInputProps) {
         if (action === 'older' || action === 'newer') {
           const isOlder = action === 'older';
           const entry = isOlder ? history.older(read()) : history.newer();
-          // Lets the key move the cursor if the history has no further entry.
+          // If the history contains no further prompt, the arrow key moves the cursor as usual.
           if (entry === null) return;
           write(entry, isOlder ? 'start' : 'end');
         }
@@ -173,7 +173,7 @@ export function useComposer(props: ChatInputProps) {
   }, [field, hasText, read, write, leave, latest, submitting]);
 
   const { submission, focusSoon, dictate, take } = actions;
-  // Uses a layout effect, because `leave` must change the draft before the next page reads it.
+  // This must be a layout effect, because `leave` has to update the stored draft before the next chat page reads it.
   useLayoutEffect(() => submission.leave, [submission]);
   useRunOnChange(props.focusRequestKey ?? 0, focusSoon);
   useRunOnChange(props.dictationRequestKey ?? 0, () => void dictate());

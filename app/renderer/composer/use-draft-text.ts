@@ -58,8 +58,8 @@ export function useDraftText(
     const before = known.getSnapshot();
     if (initialDraft === before) return;
     const since = access.read();
-    // Whether the page has only inserted text before the previous draft. If the user has typed in the meantime, this
-    // text is inserted before the user's current text.
+    // Whether the new draft ends with the previous one. If so, only the text before it is new, and the rest must not be
+    // inserted twice.
     const isJoined = before.trim() !== '' && initialDraft.endsWith(before);
     const added = isJoined ? initialDraft.slice(0, -before.length).trimEnd() : initialDraft;
     if (since !== before && added.trim()) access.write(`${added}\n\n${since}`);

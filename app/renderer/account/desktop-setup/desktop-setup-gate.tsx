@@ -36,7 +36,8 @@ function useStatus(): DesktopSetupStatus | null {
 
 /** Returns false only if the account certainly has no projects or chats. */
 async function mayHaveContent(): Promise<boolean> {
-  // Throws an error if something was found, so that `Promise.all` rejects without waiting for the other request.
+  // If one request finds projects or chats, this throws an error, so that `Promise.all` doesn't wait for the other
+  // request.
   const rejectIfAny = (count: number) => {
     if (count > 0) {
       throw new Error('The account has projects or chats.');

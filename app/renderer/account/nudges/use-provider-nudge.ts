@@ -20,7 +20,7 @@ const states = createSnapshotStore<ReadonlyMap<string, CreditsNudgeState>>(new M
  */
 const hidingChatCount = createSnapshotStore(0);
 
-/** While `isHidden` is true, the sidebar doesn't suggest connecting an AI provider. */
+/** Hides the suggestion to connect an AI provider in the sidebar while `shouldHide` is true. */
 export function useHideConnectProviderNudge(shouldHide: boolean): void {
   useLayoutEffect(() => {
     if (!shouldHide) return;
@@ -56,15 +56,13 @@ export function useConnectProviderNudge(userId: string) {
       CONNECTION_METHODS.includes(method),
     ) ?? false;
   const canAddAi = isAiMissing && isConnectionOffered;
-  // Whether the plan includes usage. This is assumed until the plan is known, so that the suggestion doesn't appear by
-  // mistake.
+  // While the plan is loading, assumes that it includes AI usage, so that the suggestion to connect an AI provider
+  // doesn't appear by mistake.
   const isUsageIncluded = isPending || billing?.included_usage_configured === true;
   const hasStartedChat = state !== null && state.status !== 'eligible';
   return {
     canAddAi,
-    /**
-     * Whether to show the suggestion before the first conversation, because no AI is available for that conversation.
-     */
+    /** Whether the user must connect an AI provider before they can start their first chat. */
     isNeededFirst: canAddAi && !isUsageIncluded && !hasStartedChat,
     isShown: canAddAi && state?.status === 'shown',
     isHiddenInSidebar,

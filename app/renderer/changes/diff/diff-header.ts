@@ -21,8 +21,8 @@ export function parseDiffGitHeader(line: string): DiffPaths | null {
   if (!line.startsWith(START)) return null;
   const names = line.slice(START.length);
 
-  // If the file wasn't renamed, the line contains the same path twice. Splitting it in the middle also works for paths
-  // with spaces.
+  // If the file wasn't renamed, both paths are the same, as in `a/my file b/my file`. Splitting such a line in the
+  // middle works even if the path contains spaces.
   const middle = (names.length - 1) / 2;
   const firstPath = removeSidePrefix('a/', names.slice(0, middle));
   const secondPath = removeSidePrefix('b/', names.slice(middle + 1));

@@ -18,8 +18,7 @@ export const SYNC_FAILED = 'Could not sync this project to GitHub.';
 export interface SyncRemedies {
   retry(wish?: SyncRequestOptions): void;
   /**
-   * Syncs again without the commits that the user has removed from their own branch, but that the chat's branch still
-   * contains.
+   * If the user has removed commits from the project folder, removes them from the chat's branch, too, and syncs again.
    */
   syncWithoutRemovedCommits?(): void;
   askAgent?(prompt: string): void;

@@ -134,8 +134,8 @@ export function useManagedCustodyBackup(
   );
 
   /**
-   * The folders for which this component has already requested a backup, as keys that also contain `providerChanges`.
-   * After the user has chosen another git host, the keys differ, so another backup is requested.
+   * Prevents repeated backups of the same folder. The keys contain `providerChanges`, so that another backup is
+   * requested after the user has chosen another git host.
    */
   const requestedBackups = useRef(new Set<string>());
   useEffect(() => {

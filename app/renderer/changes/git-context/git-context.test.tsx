@@ -407,7 +407,7 @@ it.each([
       await Promise.all(actions);
     });
     expect(told).toHaveBeenCalledTimes(notices);
-    // The action must read the file again even after a failure, because it may have changed the file on the host.
+    // Even a failed revert may have changed the file, so the app must read the diff again.
     expect(readAgain).toHaveBeenCalledOnce();
   },
 );

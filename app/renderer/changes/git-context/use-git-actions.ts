@@ -36,7 +36,7 @@ export interface GitActionOutcome {
 /** The user's decision about the commits that prevented a git action. */
 export interface GitActionConsent {
   sendsOwnCommits?: boolean;
-  /** Whether to remove commits from the chat's branch that the user has already removed from their own branch. */
+  /** Whether to remove commits from the chat's branch if the user has already removed them from the project folder. */
   leavesTakenBack?: boolean;
 }
 
@@ -60,7 +60,7 @@ interface GitActionInputs {
   latestUserText(): string | null;
   onAskAgent?(prompt: string): void;
   isAgentBusy?(): boolean;
-  /** Reloads the lists of changed files before the action ends. */
+  /** Reloads the lists of changed files after a git action. */
   relist?(): Promise<unknown>;
 }
 
@@ -141,7 +141,6 @@ export function useGitActions(inputs: GitActionInputs) {
         const nextStep = NEXT_STEPS.get(response.code);
         return { ok: false, message, ...(nextStep && { nextStep: { ...nextStep, operation } }) };
       }
-      // Reads the git state again. This also reloads the chat, because the action may have changed its pull request.
       void context.refreshGitContext();
       await relist?.();
       const message = response.message || 'Git action completed.';

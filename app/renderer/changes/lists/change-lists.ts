@@ -74,7 +74,7 @@ const PARTS: {
   [Part in keyof CheckoutChanges]: ListedPart<NonNullable<CheckoutChanges[Part]['changes']>>;
 } = {
   uncommitted: {
-    // The key doesn't contain the branch, because uncommitted changes stay the same on another branch.
+    // The cache key doesn't contain the branch, because uncommitted changes stay when the user switches branches.
     keyOf: ({ source }) => source.key,
     async read(checkout, isKnown) {
       const unstaged = await readList(checkout, 'unstaged', isKnown);
@@ -143,7 +143,7 @@ export function createChangeListStore() {
     refreshUncommitted: (checkout: ListedCheckout) => refresh(checkout, 'uncommitted'),
     async refreshAll(checkout: ListedCheckout): Promise<void> {
       const committed = refresh(checkout, 'committed');
-      // Publishes both lists together. A commit moves files from one list to the other, and the files would otherwise
+      // Publishes the uncommitted changes only after the committed ones, so that files that were just committed don't
       // disappear for a moment.
       await refresh(checkout, 'uncommitted', committed);
       await committed;

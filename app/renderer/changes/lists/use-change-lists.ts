@@ -11,14 +11,13 @@ import {
 interface ListingOptions {
   /** Whether the lists are visible. Otherwise nothing is read. */
   isActive: boolean;
-  /** The git state of the checkout. After each change, this is a new object, and the lists are read again. */
+  /** The git state of the checkout. The changes are read again whenever this is a new object. */
   publishState: GitActionView['publishState'];
 }
 
 /**
- * Returns the changes in the given checkouts, or the last known ones until they have been read. Reads them again when
- * `publishState` changes. Also watches the files of the first checkout, because `publishState` stays the same if a file
- * that already had changes is edited again.
+ * Returns the changes in the given checkouts, and reads them again when `publishState` changes. Also watches the files
+ * of the first checkout, because `publishState` doesn't change when a file is edited a second time.
  */
 export function useChangeLists(
   checkouts: readonly ListedCheckout[],
@@ -55,7 +54,7 @@ export function useChangeLists(
         // Reads the lists again, because files may have changed before the watcher was ready.
         void changeLists.refreshAll(first);
       },
-      // Ignores the error, because the lists are also read whenever `publishState` changes.
+      // If the folder can't be watched, the changes are still read again when `publishState` changes.
       () => {},
     );
     return () => {

@@ -40,8 +40,8 @@ export function ChangedFileList({ files, selected, onSelect }: ChangedFileListPr
   const list = useStableScrollPosition(files);
   const openedKey = fileSelectionKey(selected);
   const [reserved, setReserved] = useState({ opened: openedKey, rows: files.length });
-  // Changes the height of the list only when the user opens another file. Otherwise, each new file would push down the
-  // diff below the list.
+  // Keeps the height of the list until the user opens another file. Otherwise, the diff below the list would move
+  // whenever the list gets another file.
   if (reserved.opened !== openedKey) setReserved({ opened: openedKey, rows: files.length });
   return (
     <nav

@@ -13,7 +13,6 @@ export function EmptyChangesList({
   if (uncommitted?.status === 'loading' || committed?.status === 'loading') {
     return <PanelSkeleton label="Loading changes" variant="list" count={5} />;
   }
-  // An empty list may be wrong if the changes couldn't be read again. In this case, shows the error instead.
   const failed = uncommitted?.error === undefined ? committed : uncommitted;
   if (failed?.error !== undefined) {
     return (

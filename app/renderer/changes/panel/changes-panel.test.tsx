@@ -143,7 +143,6 @@ it('keeps a change open until it no longer exists', () => {
   };
   const uncommitted = { key: 'local:uncommitted', isAwaited: false, isOnlyOne: true };
   expect(open(null, { uncommitted: dirty })).toEqual(uncommitted);
-  // There is a second change, so the user can return from the first one to the list.
   expect(open(uncommitted.key, { uncommitted: dirty, committed: ahead })).toEqual({
     ...uncommitted,
     isOnlyOne: false,
@@ -152,7 +151,6 @@ it('keeps a change open until it no longer exists', () => {
     key: uncommitted.key,
     isAwaited: true,
   });
-  // The panel must wait until the committed changes are loaded, because a single change is opened without a list.
   const partly = { uncommitted: dirty, committed: loading };
   expect(open(null, partly)).toMatchObject({ key: null, isAwaited: true });
   expect(open(null, partly, { isListed: true })).toMatchObject({ key: null, isAwaited: false });

@@ -70,7 +70,7 @@ function OpenChangesPanel({ place, ...props }: ChangesPanelProps & { place: stri
   const [message, setMessage] = useStoredDraft('commit', place);
   /** What the user has opened: the key of a change, or the URL of a pull request. Null shows the list. */
   const [openedKey, setOpenedKey] = useState<string | null>(null);
-  const [hasList, setHasList] = useState(false);
+  const [hasBackButton, setHasBackButton] = useState(false);
   const [isListed, setIsListed] = useState(false);
   const [searched, setSearched] = useState('');
   const linked = usePanelPullRequests(conversation, isPanelActive, (url) => {
@@ -173,9 +173,9 @@ function OpenChangesPanel({ place, ...props }: ChangesPanelProps & { place: stri
     </>
   );
   const { pullRequest } = open;
-  // While an action is running, the back button neither appears nor disappears, so that the layout stays the same.
-  if (activeAction === null && hasList === open.isOnlyOne) setHasList(!open.isOnlyOne);
-  const onBack = hasList ? () => go(null) : undefined;
+  // The back button doesn't appear or disappear while a git action is running, so that the layout stays the same.
+  if (activeAction === null && hasBackButton === open.isOnlyOne) setHasBackButton(!open.isOnlyOne);
+  const onBack = hasBackButton ? () => go(null) : undefined;
 
   if (conversation && pullRequest) {
     return (

@@ -48,8 +48,8 @@ interface WorktreeSectionProps extends SectionProps {
 }
 
 /**
- * A row that says that the checkout's changes are loading, could not be loaded, or don't exist. `count` is the number
- * of other rows for this checkout.
+ * Shows that a checkout's changes are loading, could not be loaded, or don't exist. `count` is the number of changes
+ * and pull requests that the list already shows for this checkout.
  */
 function CheckoutStatusRow({ state, count }: { state: CheckoutState; count: number }) {
   const errors = getCheckoutErrors(state);

@@ -62,7 +62,7 @@ export function listChatCheckouts({
     return checkouts.sort((a, b) => Number(b.isActive) - Number(a.isActive));
   }
 
-  // Adds the project folder, because the chat works there instead of in a worktree.
+  // A chat without a current worktree works in the project folder.
   const projectFolder = {
     id: 'local',
     label: newestWorktrees.length > 0 ? (currentBranch ?? 'Project folder') : null,
@@ -181,10 +181,7 @@ export const getPullRequestsWithoutCheckout = (
     (entry) => entry.worktreeId === null && !states.some((state) => isOfCheckout(state, entry)),
   );
 
-/**
- * Returns the keys of the changes and pull requests that the user can open in a checkout, and the number of rows that
- * the list needs for the checkout.
- */
+/** Returns the keys of a checkout's changes and pull requests, and the number of its rows in the list. */
 function worktreeDetailKeys(
   state: CheckoutState,
   pullRequests: readonly LinkedPullRequest[],

@@ -14,7 +14,7 @@ interface ChangesPanelState {
   pullRequests: readonly LinkedPullRequest[];
   /** Whether the list shows a warning that pull requests may be missing or out of date. */
   hasWarning: boolean;
-  /** Whether the chat has been loaded. Until then, the opened change isn't closed, even if it can't be found. */
+  /** Whether the chat has been loaded. Before that, a change that can't be found may still be loading. */
   isLoaded: boolean;
   /** Whether the list was visible before. If so, it stays visible while the changes are loaded again. */
   isListed: boolean;
@@ -23,10 +23,9 @@ interface ChangesPanelState {
 interface PanelContent {
   /** The key of a change, the URL of a pull request, or null for the list. */
   key: string | null;
-  /** The checkout that contains the change. */
   state?: CheckoutState;
   pullRequest?: LinkedPullRequest;
-  /** Whether to show a loading indicator in place of the change or the list. */
+  /** Whether to show a loading indicator instead of the content. */
   isAwaited: boolean;
   /** Whether this is the only change, so that there is no list to return to. */
   isOnlyOne: boolean;
@@ -60,8 +59,7 @@ export function getChangesPanelContent(
 
   const shownItem = findItem(key);
   const shownKey = shownItem.pullRequest ? linkedPullRequestKey(shownItem.pullRequest) : key;
-  // Whether it is still unknown if a list is needed. A single change is opened directly, so all changes must be loaded
-  // first.
+  // The panel opens a single change directly, without a list. It must therefore wait until all changes are loaded.
   const isListAwaited = !isListed && states.length === 1 && states.some(isCheckoutLoading);
   const isAwaited = key === null ? isListAwaited : isLoading;
   return { key, ...shownItem, isAwaited, isOnlyOne: shownKey === onlyKey };

@@ -11,7 +11,7 @@ import type { Conversation } from '../../services/cloud/conversations/conversati
 export interface LinkedPullRequest extends Omit<RepositoryPullRequestSummary, 'urlAliases'> {
   /** Whether the git host hasn't returned the title yet. Until then, `title` is the chat's title. */
   isTitleAwaited: boolean;
-  /** The URL that is stored with the chat. Together with `worktreeId`, it identifies the entry. */
+  /** The URL that is stored with the chat. The git host may have returned a newer one, which is then in `url`. */
   linkedUrl: string;
   urlAliases?: string[];
   /** The worktree of the chat from which the pull request was created. */

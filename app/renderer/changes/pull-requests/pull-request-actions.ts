@@ -10,8 +10,8 @@ export interface CheckoutStatus {
 }
 
 /**
- * Returns whether the pull request belongs to the checkout. If so, `missing` says whether the checkout has uncommitted
- * changes or commits that the pull request lacks.
+ * Returns whether the pull request belongs to the checkout, and what the checkout contains that isn't in the pull
+ * request yet: uncommitted changes, commits or nothing.
  */
 export function comparePullRequestWithCheckout(
   { number, linkedUrl, url, worktreeId }: LinkedPullRequest,
@@ -26,8 +26,8 @@ export function comparePullRequestWithCheckout(
   if (!isOfCheckout || !publishState) return { isOfCheckout, missing: null };
   if (hasUncommittedChanges) return { isOfCheckout, missing: 'changes' };
 
-  // If both commit hashes are equal, no commits are missing. This is checked first, because `ahead` may count the
-  // commits since the base branch instead of those since the pull request's branch.
+  // Compares the commit hashes first, because `ahead` can be greater than 0 even if the pull request contains all
+  // commits.
   const { ahead, hasUpstream, localHeadSha } = publishState;
   const { headSha } = checkoutPullRequest;
   if (headSha && headSha === localHeadSha) return { isOfCheckout, missing: null };

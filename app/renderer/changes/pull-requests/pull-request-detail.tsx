@@ -89,7 +89,7 @@ export function PullRequestDetail(props: PullRequestDetailProps) {
     ...(isConfirmed && isMerged(pullRequest) && { state: 'Merged' as const }),
   };
   const { refresh, isFresh } = loaded;
-  // If an agent has pushed commits since the details were loaded, this hash differs from the one in the details.
+  // The latest known commit of the pull request. It can be newer than the loaded details.
   const sentHead = view.scopedPrInfo?.number === number ? view.scopedPrInfo.headSha : undefined;
   const hasNewHead = Boolean(sentHead && details?.headSha && sentHead !== details.headSha);
   // If another user has closed or reopened the pull request, this state differs from the one in the details.
@@ -217,10 +217,11 @@ export function PullRequestDetail(props: PullRequestDetailProps) {
           </>
         )
       }
-      // Offers to add the missing changes even if there are merge conflicts, because these changes may resolve them.
+      // The user can add new changes even if the pull request has merge conflicts, because the changes may resolve
+      // them.
       actions={isOpen && missing ? actions[missing]() : undefined}
       merge={{
-        // During the merge, the conditions below may no longer be met, but the merge button must stay visible.
+        // Keeps the merge button visible while the merge is running.
         available:
           isOpen &&
           (isMerging ||

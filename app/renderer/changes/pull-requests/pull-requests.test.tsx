@@ -45,7 +45,7 @@ it("uses the details from a host only if they belong to the chat's pull request"
   const cases: [string, RepositoryPullRequestSummary, boolean][] = [
     [URL, summary(URL), true],
     [URL, summary(URL.replace('git.', 'new.'), [URL]), true],
-    // The local git host can get another port after a restart.
+    // Both URLs belong to the same pull request, because the local git host may use another port after a restart.
     [URL, summary(URL.replace('.example', '.example:4430')), true],
     [URL, summary(URL.replace('proj_0', 'proj_1')), false],
     [github, summary('https://github.com/ada/other/pull/7'), false],
@@ -191,7 +191,7 @@ it('offers no merge while GitHub blocks the merge, and checks regularly whether 
   read.mockResolvedValue({ success: true, pullRequest: details });
   await vi.advanceTimersByTimeAsync(30_000);
   await screen.findByRole('button', { name: 'Squash and merge' });
-  // Once the merge is possible, the details must not be requested regularly anymore.
+  // The app must stop checking once GitHub allows the merge.
   read.mockClear();
   await vi.advanceTimersByTimeAsync(60_000);
   expect(read).not.toHaveBeenCalled();
@@ -212,7 +212,6 @@ it('shows that another user has closed the pull request', async () => {
   const { show } = open();
   await screen.findByText(/You can squash and merge/);
   read.mockResolvedValue({ success: true, pullRequest: { ...details, state: 'closed' } });
-  // The chat's list now says that the pull request is closed, so its details must be loaded again.
   show('first', URL, 'CLOSED');
   await screen.findByText('Pull request closed without merging');
 });

@@ -67,7 +67,8 @@ export function useLinkedPullRequests(
   const conversationId = conversation?.id ?? '';
   const isRead = isActive && numbers.length > 0;
   const { data, error, isPending, isPlaceholderData, isFetched, isFetching, refetch } = useQuery({
-    // The key contains the states that are stored with the chat, so that a changed state causes another request.
+    // The key contains `storedStates`, so that the pull requests are loaded again when the state of one of them
+    // changes.
     queryKey: ['linked-pull-requests', conversationId, numbers, storedStates],
     queryFn: ({ signal }) => readSummaries(conversationId, numbers, signal),
     enabled: isRead,

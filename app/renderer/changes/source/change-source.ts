@@ -100,7 +100,6 @@ export interface ChangeSource {
   followActionView?(onNews: (update: ActionViewUpdate) => void): Promise<Unsubscribe>;
 }
 
-/** Creates the source for a checkout on this computer. */
 function createLocalSource(
   platform: PlatformService,
   projectPath: string,
@@ -127,7 +126,6 @@ function createLocalSource(
   };
 }
 
-/** Creates the source for a checkout on another computer. */
 function createHostSource(conversationId: string, workspacePath?: string): ChangeSource {
   const host = hostOperationClient;
   return {
@@ -155,7 +153,6 @@ export function createChangeSource(
   return projectPath ? createLocalSource(platform, projectPath, conversationId ?? null) : null;
 }
 
-/** Returns the same source as long as the location stays the same. */
 export function useChangeSource(checkoutPlace: CheckoutLocation): ChangeSource | null {
   const platform = usePlatform();
   const { projectPath, remoteConversationId, workspacePath, conversationId } = checkoutPlace;

@@ -19,7 +19,7 @@ const FOOTER_HEIGHT = 12;
 
 export interface DiffCard {
   file: WorkingTreeDiffFile;
-  /** The lines of the diff. Null if the card shows none. */
+  /** Null if the card is collapsed, or if the file has no lines to show. */
   columns: DiffColumns | null;
   isCollapsed: boolean;
   top: number;

@@ -125,8 +125,8 @@ export function DiffColumn(props: DiffColumnProps) {
     return selectionEnds.map(({ row }) => row).join(' ');
   });
   /**
-   * The rows that are rendered as separate elements. All other rows are rendered together as plain text, which is
-   * faster.
+   * The rows that need an element of their own. With `isPlain`, these are only the rows in which the selection begins
+   * and ends, because rendering all other rows as plain text is faster.
    */
   const separateRows = new Set(selectionRows ? selectionRows.split(' ').map(Number) : []);
   if (!isPlain) {

@@ -31,8 +31,8 @@ function pairSplitLines(before: DiffRow[], after: DiffRow[]) {
         after[firstUnpairedRow] = line;
         firstUnpairedRow++;
       } else {
-        // A removed line that follows added ones begins a new change, so the removed lines before it stay without a
-        // counterpart.
+        // A removed line after an added one begins a new change. Its added lines must not be shown next to removed
+        // lines of the previous change.
         if (previousKind === 'add') firstUnpairedRow = before.length;
         before.push(kind === 'add' ? null : line);
         after.push(kind === 'remove' ? null : line);
@@ -121,13 +121,11 @@ export function findRowAfterChange(before: DiffColumns, after: DiffColumns, row:
   const isSameRow = (oldRow: number, newRow: number) =>
     isAlike(rowAt(before, oldRow), rowAt(after, newRow));
 
-  // Rows above the first difference keep their index.
   const maxEqualAtStart = Math.min(shorterCount, row + 1);
   let equalAtStart = 0;
   while (equalAtStart < maxEqualAtStart && isSameRow(equalAtStart, equalAtStart)) equalAtStart++;
   if (row < equalAtStart) return row;
 
-  // Rows below the last difference keep their distance from the end.
   const maxEqualAtEnd = Math.min(shorterCount - equalAtStart, oldCount - row);
   let equalAtEnd = 0;
   while (

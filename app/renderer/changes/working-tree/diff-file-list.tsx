@@ -100,7 +100,8 @@ export function DiffFileList({
   )
     .split(' ')
     .map(Number);
-  // The files that contain the focus or the selection, which stay rendered while the user scrolls.
+  // Keeps the files with the focus and the selection rendered while the user scrolls, because both would otherwise be
+  // lost.
   const [focused, setFocused] = useState<string | null>(null);
   const selected = useSyncExternalStore(
     selectionStore.subscribe,

@@ -88,7 +88,8 @@ export function useSyntaxColors(file: WorkingTreeDiffFile): SyntaxColors {
   const isColored = rawDiff.length <= MAX_COLORED_LENGTH;
   const begin = useCallback(() => readFileTexts(hunks, isColored), [hunks, isColored]);
   const { result: texts = UNREAD, isCurrent } = usePausableWork(begin);
-  // Keeps the previous widths until the new text has been read, so that the scroll position stays the same.
+  // Keeps the previous line widths while a new diff is being read, so that the horizontal scroll position stays the
+  // same.
   const { widths } = texts;
   const { before, after, places } = isCurrent ? texts : UNREAD;
   const language = languageFromPath(newPath || oldPath);

@@ -34,7 +34,7 @@ export function useGradualRendering(
     if (rows.step >= stepCount) return;
     const renderNextStep = () =>
       setLastRows((latest) => (latest === rows ? { ...rows, step: rows.step + 1 } : latest));
-    // Waits for two frames: the first one shows the current step, and the next step begins in the second one.
+    // Waits for two frames, so that the browser shows the current step before the next one is rendered.
     let frame = requestAnimationFrame(() => {
       frame = requestAnimationFrame(renderNextStep);
     });

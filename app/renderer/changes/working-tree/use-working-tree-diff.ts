@@ -65,7 +65,7 @@ export function useWorkingTreeDiff(checkoutPlace: WorkingTreePlace) {
   async function runFileAction(file: WorkingTreeDiffFile, action: 'stage' | 'revert') {
     if (!source) return;
     const { status, oldPath, newPath } = file;
-    // Handles the new path of a renamed file last, because the file there may be the only copy of the content.
+    // Reverts the old path of a renamed file first. If this fails, the file must not be deleted at its new path.
     const paths = status === 'renamed' ? [oldPath, newPath] : [newPath || oldPath];
     setBusyFile(file.displayPath);
     setActionError(null);

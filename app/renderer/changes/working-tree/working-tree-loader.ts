@@ -39,7 +39,7 @@ async function readFileUpdate(
   const response = await source.readFile(key, mode);
   if (!response.success) return undefined;
   if (!response.diff.trim()) {
-    // An untracked path without a diff is a new folder, so the whole diff must be read.
+    // An untracked path without a diff is a folder. Only the whole diff contains the files in it.
     return status.status === 'untracked' ? undefined : { key, entry: null };
   }
   const isUntracked = response.untracked || status.status === 'untracked';
@@ -122,9 +122,10 @@ export function createWorkingTreeDiffLoader(source: ChangeSource | null, mode: D
     for (const path of paths.map(normaliseWatchPath)) {
       if (path) changedKeys.add(path);
     }
-    // Reads the changed files after the current read operation. Skips this if the whole diff is read in the meantime.
-    const readingBefore = lastFullReading;
-    lastRead = lastRead.then(() => (readingBefore === lastFullReading ? readChanged() : undefined));
+    const previousFullReading = lastFullReading;
+    lastRead = lastRead.then(() =>
+      previousFullReading === lastFullReading ? readChanged() : undefined,
+    );
     return lastRead;
   };
 

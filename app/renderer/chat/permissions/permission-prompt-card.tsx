@@ -14,7 +14,7 @@ interface PermissionPromptCardProps {
 
 const CHANGED_FILE = /^(?:---|\+\+\+) (?!\/dev\/null)(?:[ab]\/)?([^\t\n]+)/m;
 
-/** Describes what a choice allows permanently. Returns undefined if it allows the action only once. */
+/** Describes which future actions a choice also allows. Returns undefined if it allows only the current action. */
 function describeGrant(
   { grantScope, pattern }: PermissionChoice,
   command: string,

@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
 
 interface Pace {
-  /** The shortest time between two changes. */
+  /** The minimum time between two changes of the displayed value. */
   everyMs: number;
   /** How long the old value fades out before the new one appears. */
   fadeMs?: number;

@@ -226,8 +226,8 @@ export class AnnotationPicker {
     const pill = this.inputs.pills().find(isAnnotationOfScreenshot);
     const file = this.inputs.attachments().find(({ _localId }) => _localId === localId);
     if (!pill) {
-      // Checks again after a moment, because the annotation may be moving from the draft to a prompt that is being
-      // sent.
+      // When a prompt is sent, its annotations move from the draft to the prompt, and are briefly missing in both.
+      // Checks again before removing the screenshot.
       queueMicrotask(() => {
         const isHeld = [...this.inputs.pills(), ...this.inputs.reserved()].some(
           isAnnotationOfScreenshot,

@@ -58,7 +58,7 @@ const referenceToText = (reference: JSONContent): JSONContent => ({
   marks: reference.marks?.filter(({ type }) => type !== 'code'),
 });
 
-/** Replaces literal characters in a document before it is written as markdown. */
+/** Replaces characters such as `_` in plain text with placeholders, because the markdown library would escape them. */
 export function escapeLiteralCharactersInDocument(node: JSONContent): JSONContent {
   if (node.attrs?.href !== undefined) return referenceToText(node);
   if (node.type === 'codeBlock') return node;
@@ -77,7 +77,7 @@ export function escapeLiteralCharactersInDocument(node: JSONContent): JSONConten
   return escaped;
 }
 
-/** Restores the characters that the functions in this file have replaced. */
+/** Replaces the placeholders with the original characters. */
 export const unescapeLiteralCharacters = (markdown: string): string =>
   markdown.replace(STAND_INS, restoreCharacter);
 
@@ -92,7 +92,7 @@ export function unescapeLiteralCharactersInDocument(node: JSONContent): JSONCont
   const unescaped = { ...node };
   if (node.text) unescaped.text = unescapeLiteralCharacters(node.text);
   if (node.content) unescaped.content = node.content.map(unescapeLiteralCharactersInDocument);
-  // Attributes, such as the URL of a link, can contain replaced characters too.
+  // Attributes, such as the URL of a link, can contain placeholders too.
   if (node.attrs) {
     const attributes = Object.entries(node.attrs).map(([name, value]) => [
       name,

@@ -125,8 +125,8 @@ function parseLine(source: string, blocksAbove: Token[], lexer: Lexer): Block {
 }
 
 /**
- * Parses the block at the beginning of `source`. If the block is a line of text, `parseLine` may remove an empty line
- * from the end of `blocksAbove`.
+ * Parses the block at the beginning of `source`. If it is a line of text below a list or quotation, removes the empty
+ * line between them from `blocksAbove`.
  */
 export function parseFirstBlock(source: string, blocksAbove: Token[], lexer: Lexer): Block {
   return (

@@ -17,8 +17,8 @@ function createMergingSlice(content: Fragment): Slice {
 }
 
 /**
- * Whether the number of a pasted list fits the list at the cursor. For a line such as "24. December", this is usually
- * not the case.
+ * Whether a pasted list begins with 1 or with the next number of the list at the cursor. Otherwise, it may be a text
+ * such as "24. December".
  */
 function continuesNumbering({ content }: Slice, { $from }: Selection): boolean {
   const number = $from.node(-2)?.attrs.start + $from.index(-2) + ($from.parentOffset > 0 ? 1 : 0);
@@ -38,8 +38,6 @@ function insertItems({ selection, tr }: EditorState, { content }: Slice): Transa
   const isInSameList = $from.node(-2)?.type === list?.type && $from.index(-1) === 0;
   if (!list || !isOnlyList || !isAtEdge || !isInSameList) return null;
 
-  // Inserts the items before the current one if the cursor is at its beginning, and after it otherwise. An empty item is
-  // replaced.
   const itemEnd = $from.after(-1);
   const isItemEmpty = $from.node(-1).childCount === 1 && parent.childCount === 0;
   const insertAt = parentOffset > 0 ? itemEnd : $from.before(-1);
@@ -128,8 +126,7 @@ function describePastedText(
   const joinsTextBefore = isAfterText && isSingleLine;
   const joinsTextAfter = isBeforeText && !copiedContent && !text.includes('\n');
   const joinsLine = joinsTextBefore || joinsTextAfter;
-  // Whether the text may be a cell that was copied from a spreadsheet. Spreadsheets add a line break to the cell, which
-  // is removed here.
+  // Spreadsheets add a line break to the text of a copied cell. It is removed if the text is pasted into a line.
   const mayBeCell = joinsLine && !copiedContent && !$from.parent.type.spec.code;
   return { text: mayBeCell ? text.replace(/\n+$/, '') : text, copiedContent, joinsLine };
 }
@@ -176,10 +173,9 @@ function insertPastedContent(state: EditorState, pasted: PastedContent): Transac
     if (transaction) return transaction;
   }
   if (copiedContent && hasSameParents(copiedContent, selection)) {
-    // Keeps the nesting of the copied content, because it fits the blocks at the cursor.
     slice = copiedContent;
   } else if (!copiedContent && isInListItem(selection) && !text.trimEnd().includes('\n')) {
-    // Inserts a single line into a list item as text. A block would replace the item.
+    // Pastes a line such as "# Title" as plain text, because a heading would replace the list item at the cursor.
     slice = parseMarkdown(schema, escapeMarkdownLineStart(text));
   }
 
@@ -201,7 +197,7 @@ function createPasteTransaction(editor: Editor, pasted: PastedContent): Transact
     ? state.tr.insertText(pasted.text)
     : insertPastedContent(state, pasted);
   if (!isInCode) moveBelowCodeBlock(transaction);
-  // Text that becomes a part of a line gets the formatting at the cursor.
+  // Text that is pasted into a line gets the formatting at the cursor, such as bold.
   const marks = pasted.joinsLine ? (state.storedMarks ?? $from.marks()) : [];
   for (const mark of marks) transaction.addMark(from, transaction.selection.from, mark);
   return transaction;
@@ -228,14 +224,17 @@ function selectedText({ $from, $to }: Selection, { content }: Slice): string {
     const text = removeMarkdownEscapes(
       documentToMarkdown({ type: 'doc', content: content.toJSON() }),
     );
-    // Removes the marker of the last list item if the selection ends at the beginning of this item.
+    // If nothing of the last list item is selected except its marker, such as "- ", removes the marker.
     return $to.parentOffset === 0 ? text.replace(/\n *(?:-|\d+\.) ?$/, '\n') : text;
   }
   const hrefOf = (leaf: DocumentNode) => getLinkOrImage(leaf).href;
   return parent.textBetween($from.parentOffset, $to.parentOffset, '\n', hrefOf);
 }
 
-/** Returns the text to put on the clipboard when content is copied or cut, and stores the draft for `restoreCut`. */
+/**
+ * Returns the text for the clipboard. Also remembers the editor's state, so that cut text can be pasted back without
+ * changes.
+ */
 export function copy({ state }: Editor, slice: Slice): string {
   const text = selectedText(state.selection, slice);
   lastCopied = { state, text };

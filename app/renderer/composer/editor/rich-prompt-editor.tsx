@@ -110,7 +110,7 @@ function editorProps(editor: Editor, latest: () => Partial<FieldProps>) {
   } satisfies EditorOptions['editorProps'];
 }
 
-/** The component that currently shows an editor. An editor can be created before its component exists. */
+/** The React component that currently shows the editor. */
 interface Owner {
   latest(): FieldProps;
   text: DebouncedText;
@@ -245,7 +245,7 @@ export function RichPromptEditor({
         tr.setSelection(caret === 'start' ? Selection.atStart(tr.doc) : Selection.atEnd(tr.doc));
         tr.setStoredMarks(getMarksAtFormattingEdge(tr.selection));
         tr.setMeta('preventUpdate', true);
-        // Doesn't scroll in an empty field, because that would make the browser calculate the layout.
+        // Doesn't scroll if the new text is empty, because scrolling forces the browser to calculate the layout.
         editor.view.dispatch(next ? tr.scrollIntoView() : tr);
         replaced(next);
       },

@@ -2,7 +2,10 @@
 
 const lines = (...all: string[]) => all.join('\n');
 
-/** Texts that can also be typed: none of their lines would begin a list, quotation, heading or code block. */
+/**
+ * Texts that tests can type as well as paste. No line begins with markdown such as "- ", because the editor would
+ * format it.
+ */
 export const TYPED_TEXTS = {
   'a Python traceback': lines(
     'Traceback (most recent call last):',

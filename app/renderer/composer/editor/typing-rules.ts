@@ -7,7 +7,10 @@ import { MARKED_UNSPACED, UNSPACED } from '../../../../base/common/unspaced-scri
  * notations that the editor wouldn't write itself, such as `__word__`.
  */
 
-/** Returns only the library's first rule, because the others are for notations that the editor doesn't write itself. */
+/**
+ * Keeps only the library's first rule, such as the one for `**word**`. The others are for alternatives such as
+ * `__word__`.
+ */
 const firstOf = (rules: InputRule[] = []) => rules.slice(0, 1);
 
 /** Ignores marks with a space next to their content: "2 * 3 * 4" has no formatting. */
@@ -32,7 +35,7 @@ const inUnspacedScripts = (rule: InputRule) =>
         : rule.find,
   });
 
-/** Ignores backticks directly after other code, because both would become a single piece of code. */
+/** Doesn't format text in backticks directly after inline code, because both would merge into one piece of code. */
 const notNextToCode = (rule: InputRule) =>
   new InputRule({
     ...rule,
@@ -48,8 +51,8 @@ interface Marker {
   /** The text that begins a new list or quotation, such as "1. ". Other numbers remain text, as in "24. December". */
   begins: string;
   /**
-   * Whether the cursor is already in an item with this marker. If so, the typed marker is removed instead of beginning
-   * a new block.
+   * Whether the cursor is already in a list item or quotation that begins with the typed marker. If so, the typed
+   * marker is removed.
    */
   isThere(cursor: ResolvedPos, typed: string): boolean;
 }

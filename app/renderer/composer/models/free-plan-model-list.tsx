@@ -5,10 +5,7 @@ import { type ModelGroup, needsProviderConnection } from './model-groups';
 import { createModelRow, type ModelChoice } from './model-rows';
 import { type PickerRow, WindowedRows } from './windowed-rows';
 
-/**
- * Returns all available models as one list. A provider that isn't connected gets a single row that leads to its
- * settings.
- */
+/** Returns a row for each available model, and a "Connect" row for each provider that isn't connected. */
 function createFreePlanRows(groups: readonly ModelGroup[], choice: ModelChoice): PickerRow[] {
   const { availableProviders, onConnect } = choice;
   return groups.flatMap((group) => {

@@ -30,7 +30,7 @@ export interface ModelPickerChoices {
   autoActive?: boolean;
   /** Returns rows that are shown above the models. */
   additionalModels?(close: () => void): ReactNode;
-  /** Whether to mark the current model, and to open the list of its provider first. */
+  /** Whether to mark the selected model, and to show the models of its provider when the picker opens. */
   selectionActive?: boolean;
 }
 

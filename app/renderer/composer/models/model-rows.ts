@@ -11,7 +11,7 @@ import type { PickerRow } from './windowed-rows';
 export interface ModelChoice {
   value: ModelSelection;
   availableProviders: ProviderAvailability;
-  /** Whether the chat's current model is marked. */
+  /** Whether to mark the selected model in the list. */
   selectionActive: boolean;
   onChoose(selection: ModelSelection): void;
   /**

@@ -34,10 +34,7 @@ export function storeRoutingIntent(accountId: string, intent: RoutingIntent): vo
 
 const shownKeyOf = (accountId: string) => `vostrel.model-routing-shown.${accountId}`;
 
-/**
- * Returns whether the composer showed “Auto” when it was last open, or null for a new account. The stored routing
- * intent doesn't say this, because it is "auto" even for accounts that don't have Auto.
- */
+/** Returns whether “Auto” was active when the composer was last open, or null if this is unknown. */
 export function wasAutoModelActive(accountId: string): boolean | null {
   const shown = readStoredText(getWindowStorage('localStorage'), shownKeyOf(accountId));
   return shown === null ? null : shown === 'auto';

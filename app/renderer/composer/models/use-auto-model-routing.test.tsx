@@ -84,7 +84,7 @@ it('lets the service choose a model for each prompt until the user chooses one',
   await waitFor(() => expect(later.auto().option?.disabledReason).toBeUndefined());
   expect(later.auto().option?.active).toBe(false);
 
-  // The choice between Auto and a fixed model applies to all open chats at once.
+  // Choosing “Auto” in one chat must also change the other open chat.
   act(() => later.auto().option?.onSelect?.());
   expect([auto().option?.active, later.auto().option?.active]).toEqual([true, true]);
   act(() => storeRoutingIntent('ada', 'manual'));

@@ -48,7 +48,7 @@ interface AutoModelRouting {
   option?: AutoRouteOption;
   /** Returns the model for a prompt: the one that the user has chosen or, with “Auto”, one that the service chooses. */
   resolve(request: RoutingRequest): Promise<AutoChoice | ModelSelection>;
-  /** Whether it is known if “Auto” is active. */
+  /** False until it is known whether “Auto” is active. */
   settled: boolean;
   selectManual(): void;
 }
@@ -84,8 +84,7 @@ async function checkNow(
   selection: ModelSelection,
 ): Promise<AutoAvailabilityCheck> {
   const { data, status } = client.getQueryState<AutoAvailability | 'off'>(QUERY_KEY) ?? {};
-  // If the account doesn't have Auto, doesn't check again. A failed check would block the prompt, although the prompt
-  // doesn't need Auto.
+  // Accounts without Auto aren't checked again, because a failed check would block the prompt for no reason.
   if (data === 'off') return { answer: data };
   try {
     const response = await client.fetchQuery({

@@ -12,7 +12,7 @@ interface EnvVar {
   secret?: boolean;
   description?: string;
   example?: string;
-  /** Whether a value is already saved. The card never shows the saved value. */
+  /** Whether the variable already has a saved value, which is never shown. */
   isKnown?: boolean;
 }
 

@@ -98,7 +98,8 @@ it('changes the permissions of the running agent first, and the default for new 
   expect(live).toEqual(['ask_first']);
   expect(lines()).toContain('PATCH /chat/conversations/c1');
 
-  // Choosing the current mode again revokes the permissions that the agent was granted permanently.
+  // Choosing the same permission mode again must still reach the agent, because this revokes permissions that the user
+  // has granted permanently.
   const sent = lines().length;
   await act(() => shown().handlePermissionModeChange('ask_first'));
   expect(live).toEqual(['ask_first', 'ask_first']);

@@ -10,7 +10,7 @@ export interface ContextUsage {
   } | null;
   /** Whether older messages were just summarized. */
   compacted: boolean;
-  /** Whether the transcript should mention that older messages were summarized while this chat was open. */
+  /** The revision of the last update that was applied. Older updates are ignored. */
   turnRevision: number | null;
   /** Whether older messages were summarized while this chat was open. The transcript then mentions it. */
   compactionNoticePending: boolean;

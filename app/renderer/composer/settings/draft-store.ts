@@ -12,7 +12,9 @@ export class DraftStore implements AccountDraft {
   private readonly outsideChanges = createSnapshotStore(0);
   private readonly notifySubscribers = () => this.outsideChanges.publish((times) => times + 1);
   private lastPut = '';
-  /** For each draft, the last text that the app has suggested (`own`), and the user's text that follows it (`rest`). */
+  /**
+   * For each draft, the text that the app has last inserted as a suggestion (`own`), and the text below it (`rest`).
+   */
   private readonly offered = new Map<string, { own: string; rest: string }>();
 
   readonly subscribe = this.outsideChanges.subscribe;
@@ -32,8 +34,8 @@ export class DraftStore implements AccountDraft {
 
   replaceText(scopeKey: string, text: string): void {
     const isChanged = text !== this.getText(scopeKey);
-    // The editor ignores a text that equals the last one that it was given, even if the user has changed the draft
-    // since. Renders the user's text first, so that the editor accepts the new text.
+    // The editor ignores a text that equals the last one it was given, even if the user has edited the draft since
+    // then. Rendering the edited draft first avoids this.
     if (text && isChanged && text === this.lastPut) flushSync(this.notifySubscribers);
     this.lastPut = text;
     this.storeText(scopeKey, text);
@@ -81,6 +83,6 @@ export class DraftStore implements AccountDraft {
     this.restoreText(to, text);
   }
 
-  /** Called when the window no longer uses the account. Does nothing, because the texts stay stored. */
+  /** Does nothing, because unsent texts stay stored when the user switches to another account. */
   retire(): void {}
 }

@@ -15,8 +15,8 @@ export class SettingChoice<Value> {
   private choices = 0;
   private saving: Promise<unknown> = Promise.resolve();
   /**
-   * The value that was saved last. The next call to `save` uses it instead of its `stored` value, which is outdated by
-   * then.
+   * The value that was saved last. If a call of `save` has to wait for another one, its `stored` argument is outdated
+   * by then.
    */
   private saved: { value: Value } | null = null;
 

@@ -6,9 +6,8 @@ import type { Conversation } from '../../services/cloud/conversations/conversati
 import { isNoResponseError } from '../../services/cloud/errors/failure-text';
 import { SettingChoice } from './setting-choice';
 
-/** The chat page that shows a setting. */
 export interface ChatSettingPage {
-  /** The conversation's ID. Null for a new chat, whose conversation will be created with the setting. */
+  /** Null for a new chat, which has no conversation yet. */
   conversationId: string | null;
   /** Null until it is loaded. */
   conversation: Conversation | null;

@@ -47,8 +47,7 @@ export function useComposerDraft({
   const [shown, setShown] = useState({ place: draftKey, conversationId });
   if (shown.place !== draftKey) {
     setShown({ place: draftKey, conversationId });
-    // Whether the page still shows the same chat, whose conversation was just created. The draft is then moved to the
-    // conversation.
+    // When the conversation of a new chat has been created, moves the chat's draft to the conversation.
     const isSameChat = conversationId !== null && shown.conversationId === null;
     if (isSameChat) openDrafts.move(shown.place, draftKey);
   }

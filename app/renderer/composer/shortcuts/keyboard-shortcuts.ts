@@ -120,7 +120,7 @@ function isTextField(element: Element | null): boolean {
   );
 }
 
-/** Whether a shortcut also works while a text field has the focus. Keys that type or edit text don't. */
+/** Whether a shortcut also works in text fields. This requires a function key, or a modifier key other than Shift. */
 const worksWhileTyping = ({ modifiers, key }: KeyboardShortcutBinding) =>
   modifiers.some((modifier) => modifier !== 'shift') || /^F\d+$/.test(key);
 

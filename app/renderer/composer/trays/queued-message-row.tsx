@@ -119,8 +119,8 @@ export function QueuedMessageRow({
           disabled={status !== 'queued'}
           disabledReason={removeTitles[status]}
           onClick={(event) => {
-            // Ignores the second click of a double click, which would remove the next message when it moves to this
-            // place.
+            // When a message is removed, the next one moves up. The second click of a double click must not remove it,
+            // too.
             if (event.detail) ignoreDoublePressOutside(event.currentTarget, event);
             onDelete(item);
           }}

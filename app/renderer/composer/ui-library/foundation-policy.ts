@@ -15,7 +15,7 @@ export interface FoundationException {
 }
 
 export interface FoundationPolicy {
-  /** Whether this user may choose the library. */
+  /** Whether the user may choose the project's UI library. */
   can_change: boolean;
   foundation_exception: FoundationException | null;
 }

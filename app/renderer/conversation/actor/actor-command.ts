@@ -56,8 +56,8 @@ const retrySameCommand = (
   held.retry_of_command_id === published.retry_of_command_id;
 
 /**
- * Whether the service's record belongs to this window's command. Their authors may differ, because a suggestion of a
- * collaborator's agent is recorded as the collaborator's prompt even if the host clicks it.
+ * Returns whether both objects describe the same command. Ignores the author, because the cloud service may have
+ * recorded a different one.
  */
 export function sameActorCommand(local: ActorCommand, published: ActorCommand): boolean {
   if (local === published) return true;
@@ -83,8 +83,8 @@ export const isUserVisibleCommand = (command: ActorCommand) =>
   !isDelegationCompletion(command) && command.metadata.actor_origin !== 'background_progress';
 
 /**
- * Returns the ID of the message that contains the turn's answer. If the turn handles the result of a subagent, returns
- * the ID of the message that started the subagent instead.
+ * Returns the ID of the message that answers the command. If the command reports the result of a subagent, returns the
+ * ID of the message that started the subagent.
  */
 export function requestTurnIdOf({ command, assistantMessageId }: ActorCommandEntry): string | null {
   const { request_turn_id } = command.metadata;

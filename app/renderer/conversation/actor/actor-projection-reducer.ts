@@ -86,7 +86,8 @@ const isOtherConversation = (state: ConversationActorState, conversationId: stri
   state.conversationId !== null && state.conversationId !== conversationId;
 
 /**
- * Removes the known commands if turns are missing between them and a checkpoint. Keeps prompts that haven't run yet.
+ * Removes the known commands if turns are missing between them and the received ones. Keeps prompts that haven't run
+ * yet.
  */
 function trimHistoryGap(
   state: ConversationActorState,
@@ -141,7 +142,7 @@ function applyProjection(
   if (kind === 'frame' && isNewer && (prev_revision ?? 0) > currentRevision) {
     return coalesceProjectionSync(state, { targetRevision: control.revision });
   }
-  // Whether the projection contains a valid control state. One without a revision number only contains commands.
+  // If the revision is 0, the projection only contains commands, and its `control` must be ignored.
   const hasControl = kind === 'checkpoint' || control.revision > 0;
   if (hasControl && control.revision < currentRevision) return state;
 
@@ -162,8 +163,7 @@ function applyCheckpoint(
   const { conversation_id: conversationId, kind, control, commands } = projection;
   if (kind === 'frame' || isOtherConversation(state, conversationId)) return state;
   const isCheckpoint = kind === 'checkpoint';
-  // Whether the projection ends a conflict between this window and the service. A checkpoint does, even if it is older
-  // than the current state.
+  // A checkpoint ends a conflict with the cloud service, even if its revision is older than the current one.
   const resolvesConflict = isCheckpoint && state.degraded !== null;
   const isOutdated = control.revision < getCurrentRevision(state);
   if (isOutdated && !resolvesConflict) return state;
@@ -180,8 +180,8 @@ function applyCheckpoint(
 }
 
 /**
- * Adds a command that this window is sending. If the actor has already acknowledged it with other content, records a
- * conflict.
+ * Adds a command that this window is sending. If the cloud service already has a command with the same ID but other
+ * content, records an error in `degraded`.
  */
 function addLocalCommand(
   state: ConversationActorState,
@@ -244,7 +244,7 @@ function applyReceipt(state: ConversationActorState, { stored }: CommandReceipt)
     execution_sequence: rest.execution_sequence ?? null,
     latest_promotion_outcome: rest.latest_promotion_outcome ?? null,
     snapshot: latest_snapshot ?? null,
-    // Keeps these flags if they were already set, because the receipt may lack them.
+    // The cloud service's confirmation may lack these flags, so flags that are already set stay set.
     interrupt_reserved: rest.interrupt_reserved || (currentEntry?.interruptReserved ?? false),
     interrupt_deferred: rest.interrupt_deferred || (currentEntry?.interruptDeferred ?? false),
   };

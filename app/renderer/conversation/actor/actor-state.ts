@@ -28,7 +28,7 @@ export interface ActorCommandEntry {
   /** The number that the actor has assigned to the command. Null until the actor has acknowledged the command. */
   actorSequence: number | null;
   executionSequence: number | null;
-  /** If the prompt could not be sent, the execution sequence of the turn after which the transcript shows it. */
+  /** If the prompt could not be sent, the transcript shows it after the turn with this `executionSequence`. */
   transcriptAnchorSequence: number | null;
   state: ActorCommandState;
   userMessageId: string | null;
@@ -65,7 +65,7 @@ export interface ProjectionSyncRequest {
   targetRevision: number | null;
   forceFresh: boolean;
   debounce: boolean;
-  /** The commands to read, or `null` for a whole checkpoint. */
+  /** The IDs of the commands to read, or null to read the conversation's current state. */
   commandIds: string[] | null;
 }
 
@@ -77,10 +77,10 @@ export interface ConversationActorState {
   control: ActorControl | null;
   hasMore: boolean;
   historyComplete: boolean;
-  /** Increases whenever data that the window requested from the service has replaced the state without a conflict. */
+  /** Increases whenever this window has successfully reloaded the state from the cloud service. */
   acceptedRecoveryGeneration: number;
   nextLocalOrdinal: number;
-  /** Describes the conflict between this state and the service's records, or null if there is none. */
+  /** An error message if this state contradicts the cloud service's records, and null otherwise. */
   degraded: string | null;
   projectionSync: ProjectionSyncRequest | null;
   nextProjectionSyncId: number;
