@@ -35,7 +35,7 @@ export function useComposerDraftKey(
   useLayoutEffect(() => {
     const { key: from, conversationId: hadConversation } = before.current;
     before.current = { key, conversationId };
-    // A page never switches between existing chats, so this conversation was created for the page's first prompt.
+    // The new chat now has a conversation, so its drafts must move to the conversation's key.
     if (!hadConversation && conversationId) onKeyChange(from, key);
   }, [key, conversationId, onKeyChange]);
   return useMemo(

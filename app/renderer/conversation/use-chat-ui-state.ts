@@ -37,8 +37,7 @@ export function useChatUiState({
   const [shownId, setShownId] = useState(conversationId);
   if (shownId !== conversationId) {
     setShownId(conversationId);
-    // Whether the page still shows the same chat. Without a previous ID, the conversation was just created for this
-    // chat.
+    // A new chat has no ID until its first prompt creates the conversation, so the page still shows the same chat.
     const isSameChat = shownId === null;
     setUIState(isSameChat ? { ...uiState, error: null } : EMPTY);
   }

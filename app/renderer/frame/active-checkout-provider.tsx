@@ -27,7 +27,6 @@ export function ActiveCheckoutProvider({
     setConversation((current) => {
       if (!current) return current;
       const { host_runtime: host } = current;
-      // The chat's folder changes when the agent's first change creates a worktree.
       const host_runtime =
         host && newHost ? { ...host, workspace_path: newHost.workspace_path } : host;
       return { ...current, metadata, host_runtime };

@@ -103,8 +103,7 @@ it("doesn't render the sidebar and the chat again when the sidebar or an overlay
   expect(await countRendersForClick('Share Shop')).toEqual(nothing);
   await screen.findByRole('dialog');
 
-  // When a chat is opened, the side panel receives the chat's actions in a new object. No other component may render
-  // because of this.
+  // Opening a chat passes new actions to the side panel. This must not render the sidebar or the chat again.
   const reach = { pageMarking: {} } as ChatActions;
   expect(await countRendersFor(() => publishReach(reach))).toEqual(nothing);
 });

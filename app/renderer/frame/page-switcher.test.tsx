@@ -149,13 +149,13 @@ it('stores text that was typed for a chat page if the user leaves before it appe
   await act(async () => rerender(page('three')));
   expect(kept).toEqual(['two: Bake a cake\n\nand a bread']);
 
-  // A reload sends two events, but the text must be stored only once.
+  // Reloading the page fires both `beforeunload` and `pagehide`, but the text must be stored only once.
   write('Eat it');
   for (const end of ['beforeunload', 'pagehide']) fireEvent(window, new Event(end));
   await act(async () => rerender(page('one')));
   expect(kept.slice(1)).toEqual(['three: Eat it']);
 
-  // The text must also be stored if the user opens a screen without a chat.
+  // The text must also be stored when the component is unmounted.
   await act(async () => rerender(page('two')));
   write('And another one');
   unmount();
@@ -356,7 +356,6 @@ it('moves the focus to the next chat, even if the previous chat gets the focus w
   if (before) returnFocusTo(before);
   document.removeEventListener('focusin', onFocus);
   expect(document.activeElement).toBe(screen.getByRole('textbox', { name: 'Next chat' }));
-  // The old message field got the focus only once, from `returnFocusTo`, and then passed it on to the next chat.
   expect(onFocus).toHaveBeenCalledOnce();
 
   await act(async () => draw());

@@ -29,10 +29,6 @@ interface PageSwitcherProps {
   focusRequest?: number;
   /** Text that the user typed before opening this page or returning to it. The page inserts it into its text field. */
   typeAheadText?: RefObject<TypeAheadText | null>;
-  /**
-   * Shown if the next page takes long to render. Also shown before the window's first page, unless `focusesTextField`
-   * is true.
-   */
   placeholder: ReactNode;
   /**
    * Stores the text that was typed for this page if the user leaves it, or closes the window, before the page appears.
@@ -97,8 +93,7 @@ export function PageSwitcher({
   // biome-ignore lint/correctness/useExhaustiveDependencies: must only run when one of these values changes
   useLayoutEffect(() => {
     const hadKeyboard = keyboard.current === 'here';
-    // If the new page has a message field, that field has already taken the typed text. Otherwise, this stores the
-    // text.
+    // Stores the typed text, unless the new page's message field has already taken it.
     keepTyped();
     awaited.current = { session, keepText: storeTypedText };
     keyboard.current = null;
@@ -120,7 +115,8 @@ export function PageSwitcher({
       if (page.current?.contains(selection?.anchorNode ?? null)) selection?.removeAllRanges();
       return;
     }
-    // Focuses the message field of a page that was rendered before. New pages do that themselves.
+    // If the user returns to a page that is still mounted, focuses its message field. Only new pages do this
+    // themselves.
     if (hadKeyboard && document.activeElement === document.body) focusField.current?.();
   }, [isDrawn, session]);
 
@@ -133,14 +129,12 @@ export function PageSwitcher({
     if (focusRequest === 0) return;
     const text = typeAheadText?.current;
     if (text) {
-      // The requested chat was already open, so no new page was rendered that could take the text. It is therefore
-      // taken here.
+      // Takes the typed text here, because the chat was already open, and no new page will take it.
       typeAheadText.current = null;
       if (isDrawn) typed.current = text;
       else storeTypedText?.(joinTypeAheadText(text));
     }
     if (!document.activeElement?.closest(OPEN_SURFACE)) focusText();
-    // If the page has no message field that has taken the text, stores the text.
     if (isDrawn) keepTyped();
   }, [focusRequest]);
 
@@ -166,8 +160,8 @@ export function PageSwitcher({
         className="late-page"
         aria-hidden={!isDrawn}
         onFocusCapture={(event) => {
-          // React also reports focus changes in dialogs of the old page, although these are elsewhere in the document.
-          // They are ignored, so that the dialogs keep the focus.
+          // React also passes on focus events from the old page's dialogs, which are rendered in portals. These dialogs
+          // must keep the focus.
           if (isDrawn || !event.currentTarget.contains(event.target)) return;
           event.stopPropagation();
           typeAheadField.current?.focus();

@@ -7,7 +7,6 @@ import { cloudApi } from '../services/cloud/cloud-api';
 import type { Conversation } from '../services/cloud/conversations/conversation';
 import type { Project } from '../services/cloud/projects/project';
 
-/** The state and functions of the window that the actions after a failed publish use. */
 export interface PublishFailureActionInputs {
   project: Project | null;
   projectPath: string | null;

@@ -4,7 +4,7 @@ import { useEffect, useEffectEvent } from 'react';
 export type AppShortcuts = Partial<Record<string, () => void>>;
 
 interface ShortcutOptions {
-  /** Whether an editor can use the key itself, for example for bold text. */
+  /** Whether to skip the action if a text editor has already handled the key, for example to make text bold. */
   yieldsToEditor?: boolean;
   isPaused?(): boolean;
 }

@@ -8,8 +8,8 @@ import type { Workspace } from './selection/use-workspace';
 /** Returns the open chat's title and state, for the sidebar and other parts of the window. */
 export function useOpenChatState({ selection, conversation }: Workspace) {
   const [latestUserTurnChannel] = useState(() => createSnapshotStore<LatestUserTurn | null>(null));
-  // Whether the chat has a title. If so, its latest prompt isn't needed, and changes of the prompt don't render the
-  // whole window.
+  // A chat without a title shows its latest prompt instead. In other chats, the prompt is ignored, so that a new prompt
+  // doesn't render the whole window.
   const isNamed = Boolean(conversation?.title) && !isDraftSessionKey(selection.sessionKey);
   const latestTurn = useSyncExternalStore(latestUserTurnChannel.subscribe, () =>
     isNamed ? null : latestUserTurnChannel.getSnapshot(),
@@ -25,7 +25,6 @@ export function useOpenChatState({ selection, conversation }: Workspace) {
     busy: useMemo(
       () => ({
         subscribe: busySession.subscribe,
-        // Ignores the state of a chat that is no longer open.
         getSnapshot: () => busySession.getSnapshot() === sessionKey,
       }),
       [busySession, sessionKey],

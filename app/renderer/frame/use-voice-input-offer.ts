@@ -2,7 +2,6 @@ import { useLayoutEffect } from 'react';
 import { useEntitlements } from '../account/billing/use-managed-credits';
 import { voiceInputAvailability } from '../services/voice-input-availability';
 
-/** Offers voice input while the cloud service reports that the user may use it. */
 export function useUpdateVoiceInputAvailability(): void {
   const { isSuccess, decision } = useEntitlements();
   const isOffered = isSuccess && decision('voice_input')?.enabled !== false;

@@ -98,8 +98,8 @@ const ACTION_TEXTS = {
 } as const;
 
 /**
- * Converts a handoff's state to the texts and states that the chat shows. While this window is moving the chat, it
- * shows texts of its own instead of those from the service.
+ * Returns what the chat shows about its move between this computer and the cloud. While this window performs the move,
+ * its own texts replace those from the cloud service.
  */
 export function createHandoffView(state: HandoffState): ViewProperties {
   const { record, action, preview, readiness } = state;

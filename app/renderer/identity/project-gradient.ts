@@ -30,7 +30,10 @@ export const projectGradientIds: ProjectGradientId[] = [1, 2, 3, 4, 5, 6];
 const isGradient = (id: unknown): id is ProjectGradientId =>
   projectGradientIds.some((known) => known === id);
 
-/** Returns the gradient for something other than a project, such as a background agent. It depends only on the name. */
+/**
+ * Returns a gradient for items that aren't projects, such as background agents. The same name always gets the same
+ * gradient.
+ */
 export const projectGradientForName = (name: string): ProjectGradientId =>
   projectGradientIds[hashText(name) % projectGradientIds.length] ?? 1;
 

@@ -24,7 +24,7 @@ export type AnimatedIconProps = {
   animated?: boolean;
   className?: string;
   'aria-hidden'?: boolean;
-  /** Lets the caller start and stop the animation. The icon then ignores the pointer. */
+  /** If this is set, only the caller starts the animation. Hovering over the icon doesn't. */
   ref?: Ref<AnimatedIconHandle>;
 };
 

@@ -9,8 +9,8 @@ export type DisabledControlHintProps = {
   children: ReactElement<{ 'aria-describedby'?: string }>;
   className?: string;
   /**
-   * Whether to render the wrapper even without a reason. The control then isn't mounted again when a reason appears or
-   * disappears.
+   * Whether to render the wrapper element even without a `reason`. Otherwise, React remounts the control whenever a
+   * reason appears or disappears.
    */
   stableWrapper?: boolean;
 };

@@ -4,7 +4,7 @@ import { createContext } from 'react';
 export interface TypeAheadText {
   /** The prompts that the user submitted with Enter, in this order. */
   sent: string[];
-  /** The text typed after the last Enter. */
+  /** The text that the user hasn't submitted with Enter yet. */
   rest: string;
 }
 
@@ -17,14 +17,11 @@ export const TypeAheadContext = createContext({
   /** Returns the text that was typed while the page was loading, if any. */
   read: (): TypeAheadText | null => null,
   /**
-   * Returns whether the keyboard focus is in the loading page ('here') or elsewhere. Returns null if the user hasn't
-   * used the keyboard.
+   * Returns 'here' if the loading page has the keyboard focus, and 'elsewhere' if the user has moved the focus away
+   * from it.
    */
   keyboard: (): 'here' | 'elsewhere' | null => null,
-  /**
-   * Registers a function that focuses the page's main text field and inserts the text from `read`. The function is
-   * called if the user returns to this page while it is still on screen.
-   */
+  /** Registers the function that moves the focus to the page's main text field and inserts the text from `read`. */
   onReturn:
     (_resume: () => void): (() => void) =>
     () => {},

@@ -28,8 +28,7 @@ export type ErrorBannerProps = {
 };
 
 /**
- * Returns whether the banner needs its layout for long titles. A banner with a description always uses it. `layoutKey`
- * must change when other parts of the banner change, because they affect the title's width.
+ * `layoutKey` must change whenever the banner's buttons change, because the title's width must then be measured again.
  */
 function useTitleWraps(
   banner: RefObject<HTMLElement | null>,

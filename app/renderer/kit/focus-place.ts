@@ -46,14 +46,11 @@ export function tryFocus(element: HTMLElement): boolean {
   element.addEventListener('focus', onFocus);
   element.focus();
   element.removeEventListener('focus', onFocus);
-  // Also checks `activeElement`, because there is no focus event in a background window.
+  // A window in the background fires no focus events, so `activeElement` is checked as well.
   return hasReceivedFocus || document.activeElement === element;
 }
 
-/**
- * Focuses the first focusable element in the child with this index or in a later one. If there is none, focuses the
- * nearest one before them.
- */
+/** Focuses the first focusable element from the child at `index` onward, or else the closest one before it. */
 function focusNear(parent: Element, index: number): boolean {
   const childNow = parent.children[index];
   const isBefore = (stop: Element) =>

@@ -46,7 +46,7 @@ export function GlideMenu({
     return activeElement?.matches(':focus-visible') ? findRow(activeElement) : null;
   };
 
-  // Runs after each render, because the rows may have changed.
+  // Updates the highlight after each render, because the highlighted row may have moved or been removed.
   useLayoutEffect(() => {
     const list = menu.current;
     if (!list || !row) return;
@@ -81,8 +81,7 @@ export function GlideMenu({
         onPointerLeave?.(event);
       }}
       onFocus={(event) => {
-        // Highlights the focused row only if the focus was moved with the keyboard. After a click, the highlight
-        // follows the pointer.
+        // A mouse click also moves the focus, but the highlight must stay on the row under the pointer.
         setRow((known) => focusedRow() ?? known);
         onFocus?.(event);
       }}

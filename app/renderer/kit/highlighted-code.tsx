@@ -37,7 +37,7 @@ interface CodePartProps {
   to?: number;
 }
 
-/** Shows a part of some code. The code is uncolored until its words are known. */
+/** Renders a section of source code. It has no syntax highlighting while `words` is null. */
 export const CodePart = memo(function CodePart({
   code,
   words,

@@ -118,7 +118,7 @@ export function tokenizeCode(code: string, language: string): CodeTokens | null 
       } else if (node.type === 'element') {
         const names = [node.properties.className].flat().map(String);
         const knownName = names.findLast((name) => kindIndexByName.has(name)) ?? '';
-        // If the class names contain no known kind, the token keeps the color of the surrounding text.
+        // Tokens of an unknown type keep the color of the surrounding code.
         collectWords(node.children, kindIndexByName.get(knownName) ?? outerKind);
       }
     }

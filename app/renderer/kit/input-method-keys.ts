@@ -17,9 +17,6 @@ const isForGuest = ({ target }: KeyboardEvent) =>
 /**
  * Prevents the page from handling keys that are meant for an input method, such as Enter to accept a word or Escape to
  * cancel it.
- *
- * Some input methods send the same key to the page again afterwards. Escape is then ignored as well, but Enter isn't,
- * so that one key press can both complete Korean text and send it.
  */
 export function hideInputMethodKeysFromPage(): void {
   let lastComposedAt = Number.NaN;
@@ -30,6 +27,8 @@ export function hideInputMethodKeysFromPage(): void {
       event.stopImmediatePropagation();
       return;
     }
+    // Some input methods send the same key press to the page again afterwards. A second Enter isn't ignored, so that it
+    // can submit the text.
     const isSecondEscape = event.key === 'Escape' && event.timeStamp === lastComposedAt;
     if (!isSecondEscape) return;
     event.preventDefault();

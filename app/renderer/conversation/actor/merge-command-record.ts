@@ -115,10 +115,6 @@ export const localEntry = (
 export const getExecutionSequence = (record: ActorCommandRecord): number | null =>
   record.execution_sequence ?? record.snapshot?.execution_sequence ?? null;
 
-/**
- * Removes the user's request to steer or delete a queued prompt once the prompt has left the queue, or once the actor
- * has refused to steer it.
- */
 function clearFinishedQueueMutation(
   current: ActorCommandEntry,
   isQueued: boolean,
@@ -144,7 +140,7 @@ function mergeIntoEntry(
   const snapshot = keepSnapshot(current.snapshot, record.snapshot);
   const isQueued = record.state === 'pending' && !record.interrupt_reserved;
   const isOlderState = commandStateRank(record.state) < commandStateRank(current.state);
-  // Fields that are missing in the record keep their current values. Fields that are null replace them.
+  // Uses default values instead of `??`, because a null in the record must replace the current value.
   const {
     latest_promotion_outcome = current.latestPromotionOutcome,
     turn_started_at = current.turnStartedAt,

@@ -41,8 +41,8 @@ async function readSubmissionOutcome(
     .getActorConversationProjection(conversationId, { ...scope, expectedRevision })
     .catch((error: unknown) => {
       if (!(error instanceof ChatApiError && error.status === 409)) throw error;
-      // Requests fresh data without an expected revision, because the revision changes constantly during a running
-      // turn.
+      // The conversation has changed since its revision was requested, as it constantly does during a running turn.
+      // Requests the latest state without a revision instead.
       const newest = { ...scope, requireFresh: true };
       return cloudApi.getActorConversationProjection(conversationId, newest);
     });

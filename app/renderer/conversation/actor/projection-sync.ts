@@ -5,7 +5,7 @@ import { withChanges } from './with-changes';
 const MAX_COMMAND_IDS = 50;
 
 export interface ProjectionSyncOptions {
-  /** The revision that the projection must reach. */
+  /** The oldest acceptable revision of the conversation. If the response is older, another request follows. */
   targetRevision?: number | null;
   /** Whether to bypass all caches. */
   forceFresh?: boolean;
@@ -17,10 +17,7 @@ export interface ProjectionSyncOptions {
 
 export const getCurrentRevision = ({ control }: ConversationActorState) => control?.revision ?? 0;
 
-/**
- * Returns the commands that a combined request has to read, or null to read all of them. Returns the same array if the
- * waiting request already contains these commands.
- */
+/** Returns the existing array if no ID has to be added, because the caller compares the arrays by identity. */
 function combineCommandIds(
   waitingRequest: ConversationActorState['projectionSync'],
   { forceFresh, commandIds }: ProjectionSyncOptions,
@@ -41,8 +38,8 @@ function getHigherRevision(a: number | null, b: number | null): number | null {
 }
 
 /**
- * Adds a sync request to the state, or combines it with the current one. If only the target revision changes, the
- * current request keeps its ID, so that it isn't sent twice.
+ * Requests the conversation's latest state from the cloud service. If a request is already waiting, combines both into
+ * one.
  */
 export function coalesceProjectionSync(
   state: ConversationActorState,
@@ -57,6 +54,7 @@ export function coalesceProjectionSync(
   const target = getHigherRevision(waitingTarget, targetRevision);
   const commandIds = combineCommandIds(waitingRequest, options, target !== waitingTarget);
   if (waitingRequest && !forceFresh && commandIds === waitingRequest.commandIds) {
+    // Keeps the request's ID, because a new ID would send the request again.
     const changes = { targetRevision: target, debounce: waitingRequest.debounce && debounce };
     return withChanges(state, { projectionSync: withChanges(waitingRequest, changes) });
   }
@@ -74,8 +72,7 @@ export function coalesceProjectionSync(
 }
 
 /**
- * Ends the current sync request after its projection was applied to the state. Starts another one if the projection was
- * older than required.
+ * Removes the completed sync request from the state. If the response was older than requested, adds another request.
  */
 export function markProjectionSynced(state: ConversationActorState): ConversationActorState {
   const request = state.projectionSync;
@@ -91,16 +88,12 @@ export interface FailedSync {
   requestId: number;
   targetRevisionAtStart: number | null;
   /**
-   * Whether to repeat the request even if it has no target revision. This is necessary if the page has just subscribed
-   * to the realtime channel again, because it may have missed changes.
+   * Whether to repeat the request even if no specific revision was requested. This is necessary after reconnecting to
+   * the realtime channel, because events may have been missed.
    */
   retryUnversioned: boolean;
 }
 
-/**
- * Ends a sync request that has failed. Starts another one if a newer revision was requested in the meantime. With
- * `retryUnversioned`, also repeats a request without a target revision.
- */
 export function failProjectionSync(
   state: ConversationActorState,
   { requestId, targetRevisionAtStart, retryUnversioned }: FailedSync,
@@ -121,7 +114,6 @@ export function failProjectionSync(
     : settled;
 }
 
-/** Drops the current sync request if the given projection has already reached the request's target revision. */
 export function clearCompletedSyncRequest(
   state: ConversationActorState,
   { control }: ActorProjection,

@@ -95,9 +95,6 @@ it.each([
   },
 );
 
-/**
- * Renders the find bar for a transcript whose rows are rendered later. Tests must call `drawn` after rendering a row.
- */
 function renderWithRows(found: Pick<FindableRows, 'search' | 'loadWhole'>) {
   let listener = () => {};
   const reveal = vi.fn();
@@ -124,7 +121,7 @@ it('the find bar scrolls to the first match as soon as its turn is loaded', asyn
   await vi.waitFor(() => expect(count()).toBe('Searching…'));
   place = 1;
   await vi.waitFor(() => {
-    // Notifies the bar repeatedly, because it may not have subscribed yet the first time.
+    // Repeats this call in each attempt, because the find bar may not have subscribed to the rows yet.
     drawn();
     expect(reveal).toHaveBeenCalledWith('old');
   });

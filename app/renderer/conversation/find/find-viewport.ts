@@ -1,4 +1,4 @@
-/** The rows of a transcript, of which only some are rendered. */
+/** Lets the find bar search a virtualized transcript, in which only some of the rows are in the DOM. */
 export interface FindableRows {
   /**
    * Lists all rows in order, with the number of matches in their data. `element` is missing while a row isn't on the

@@ -80,10 +80,7 @@ export function findMatchingRows(
   });
 }
 
-/**
- * Updates the matches after more rows were rendered. Keeps the current match, or selects the next one in the given
- * direction if the row turns out to contain no match.
- */
+/** Updates the search result after more rows were rendered. The current match stays selected if it still exists. */
 export function updateMatches(
   result: SearchResult,
   rows: FoundRow[],

@@ -91,7 +91,7 @@ export function useSearchMatches(text: string, viewport: FindViewport | null) {
     };
   }, [found.text, rows]);
 
-  // Whether more of the chat was loaded after the last search.
+  // If the loading status of the chat has changed since the search, there may be more messages to search.
   const isOutdated = !isNew && found.text !== '' && found.reading !== reading;
   useEffect(() => {
     if (isOutdated) searchAgain();

@@ -28,7 +28,8 @@ export function readChatSelection({ container }: { container: Element }): ChatSe
   if (!region || region !== findRegion(range.endContainer) || !container.contains(region)) {
     return null;
   }
-  // Ignores selections in a prompt that is shown within the answer, because the prompt handles them itself.
+  // Ignores a selection in a prompt that is displayed inside an answer, because the prompt has its own selection
+  // handler.
   if (region.closest('.chat-user-message-group')?.contains(container) === false) return null;
   const source = readSource(region);
   const text = selection.toString().trim();

@@ -224,8 +224,8 @@ export async function fetchConversationMetadataQuery(
     const before = readQueryState();
     const fetched = await client.fetchQuery({ ...query, staleTime: 0 });
     const updateCount = (readQueryState()?.dataUpdateCount ?? 0) - (before?.dataUpdateCount ?? 0);
-    // Whether the conversation was changed during the request, which causes a second update. The response was ignored
-    // in that case.
+    // The response itself counts as one update. Another update means that the cached conversation was changed during
+    // the request, and that the response was discarded.
     const wasDiscarded = updateCount > 1;
     // Whether the response may be outdated. If a request was already running, `fetchQuery` returns its response instead
     // of sending a new one.

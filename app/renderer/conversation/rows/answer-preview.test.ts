@@ -40,10 +40,6 @@ const pushed = (id: string): AnswerPreviewEvent => ({
   projection: frame(2, [record(id)], runs(id)),
 });
 
-/**
- * Returns the text that is shown after the events, and the ID of the answer that is hidden because some of its text is
- * missing.
- */
 function outcome(events: AnswerPreviewEvent[]) {
   const { preview, suppressed } = events.reduce(
     updateAnswerPreview,

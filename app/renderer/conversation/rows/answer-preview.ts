@@ -4,8 +4,8 @@ import type { AnswerText } from '../thread/chat-thread';
 export type MessageRef = Pick<AnswerText, 'conversationId' | 'messageId'>;
 
 /**
- * The state from opening a conversation until its first projection arrives. Only then is it known which prompt the
- * streamed text answers.
+ * This state is only needed while a conversation is being opened, because it isn't known yet which prompt the streamed
+ * text answers.
  */
 interface Opening {
   conversationId: string;
@@ -26,7 +26,7 @@ export interface AnswerPreviewState {
   suppressed: MessageRef | null;
   /** The IDs of messages whose streamed text must not be shown. */
   heldBack: readonly string[];
-  /** Set until a projection says which prompt the running turn answers. */
+  /** Null once it is known which prompt the running turn answers. */
   opening: Opening | null;
 }
 
@@ -88,8 +88,8 @@ function collectText(opening: Opening, messageId: string, content: string): Open
 }
 
 /**
- * Replaces the streamed text of an answer with a text that has no gaps. If the answer was hidden because of a gap, it
- * is shown again, unless another answer is being shown.
+ * Replaces the streamed text of an answer with a complete version. An answer that was hidden because some of its text
+ * was missing can then be shown.
  */
 function replaceText(state: AnswerPreviewState, answer: AnswerText): AnswerPreviewState {
   const { preview, suppressed } = state;
@@ -103,7 +103,6 @@ function replaceText(state: AnswerPreviewState, answer: AnswerText): AnswerPrevi
   };
 }
 
-/** Removes the streamed text of an answer after the answer was replaced with an empty one. */
 function removeText(state: AnswerPreviewState, answer: MessageRef): AnswerPreviewState {
   const { preview, suppressed, heldBack } = state;
   let { opening } = state;
@@ -128,8 +127,6 @@ function reset(
 ): AnswerPreviewState {
   const { opening, preview } = state;
   const isShown = preview?.conversationId === conversationId;
-  // The answer to hide: the one that was shown, or else the one that was already hidden, or else that of the running
-  // turn.
   let suppressed: MessageRef | null = null;
   if (isShown) suppressed = refOf(preview);
   else if (state.suppressed?.conversationId === conversationId) suppressed = state.suppressed;
@@ -145,7 +142,9 @@ function reset(
   };
 }
 
-/** Shows the streamed text once it is known that the running turn answers a prompt that the user has just sent. */
+/**
+ * Shows the text that has been streamed so far, because the agent is answering a prompt that the user has just sent.
+ */
 function openWithOwnAnswer(
   state: AnswerPreviewState,
   opening: Opening,
@@ -159,7 +158,6 @@ function openWithOwnAnswer(
     return { preview: state.preview, suppressed: active, heldBack, opening: null };
   }
   const text = opening.texts.get(messageId);
-  // Another answer whose streamed text must stay hidden, if there is one.
   const [hiddenMessageId] = heldBack;
   return {
     preview: text && !isShown ? { ...active, content: text } : state.preview,
@@ -170,8 +168,8 @@ function openWithOwnAnswer(
 }
 
 /**
- * Handles the streamed text if no turn is running, or if the running turn answers an earlier prompt. An answer whose
- * beginning is missing stays hidden.
+ * Hides the answer to an earlier prompt if its beginning is missing, because the chat was opened after the answer had
+ * begun.
  */
 function openWithOtherAnswer(
   state: AnswerPreviewState,
@@ -184,7 +182,6 @@ function openWithOtherAnswer(
   const hasStreamedText = opening.texts.size > 0 || opening.wasReset;
   if (isPromptWaiting && hasStreamedText) {
     if (!active) return state;
-    // Keeps the text of the running turn hidden until the answer to the user's own prompt begins.
     return {
       ...state,
       heldBack: addId(heldBack, active.messageId),
@@ -192,16 +189,13 @@ function openWithOtherAnswer(
     };
   }
   const hasTextOfOtherAnswer = heldBack.some((id) => id !== active?.messageId);
-  // Text of another answer has arrived, so this projection may be outdated. Waits for a newer one.
+  // Text of another answer has already arrived, so this update is probably outdated. Waits for the next one.
   if (hasTextOfOtherAnswer) return state;
   const isComplete = active === null || (isShown && heldBack.length === 0);
   return { ...state, opening: null, suppressed: isComplete ? suppressed : active };
 }
 
-/**
- * Once a projection says which prompt the running turn answers, shows the streamed text if the user has just sent this
- * prompt, and otherwise hides it.
- */
+/** Decides whether to show the streamed text once it is known which prompt the agent is answering. */
 function applyOpeningProjection(
   state: AnswerPreviewState,
   { conversation_id: conversationId, kind, commands, control }: ActorProjection,
@@ -211,7 +205,6 @@ function applyOpeningProjection(
   const activeId = control.active_command_id;
   const activeRecord = commands.find(({ command }) => command.command_id === activeId);
   const messageId = activeRecord?.assistant_message_id;
-  // Waits for a projection that contains the running command.
   if (activeId && !messageId) return state;
 
   const active = messageId ? { conversationId, messageId } : null;
@@ -230,7 +223,7 @@ function addLocalCommand(
   return { ...state, opening: { ...opening, commandIds: [...opening.commandIds, commandId] } };
 }
 
-/** Discards the streamed text of an answer whose complete text is in the projection. */
+/** Discards the streamed text of an answer once the answer itself has been loaded. */
 function settle(state: AnswerPreviewState, message: MessageRef): AnswerPreviewState {
   const { preview, suppressed, heldBack } = state;
   const isKnown =

@@ -14,8 +14,8 @@ const isEqualExcept = <T extends object>(a: T, b: T, ...names: (keyof T)[]) =>
 const isNonBlank = (text: unknown) => typeof text === 'string' && text.trim() !== '';
 
 /**
- * Replaces the text of a unit with a flag that says whether it has text, so that two versions of a growing answer are
- * equal.
+ * Replaces text with a boolean that says whether there is any, so that a comparison ignores how much an answer has
+ * grown.
  */
 function withoutText({ type, data }: SnapshotUnit): SnapshotUnit {
   if (type === 'text' || type === 'markdown') {

@@ -184,7 +184,7 @@ describe('the rows of a transcript', () => {
         ['c:user', 'C'],
       ],
     ]);
-    // Secrets are hidden in the block of a prompt, so its text differs from that of the prompt.
+    // Secrets are redacted in the answer's copy of the prompt. The copy must still be matched with the prompt.
     expect(steered('completed', '[redacted]', 'C')).toEqual([
       once,
       [

@@ -37,10 +37,7 @@ export function compareActorCommands(a: ActorCommandEntry, b: ActorCommandEntry)
   );
 }
 
-/**
- * For each projection around a search result, the commands in it. Created only once, so that unchanged rows aren't
- * rendered again.
- */
+/** Caches the commands around an opened search result, so that unchanged rows aren't rendered again. */
 const windowCache = new WeakMap<ActorProjection, Commands>();
 
 function getWindowCommands(projection: ActorProjection): Commands {
@@ -119,8 +116,8 @@ export function buildTranscriptRows(state: ConversationActorState): TranscriptRo
   for (const entry of ordered) {
     const id = entry.command.command_id;
     if (entry.deliveredToCommandId) {
-      // The answer of the steered turn usually contains this prompt. If that turn isn't loaded, the prompt gets a row
-      // of its own.
+      // The prompt was sent during a turn, and is normally shown inside that turn's answer. It only gets a row of its
+      // own if the turn isn't loaded.
       if (!commands.has(entry.deliveredToCommandId)) rows.push(buildUserRow(entry));
       continue;
     }

@@ -13,7 +13,6 @@ interface AutoTurn {
   model: ModelSelection;
 }
 
-/** Returns the prompt's model if the prompt was queued during the given turn and has the same model. */
 function getInheritedModel({ command }: ActorCommandEntry, turn: AutoTurn): ModelSelection | null {
   const { model_selection: model } = command.metadata;
   if (!model || !isSameModelAndEffort(model, turn.model)) return null;
@@ -23,8 +22,8 @@ function getInheritedModel({ command }: ActorCommandEntry, turn: AutoTurn): Mode
 }
 
 /**
- * Finds the prompts that have inherited a model from Auto, because they were queued during a turn for which Auto had
- * selected it. Expects commands in their order, and returns the models by command ID.
+ * Finds queued prompts that use the previous turn's model, which Auto (the automatic model selection) had chosen.
+ * Returns the models by command ID.
  */
 export function findAutoModelsOfQueuedPrompts(
   orderedCommands: readonly ActorCommandEntry[],

@@ -15,10 +15,7 @@ export function listPromptsInRow(row: TranscriptRow): UserTranscriptRow[] {
 export const containsRowKey = (row: TranscriptRow, key: string): boolean =>
   row.rowId === key || listPromptsInRow(row).some(({ rowId }) => rowId === key);
 
-/**
- * Finds the place of each prompt that was sent during a turn. In the answer, a block marks this place. Once the answer
- * is finished, leaves out prompts without such a block, for example after the turn was repeated.
- */
+/** Finds where an answer should show the prompts that the user sent while the agent was working. */
 export function locateSteeringPrompts(
   { timelineBlocks, isStreaming }: AssistantTranscriptRow,
   prompts: readonly UserTranscriptRow[],
@@ -26,8 +23,8 @@ export function locateSteeringPrompts(
   const unusedBlocks = (timelineBlocks ?? []).filter(({ kind }) => kind === 'user_steer');
   const takeBlock = (prompt: UserTranscriptRow) => {
     let index = unusedBlocks.findIndex(({ data }) => data?.content === prompt.content);
-    // Secrets are hidden in blocks, so the text of the prompt's block may differ. In this case, uses the first block
-    // that matches no prompt.
+    // Falls back to the first block that matches no prompt, because a block's text differs from its prompt if secrets
+    // were redacted.
     if (index < 0) {
       index = unusedBlocks.findIndex(
         ({ data }) => !prompts.some(({ content }) => content === data?.content),

@@ -92,7 +92,6 @@ export interface ToolCall {
 
 export interface TraceGroup {
   group_id?: string;
-  /** The ID of the tool call that did the work in this group. */
   parent_tool_call_id?: string;
   narration?: string;
   tool_calls?: ToolCall[];

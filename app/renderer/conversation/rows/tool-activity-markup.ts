@@ -85,8 +85,8 @@ function withoutElements(
 function withoutRecaps(text: string): string {
   const recaps: Piece[] = [];
   /**
-   * The positions of opening tags that haven't been closed yet, or null for tags in the middle of a line, which don't
-   * begin a recap.
+   * The positions of opening tags that haven't been closed yet. A tag that doesn't begin a recap is stored as null, so
+   * that its closing tag is ignored as well.
    */
   const openTags: Record<string, (number | null)[]> = { STEP_RECAP: [], NEXT_ACTION: [] };
   let previousEnd = 0;

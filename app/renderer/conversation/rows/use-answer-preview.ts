@@ -8,10 +8,7 @@ import {
   updateAnswerPreview,
 } from './answer-preview';
 
-/**
- * Returns the streamed text of the latest answer, with functions that update it. The text arrives earlier than the same
- * text in the projection.
- */
+/** Returns the text of the latest answer while it is being streamed, and functions that update this text. */
 export function useAnswerPreview(conversationId: string | null) {
   const [state, setState] = useState(() => createAnswerPreviewState(conversationId));
   const latest = useRef(state);

@@ -56,7 +56,8 @@ it('reports when the agent runtime stops and returns, but shows no message about
   await pass(0);
   expect(result.current.status).toBe('connected');
 
-  // Requests the status before the connection is lost, and receives the response only afterwards.
+  // Simulates a status request that is answered only after the connection was lost. The outdated response must be
+  // ignored.
   let answer = (_: BackendStatus) => {};
   backend = new Promise((resolve) => {
     answer = resolve;
@@ -87,7 +88,6 @@ it('lets the user restart an agent runtime that has not returned, even in a chat
   expect(result.current).toMatchObject({ canRetry: true, retryLabel: 'Try again' });
   unmount();
 
-  // A chat that is opened later must continue to count the waiting time of the first chat.
   const other = openChat(null).result;
   await pass(0);
   expect(other.current.canRetry).toBe(true);

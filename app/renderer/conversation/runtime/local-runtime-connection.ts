@@ -40,8 +40,8 @@ interface LastSnapshot {
 let lastLocalRuntimeSnapshot: LastSnapshot | null = null;
 
 /**
- * For each runtime, the `performance.now` time since which something that agents need has been unavailable. Kept when
- * the user opens another chat.
+ * The `performance.now` time at which each agent runtime became unavailable. It is kept when the user opens another
+ * chat, so that the waiting time doesn't start again.
  */
 const missingSince = new WeakMap<LocalRuntime, number>();
 
@@ -49,7 +49,6 @@ export type LocalRuntimeView = Omit<ReadinessFacts, 'sessionId' | 'retry'>;
 
 export interface LocalRuntimeConnection {
   getSnapshot(): LocalRuntimeView;
-  /** Listens to the main process as long as there is at least one listener. */
   subscribe(listener: () => void): () => void;
   retry(): Promise<void>;
 }
@@ -136,8 +135,7 @@ export function createLocalRuntimeConnection(
 
   function follow(from: LocalRuntime): () => void {
     subscription = {};
-    // The time when the status was last received. If that was long ago, for example before signing out, the waiting
-    // time is measured from the beginning again.
+    // Restarts the waiting time if no status was received for a while, for example because the user was signed out.
     const lastSeenAt = lastLocalRuntimeSnapshot?.confirmedAt ?? 0;
     if (performance.now() - lastSeenAt > STATUS_VALID_MS) missingSince.delete(from);
     const handleNews = (event: RuntimeEvent) => () => {

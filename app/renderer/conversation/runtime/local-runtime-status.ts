@@ -15,10 +15,7 @@ export interface LocalRuntimeStatus {
   sessionActive: boolean;
   /** Whether prompts can be sent. This is possible even while the runtime reconnects to the cloud service. */
   canAttemptSend: boolean;
-  /**
-   * The first thing that agents need but that is unavailable, or null. Prompts can still be sent if `canAttemptSend` is
-   * true.
-   */
+  /** The first requirement for running agents that isn't met, or null if all are met. */
   missing: MissingRequirement | null;
 }
 

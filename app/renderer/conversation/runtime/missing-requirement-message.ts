@@ -1,7 +1,6 @@
 import type { MissingRequirement } from '../../../shared/channels/backend';
 import { SERVICE_UNREACHABLE } from '../../../shared/user-messages';
 
-/** For each thing that agents need, two messages: one if it has failed, and one if it only takes longer than usual. */
 const SENTENCES: Record<MissingRequirement['name'], [failed: string, late: string]> = {
   application: [
     'Vostrel can’t prepare this computer for agents.',
@@ -25,7 +24,6 @@ const SENTENCES: Record<MissingRequirement['name'], [failed: string, late: strin
   ],
 };
 
-/** Returns a message that says what agents still need, and why it is unavailable. */
 export function describeMissingRequirement({
   name,
   hasFailed,

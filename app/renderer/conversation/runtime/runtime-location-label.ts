@@ -15,7 +15,7 @@ export const CHECKING_LOCATION = 'Checking location…';
 
 const HERE = 'Running on this device';
 
-/** The connection states of the host that the location label mentions. */
+/** The host's connection states that are appended to the label, as in “Running on host’s device · offline”. */
 const MENTIONED_STATES: readonly unknown[] = ['reconnecting', 'offline', 'unknown'];
 
 function describeOtherComputer(name: unknown): string {

@@ -5,10 +5,7 @@ import {
   type RuntimeLocation,
 } from './runtime-location-label';
 
-/**
- * The delay before the label says that the location is being checked. Until then, it shows the last known location,
- * which is usually still right.
- */
+/** How long the label keeps showing the last known location during a check, because it is usually still right. */
 const SHOW_CHECK_AFTER_MS = 1000;
 const GIVE_UP_AFTER_MS = 60_000;
 
@@ -16,7 +13,7 @@ const GIVE_UP_AFTER_MS = 60_000;
 export function useRuntimeLocationLabel(location: RuntimeLocation) {
   const { conversation, locationPending } = location;
   const pendingId = (locationPending && conversation?.id) || null;
-  /** The conversation whose location has been requested for more than a moment. Null if there is none. */
+  /** The location check that has taken longer than `SHOW_CHECK_AFTER_MS`, if there is one. */
   const [slowCheck, setSlowCheck] = useState<{ id: string; hasGivenUp: boolean } | null>(null);
   useEffect(() => {
     if (!pendingId) return;

@@ -27,7 +27,6 @@ export class SimulatedActor {
   canBeAsked = true;
   forgotten: string[] = [];
   canceled: string[] = [];
-  /** Lets all attempts with the outcome "held up" continue. */
   letThrough = () => {};
   private readonly wayIsFree = new Promise<void>((resolve) => {
     this.letThrough = resolve;

@@ -4,9 +4,8 @@ import { excludeAnnotationScreenshots } from '../pills/exclude-screenshots';
 import { parseContextPills } from '../pills/parse-context-pills';
 
 /**
- * Returns the command of an edited prompt without context that the user can't see, because the edited prompt is sent in
- * the user's name. If another person wrote the original, only its visible files are kept, because its quotes may
- * contain hidden text.
+ * If another person wrote the original prompt, keeps only its visible files. Its quotes may contain text that the user
+ * can't see, which would be sent in the user's name.
  */
 export function removeContextHiddenFromUser(
   command: ActorCommand,
@@ -27,5 +26,5 @@ export function removeContextHiddenFromUser(
  */
 const INVISIBLE_TEXT = /(\u{1F3F4}[\u{E0061}-\u{E007A}]{3,6}\u{E007F})|[\u{E0000}-\u{E007F}]/gu;
 
-/** Removes invisible text, but keeps flags. */
+/** Removes invisible characters, except those that belong to flag emoji. */
 export const removeInvisibleText = (text: string): string => text.replace(INVISIBLE_TEXT, '$1');

@@ -12,7 +12,7 @@ export const escapeMarkdownLineStart = (line: string): string =>
 /** Matches characters that the editor could read as markdown. */
 const INLINE_MARKS = /`|(?<!\s)\*|\*(?!\s)|~(?=~|$)|\\$|(?<=https?):(?=\/\/)/gi;
 
-/** Adds an invisible mark to characters within a line that the editor could read as markdown. */
+/** Adds an invisible mark before characters such as `*`, so that the editor doesn't read them as markdown. */
 export function escapeInlineMarkdown(text: string): string {
   const marked = text.replace(INLINE_MARKS, `${LITERAL_MARK}$&`);
   return text.includes('](') ? marked.replaceAll('[', `${LITERAL_MARK}[`) : marked;

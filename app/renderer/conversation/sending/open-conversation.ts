@@ -8,7 +8,7 @@ import { accountChanged } from './sending-page';
 import { TurnPreparationCancelledError } from './submission-error';
 import type { SubmissionInputs } from './submission-inputs';
 
-/** The current state of a chat page that needs a conversation for its prompts. */
+/** The state and functions of a chat page that are used to create its conversation. */
 export interface OpeningPage {
   projectId: string | null;
   /** The ID of the conversation in the page's URL, or null for a new chat. */
@@ -90,7 +90,7 @@ export class ConversationOpener {
     const { checkout } = inputs;
     const bindingId = checkout?.refresh ? await checkout.refresh() : checkout?.bindingId;
     this.throwIfCanceled(isCancelled);
-    // Reads the page again, because its models may have been loaded during the last request.
+    // Reads the model only now, because the list of models may have finished loading during `checkout.refresh()`.
     const { model } = this.page().inputs;
     const conversation = await cloudApi.createConversation({
       ...(projectId && { project_id: projectId }),

@@ -114,7 +114,8 @@ function restoreQuotes(
 }
 
 /**
- * Merges the drafts that were stored separately while a new chat was being created into that chat's original drafts.
+ * While a new chat is being created, the user's next draft is stored separately. Moves such drafts back to the
+ * project's draft for new chats.
  */
 function mergeSeparateDrafts(unsentTexts: UnsentTexts): void {
   const joinTexts = (first: string, second: string | null) =>

@@ -136,8 +136,8 @@ export class PendingPrompts {
   constructor(private readonly services: PromptServices) {}
 
   /**
-   * Whether it is unknown if the service has received an earlier prompt. Until that is known, no other prompt may be
-   * sent.
+   * Returns true while the delivery of an earlier prompt is still being checked. No other prompt may be sent during
+   * this time.
    */
   isRecovering(conversationId: string, commandId?: string): boolean {
     return this.services.cache.hasRecoveryPending(conversationId, commandId);
@@ -331,10 +331,7 @@ export class PendingPrompts {
     this.reportOutcome(command, origin, { reconciling: true });
   }
 
-  /**
-   * Adds the service's confirmation to the thread. Without one, the thread gets the accepted prompt with the next
-   * projection.
-   */
+  /** Marks the prompt as accepted if there is a receipt. Otherwise, the next update of the conversation does this. */
   private accept(command: ActorCommand, { receipt }: Arrival, origin: PromptOrigin): void {
     if (receipt) this.reportOutcome(command, origin, { acceptance: receipt });
   }

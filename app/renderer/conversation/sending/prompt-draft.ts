@@ -89,7 +89,6 @@ interface PreparedPromptDetails {
   retryOfCommandId?: string;
 }
 
-/** Returns the part of a command's metadata that describes the model choice of Auto. */
 function getRoutingMetadata(choice: AutoChoice): Partial<ActorCommandMetadata> {
   const { funding_kind, routing_classifier, decision_id, credential_provider } = choice;
   return {

@@ -149,7 +149,7 @@ export class PromptSender {
     const showPreparing = (shown: PromptDraft) => {
       const { conversationId, thread, accountId, inputs } = this.page();
       const isNewChat = !conversationId && thread.readState().commandsById.size === 0;
-      // Adds no temporary rows for prompts that are sent without a delay.
+      // A prompt that can be sent immediately needs no temporary row in the transcript.
       if (!isNewChat && !isRouted && !options.follows && !inputs.isHeldBack?.()) return;
       this.waitingRows.set(draft.commandId, createTemporaryPromptRows(shown, accountId));
       this.showWaiting();
@@ -193,8 +193,8 @@ export class PromptSender {
       // The list of unconfirmed prompts now contains the prompt, so the copy that was stored in case of a crash is no
       // longer needed.
       leaving?.end();
-      // The thread shows the prompt from now on, so its temporary rows are removed. In a new chat, they stay until the
-      // page shows the new conversation.
+      // Removes the temporary rows, because the transcript now contains the prompt itself. In a new chat, they remain
+      // visible until the page has opened the new conversation.
       this.waitingRows.delete(draft.commandId);
       if (this.page().conversationId) this.showWaiting();
       const response = await sending;
@@ -262,8 +262,8 @@ export class PromptSender {
       try {
         return await this.page().sendMessage(complete);
       } catch (error) {
-        // Whether the request has failed only because the checkout's ID has changed, which can be corrected. If the
-        // agent runtime itself refuses the prompt, the chat has moved elsewhere, and the error is shown.
+        // A host mismatch means that the ID of this checkout has changed, which can be corrected. If the agent runtime
+        // reports the mismatch, the chat has moved to another computer, and the error is shown.
         const isMismatch =
           (error as { code?: unknown }).code === HOST_MISMATCH && !isRuntimeAdmissionError(error);
         if (!isMismatch || !mayRecoverHost) throw error;

@@ -40,14 +40,14 @@ export type ObstacleAction =
 
 export interface Obstacle {
   /**
-   * What the obstacle blocks. "typing" also blocks sending. With "leaving", the user can submit a prompt, but it is
-   * held back until the obstacle is gone. With "nothing", only a message is shown.
+   * What the user can't do until the obstacle is gone. "leaving" means that a prompt can be submitted, but is sent only
+   * afterwards.
    */
   stops: 'typing' | 'sending' | 'leaving' | 'nothing';
   says: string;
   /** The tone of the message above the composer. Without it, no message is shown there. */
   tone?: LocalRuntimeReadiness['tone'];
-  /** Whether the obstacle disappears by itself. */
+  /** Whether the user only has to wait until prompts can be sent again. */
   isPassing?: boolean;
   wayOn?: ObstacleAction;
 }
@@ -122,7 +122,6 @@ const OBSTACLES: readonly Row[] = [
     says: 'Loading your chat settings. Please wait.',
   },
 
-  // Chats in the cloud.
   {
     when: (facts) => facts.place.cloudComposerBlocked && isWaking(facts),
     stops: 'typing',
@@ -161,7 +160,6 @@ const OBSTACLES: readonly Row[] = [
     wayOn: 'wake',
   },
 
-  // Obstacles for chats on another computer.
   {
     when: ({ place }) => place.workspacePending,
     stops: 'leaving',
@@ -211,7 +209,6 @@ const OBSTACLES: readonly Row[] = [
     tone: 'warning',
   },
 
-  // Obstacles that concern the model and its payment.
   {
     when: ({ isModelUnavailable, usageNotice }) => isModelUnavailable && usageNotice,
     stops: 'sending',
@@ -250,7 +247,6 @@ const OBSTACLES: readonly Row[] = [
     tone: 'warning',
   },
 
-  // Obstacles that concern the agent runtime on this computer.
   {
     when: (facts) => isRuntimeUnavailable(facts) && hasRuntimeMessage(facts),
     stops: getRuntimeObstacle,
@@ -269,7 +265,6 @@ const OBSTACLES: readonly Row[] = [
     ...RUNTIME_MESSAGE,
   },
 
-  // Obstacles that concern the chat or the prompt itself.
   {
     when: ({ isGitHubSyncing }) => isGitHubSyncing,
     stops: 'leaving',

@@ -104,7 +104,10 @@ export interface SubmissionInputs {
      * types in the meantime will belong to that conversation.
      */
     keepApart?(commandId: string): void;
-    /** Ends the separate draft. Called after the conversation was created, or could not be created. */
+    /**
+     * Ends the separation that `keepApart` has started. Must be called once creating the conversation has succeeded or
+     * failed.
+     */
     rejoin?(): void;
   };
   /** Puts a prompt that was already sent back into the composer, with its files and context items. */
@@ -115,7 +118,7 @@ export interface SubmissionInputs {
   };
   /** Waits until the prompt may be sent, or rejects with the reason why it can't be. */
   beforeSend?(text: string): Promise<void>;
-  /** Whether a prompt would have to wait in `beforeSend` at the moment. */
+  /** Whether `beforeSend` would currently delay a prompt. */
   isHeldBack?(): boolean;
   /** Scrolls to a prompt after it was sent. */
   showSent?(command: ActorCommand): void;
@@ -124,6 +127,5 @@ export interface SubmissionInputs {
   onTurnPreparationFailed?(commandId: string): void;
   onWorkspaceProvisioningChange?(isProvisioning: boolean): void;
   clearFinishedBackgroundTasks?(): void;
-  /** Stops annotating a web page. Called before a prompt is sent to the running turn. */
   cancelAnnotations?(): Promise<void>;
 }

@@ -5,7 +5,10 @@ import { useEnvRequestResumption } from './use-env-request-resumption';
 
 const request = { requestId: 'r1', conversationId: 'c', envFilePath: '.env', vars: [] };
 
-/** The user's answers to requests for environment variables that haven't been reported to the agent yet. */
+/**
+ * The user's responses to the agent's requests for environment variables. Each is removed once the agent has received
+ * it.
+ */
 let resumptions: { requestId: string; written: string[]; skipped: string[] }[];
 let tell: (change: EnvRequestChange) => void;
 const bridge = {

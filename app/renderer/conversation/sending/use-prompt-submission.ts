@@ -45,7 +45,7 @@ export type PromptSubmissionOperations = Pick<
 
 interface WrittenPrompt {
   sending: Promise<unknown>;
-  /** Resolves once the prompt after this one was sent, or its text has returned to the draft. */
+  /** Resolves once the user's next prompt was either sent or put back into the composer. */
   next?: Promise<void>;
 }
 
@@ -79,9 +79,7 @@ export function usePromptSubmission(inputs: PromptSubmissionInputs): PromptSubmi
   const page = useLatest(inputs);
   return useMemo(() => {
     const sender = new PromptSender(page);
-    /**
-     * Returns the commands among which the given one is: the latest commands, or those around an opened search result.
-     */
+    /** Returns the loaded part of the history that contains this command. */
     const findCommandsAround = (id: string) => {
       const state = page().thread.readState();
       return state.commandsById.has(id) ? state.commandsById : getShownCommands(state);
@@ -127,8 +125,7 @@ export function usePromptSubmission(inputs: PromptSubmissionInputs): PromptSubmi
           await submitted.sending;
         } catch (error) {
           if (composerShouldRestore(error)) {
-            // Waits until the texts of later prompts are back in the draft. Each text is inserted at its beginning, so
-            // this order restores the original one.
+            // Restores later prompts first, because each restored text is inserted at the beginning of the draft.
             await submitted.next;
             drafts?.restore(scopeKey, text);
           }
@@ -244,8 +241,8 @@ export function usePromptSubmission(inputs: PromptSubmissionInputs): PromptSubmi
         routeModelSelection: true,
       });
       if (isFromUser) return;
-      // Sends the steering prompts of the repeated turn again, one by one. They can't be merged into the turn's own
-      // prompt, because the user didn't write that one.
+      // Sends the user's prompts from the repeated turn again, one by one. They can't be merged into the turn's first
+      // prompt, because the user didn't write that prompt.
       for (const steered of steering) {
         await sender.submitCommand(steered.content, {
           repeats: steered,
@@ -301,7 +298,7 @@ export function usePromptSubmission(inputs: PromptSubmissionInputs): PromptSubmi
         const options = {
           showImmediateTurnStatus: true,
           routeModelSelection: true,
-          // The ID tells the service whose agent has suggested the prompt.
+          // This ID tells the cloud service which turn has suggested the prompt.
           ...(turnId && {
             clientMessageId: `next-step:${turnId.split(':').at(-1)}:${createCommandId()}`,
           }),

@@ -106,15 +106,13 @@ export interface ConversationBootstrapCache {
     token: ConversationWriteToken,
     options?: { authoritative?: boolean },
   ): boolean;
-  /** Lists the prompts that were sent but that no checkpoint contains yet. */
+  /** Lists the prompts that were sent, but that the cached conversation doesn't contain yet. */
   listPending(conversationId: string): readonly PendingSubmission[];
   registerPending(command: ActorCommand, transcriptAnchorSequence?: number): void;
   settlePending(conversationId: string, commandId: string, outcome: SubmissionOutcome): void;
   claimReplay(conversationId: string, commandId: string): boolean;
   claimUserRetry(conversationId: string, commandId: string): boolean;
-  /**
-   * Whether it is unknown if the service has received an earlier prompt. The prompt with the given ID doesn't count.
-   */
+  /** Returns true while the delivery of a prompt is still being checked. Ignores the prompt with the ID `commandId`. */
   hasRecoveryPending(conversationId: string, commandId?: string): boolean;
 }
 

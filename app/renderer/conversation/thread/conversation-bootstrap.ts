@@ -44,7 +44,7 @@ export function invalidateConversationBootstrap(
   void client.invalidateQueries({ queryKey, exact: true, refetchType: 'none' });
 }
 
-/** If too many states are cached, removes those that haven't changed for the longest time. */
+/** If too many conversations are cached, removes those that were updated least recently. */
 export function evictConversationBootstraps(
   client: QueryClient,
   ...protectedIds: (string | null | undefined)[]

@@ -56,12 +56,12 @@ export class ConversationLoader {
     const { signal } = this.closing;
     const bootstrap = cache.get(conversationId);
     if (thread.readState().conversationId !== conversationId) thread.reset(conversationId);
-    // Adds the cached state to the thread if the thread was created before that state was loaded.
+    // The thread is still empty if it was created before the conversation was cached.
     if (bootstrap && !thread.readState().control) this.applyHistory(bootstrap.projection);
     const state = thread.readState();
     this.isHistoryLoaded = bootstrap !== null;
-    // Whether new projections contain live changes instead of the history. This is the case if the history is cached,
-    // or if the user has just created the conversation.
+    // The first response from the service contains the history, unless the history is already cached or the user has
+    // just created the conversation.
     this.isLive = bootstrap !== null || state.commandsById.size > 0;
     this.acceptedRecoveries = state.acceptedRecoveryGeneration;
 
@@ -160,7 +160,7 @@ export class ConversationLoader {
     if (this.isOpen()) onStatus({ isLoadingOlder: false });
   }
 
-  /** Loads all older turns, even while the transcript shows a section of old history. Returns false if that fails. */
+  /** Loads the complete history. Returns false if that fails. */
   loadWhole = (abortSignal: AbortSignal): Promise<boolean> => this.older.readAll(abortSignal);
 
   /** Stores a state in the cache. The page must call this after rendering that state. */
@@ -254,7 +254,7 @@ export class ConversationLoader {
       this.handledConflicts.add(state.degraded);
       this.refresh();
     }
-    // Starts the sync that the state requests after a conflict.
+    // Reads the state again, because `refresh` may have added a sync request.
     this.sync.follow(thread.readState().projectionSync);
   };
 }

@@ -24,7 +24,7 @@ export function restorePendingPrompts(
     const existingEntry = thread.readState().commandsById.get(command.command_id);
     if (acceptance) thread.applyReceipt(acceptance);
     else if (error && existingEntry?.state === 'submitting') {
-      // Uses the time when the prompt was sent as the time of the failure, not the current time.
+      // Uses the time when the prompt was sent, because the time of the failure isn't stored.
       const failedAt = parseTimestamp(command.created_at) ?? undefined;
       thread.submissionFailed(command.command_id, error, failure, failedAt);
     }

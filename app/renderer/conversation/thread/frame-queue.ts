@@ -13,8 +13,7 @@ export interface AnimationFrameQueue {
 }
 
 /**
- * The longest time that it takes to render new answer text. Other updates wait for this long, so that they aren't
- * rendered in the same frame.
+ * How long other updates are postponed after new answer text was shown, so that they aren't rendered in the same frame.
  */
 const TEXT_RENDERING_MS = 25;
 let textShownAt = Number.NEGATIVE_INFINITY;

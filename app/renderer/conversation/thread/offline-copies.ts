@@ -27,7 +27,10 @@ function* serializeRecordsStepwise({ commands }: ActorProjection): PausableWork<
   }
 }
 
-/** Returns the projection as JSON text, split at the commas between its commands. */
+/**
+ * Serializes the conversation in several pieces, which form valid JSON if they are joined with commas. Only pieces that
+ * have changed are saved again.
+ */
 function projectionPieces({ commands, ...rest }: ActorProjection): string[] {
   const pieces = commands.map(serializeRecord);
   const [first = '', ...others] = pieces;
@@ -63,7 +66,7 @@ export function createOfflineCopyWriter(client: QueryClient) {
   async function writeWithPauses(conversationId: string): Promise<void> {
     const bootstrap = readConversationBootstrap(client, conversationId);
     if (bootstrap) await runWithoutBlocking(serializeRecordsStepwise(bootstrap.projection));
-    // Does nothing if the copy was already written in the meantime.
+    // `write` removes the timer, so a missing timer means that the latest state was already written.
     if (timers.has(conversationId)) write(conversationId);
   }
 

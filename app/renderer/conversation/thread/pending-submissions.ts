@@ -8,10 +8,10 @@ import type {
 import type { SubmissionFailure } from '../../services/cloud/errors/submission-failure';
 import { readConversationBootstrap } from './conversation-bootstrap';
 
-/** A prompt that was sent, but isn't in any checkpoint of its conversation yet. */
+/** A prompt that was sent, but that the conversation's data from the cloud service doesn't contain yet. */
 export interface PendingSubmission {
   command: ActorCommand;
-  /** The execution sequence of the last turn before the prompt. It determines the prompt's place in the transcript. */
+  /** The sequence number of the last turn before the prompt. It determines where the transcript shows the prompt. */
   transcriptAnchorSequence: number;
   /** "reconciling" means that it is unknown whether the service has received the prompt. */
   status: 'submitting' | 'reconciling' | 'failed';
@@ -155,7 +155,7 @@ export function listUnlandedPendingSubmissions(
   return pending.filter((submission) => !isLanded(submission));
 }
 
-/** Whether it is unknown if the service has received an earlier prompt. The prompt with the given ID doesn't count. */
+/** Returns true while the delivery of a prompt is still being checked. Ignores the prompt with the ID `commandId`. */
 export const hasPendingRecovery = (
   client: QueryClient,
   conversationId: string,

@@ -34,7 +34,7 @@ export function persistUnsentPrompts(client: QueryClient): void {
   }
 
   client.getQueryCache().subscribe(({ type, query }) => {
-    // Ignores queries that are removed when the user signs out, because the stored prompts must be kept.
+    // Ignores removed queries, because signing out clears the cache but must not delete the stored prompts.
     if (type !== 'updated' || query.queryKey[0] !== PENDING[0]) return;
     const submissions: PendingSubmission[] = query.state.data ?? [];
     const unsent = submissions.filter(({ acceptance }) => !acceptance);

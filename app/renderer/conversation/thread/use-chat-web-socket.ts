@@ -102,7 +102,7 @@ export function useChatWebSocket({
       const target = pool.get(id);
       pool.retain(id, target);
       try {
-        // Doesn't wait for the connection, because only the answer needs it.
+        // Doesn't wait for the realtime connection, which is needed to receive the answer, but not to send the prompt.
         void target.connect(id);
         return await submitPromptToRuntime(command, latest().sessionId);
       } finally {

@@ -1,7 +1,7 @@
 import { useCallback } from 'react';
 import { useConversationBootstrapCache } from './bootstrap-cache';
 
-/** Preloads a conversation. The protected conversation stays in the cache. */
+/** Preloads a conversation. This may remove others from the cache, but never the one with the protected ID. */
 type PrefetchConversation = (
   conversationId: string,
   getProtectedConversationId: () => string | null,

@@ -23,7 +23,7 @@ export function createConfirmationService() {
   const settle = () => request.getSnapshot()?.answer(false);
   return {
     request,
-    /** Closes the open question without confirming it. */
+    /** Cancels the open question, if there is one. */
     settle,
     confirm(
       message: string,

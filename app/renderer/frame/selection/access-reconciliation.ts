@@ -118,7 +118,7 @@ export function createAccessChangeHandlers({
     const text = drafts.getText(draftKey);
     if (!text) return;
     drafts.storeText(draftKey, '');
-    // Uses `restoreText` because it also updates the message field, in case the new chat is open.
+    // Unlike `storeText`, `restoreText` also updates the message field if a new chat is already open.
     drafts.restoreText(composerDraftScopeKey(projectId, null), text);
   };
 
@@ -149,8 +149,7 @@ export function createAccessChangeHandlers({
     });
   };
   const leaveProject = ({ id, name, access_role }: Project, wasLeftHere: boolean) => {
-    // Whether the user has already left the project in this window. If so, no message is needed when the cloud service
-    // reports that the user has lost access to it.
+    // Whether the cloud service only confirms that the user has left the project in this window. This needs no message.
     const wasLeftBefore = !wasLeftHere && leftProjects.delete(id);
     const wasDoneByUser = wasLeftHere || wasLeftBefore || wasDeletedInThisWindow(id);
     if (!wasDoneByUser) showLossNotice(id, { name, isOwn: access_role === 'owner' });
@@ -163,7 +162,7 @@ export function createAccessChangeHandlers({
     const { project } = selectionStore.current;
     const isSelected = project?.id === projectId;
     const conversationId = openChatOf(projectId);
-    // If the user has left the project in this window, the access needn't be checked.
+    // There is no need to ask the cloud service about the user's access if the user has just left the project.
     const [keepsProject, keepsConversation] = await Promise.all([
       isSelected && !wasLeftHere
         ? checkAccess(cloudApi.hasProjectAccess(projectId), 'project')
@@ -233,8 +232,8 @@ export function createAccessChangeHandlers({
         // The user has deleted the chat on another computer, so its draft isn't needed anymore.
         getUnsentTexts().deleteTextsOfChat(conversationId);
       } else {
-        // The host must have deleted the chat, since collaborators can't lose access to a single chat of a project. The
-        // collaborator's draft is kept.
+        // Collaborators only lose access to a single chat if the host deletes it. Their drafts are kept, because they
+        // didn't delete the chat themselves.
         moveDraftToNewChat(conversationId, chat?.project_id ?? projectId);
       }
       closeLostChat(conversationId);
@@ -280,8 +279,7 @@ export function createAccessChangeHandlers({
       invalidateSidebar();
       refreshCollaborators();
       if (action === 'revoked') return handleLostProject(projectId, wasLeftHere);
-      // The user has access again. The project no longer counts as left, so that a message is shown if they lose access
-      // once more.
+      // The user has access to the project again, so losing it once more must show a message.
       leftProjects.delete(projectId);
       hideNotice(projectId);
     },

@@ -96,7 +96,7 @@ export class SelectionStore {
         return getSelectionForHistoryNavigation(selection, parseAppRoute(path));
       });
     };
-    // The address may have changed since this object was created. If so, the selection must be updated now.
+    // The address may have changed since the constructor ran. In this case, the selection must be updated now.
     if (currentRoutePath() === this.firstRoute) this.rememberPlace(this.firstRoute);
     else follow();
     return subscribeToNavigation(follow);

@@ -331,8 +331,6 @@ describe('access reconciliation', () => {
     const actions = start();
     actions.selectConversation({ ...inA, access_role: 'host' });
     actions.selectConversation({ ...inB, access_role: 'collaborator' });
-    // The user opens a new chat before the other two are deleted. The collaborator's draft must be moved to this new
-    // chat.
     actions.startConversation(b);
     const drafts = openDrafts();
     const newChat = vi.fn();
@@ -345,7 +343,7 @@ describe('access reconciliation', () => {
     expect(getUnsentTexts().list('draft')).toEqual([['b:new-conversation', 'Half a thought']]);
     expect(newChat).toHaveBeenCalled();
 
-    // These chats haven't been opened since the window was started, so the user's role is only known from the event.
+    // These chats aren't in the cache, so only the event says which role the user has in them.
     for (const [conversationId, role] of [
       ['old', 'collaborator'],
       ['old-own', 'host'],
@@ -525,7 +523,7 @@ describe('access reconciliation', () => {
     actions.selectConversation(inB);
     const { conversationAccessChanged } = reconcile();
     stubCloudService(({ method }) => {
-      // The cloud service reports the lost access before it responds to the request that deletes the chat.
+      // The event about the deleted chat arrives before the response to the request that deletes it.
       if (method === 'DELETE') {
         conversationAccessChanged(revoked('in-b'));
       }

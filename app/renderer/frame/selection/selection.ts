@@ -18,7 +18,7 @@ export interface Selection {
   project: Project | null;
 }
 
-/** A new selection, and the address that belongs to it. */
+/** The page, chat and project to open, and the new address if it changes. */
 export interface SelectionChange {
   selection: Selection;
   route?: string;
@@ -63,10 +63,7 @@ export function getSelectionForHistoryProject(selection: Selection, project: Pro
   return isOtherDraft ? withoutConversation(selectionWithProject) : selectionWithProject;
 }
 
-/**
- * Returns the selection that results from a new address. The open chat stays selected while the user visits the
- * settings.
- */
+/** Returns the page and chat to show for a new address. Opening the settings doesn't close the current chat. */
 export function getSelectionForRoute(selection: Selection, route: AppRoute): Selection {
   const { page, conversationId, inviteToken = null } = route;
   const newSelection = { ...selection, page, inviteToken };
@@ -170,7 +167,6 @@ export function getSelectionWithoutConversation(
   return { selection: withoutChat, route: '/', isPlaceGone: true };
 }
 
-/** Sets the selected project, either to a newer version of itself or to the project of the open conversation. */
 export const getSelectionWithProject = (
   selection: Selection,
   project: Project,

@@ -9,7 +9,7 @@ export interface AppRouting {
   historyControls: HistoryControls;
 }
 
-/** Returns the account's current selection, and the store that changes it. */
+/** Tracks which page, chat and project are open, and keeps them in sync with the window's address. */
 export function useAppRouting(userId: string | null): AppRouting {
   const [owner] = useState(() => new SelectionStore(userId));
   useEffect(() => owner.followAddress(), [owner]);

@@ -44,7 +44,6 @@ export interface AppTopBarProps {
   /** Null for a new chat, and until the chat is loaded. */
   conversation: Conversation | null;
   leadingSlot?: ReactNode;
-  /** Shown at the end of the bar. */
   trailingSlot?: ReactNode;
   onNewConversation(): void;
   onRenameSubmit(title: string): void;

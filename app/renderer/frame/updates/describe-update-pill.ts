@@ -7,7 +7,7 @@ export interface UpdatePillContent {
   /** The button's text, or null if the icon is sufficient. */
   label: string | null;
   tooltip: string;
-  /** The action of a click, or null if the user can only wait. */
+  /** What happens when the user clicks the button. Null if the user can only wait. */
   action: 'check' | 'download' | 'restart' | null;
 }
 

@@ -84,8 +84,7 @@ export function createUpdateStatusStore() {
       const response = await updatesApi.downloadUpdate();
       if (!response.success) pendingInstall = null;
       showError(response);
-      // Ignores the returned state if it is older than the current one, because the download may have finished in the
-      // meantime.
+      // The download may have finished before this response arrived, so the response must not replace a newer state.
       const { status } = current();
       const isLate =
         status === 'installing' ||
