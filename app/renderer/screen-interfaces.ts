@@ -34,7 +34,7 @@ export interface WireframeReference {
 
 /** Shows files in the side panel. Each function returns false if the file can't be shown there. */
 export interface FileViewer {
-  /** Opens a document, and scrolls to the heading given by `hash` or, without it, by the path. */
+  /** Opens a document. The heading to scroll to can be given as `hash` or at the end of `path`. */
   openDocument(path: string, hash?: string): boolean;
   /** Opens a file that a link refers to, at the line given by a hash such as "L42". */
   openFile(path: string, hash?: string): boolean;

@@ -9,7 +9,6 @@ export type PanelResize = {
   onResize: (width: number) => void;
   /** The side of the window on which the panel is. It is resized at its other edge. */
   side?: 'left' | 'right';
-  /** Returns the width at which the panel is displayed, which can differ from `width`. */
   measureStartWidth?: () => number | undefined;
   /**
    * Called with each width during the drag. If this function is set, `onResize` is only called with the final width.

@@ -17,7 +17,9 @@ function reorderableTabs(viewport: HTMLElement): HTMLElement[] {
   ].filter((tab) => instanceIdOf(tab) !== pickerTabId);
 }
 
-/** Animates the tabs to the positions that they will have in the next frame. */
+/**
+ * Must be called before the order of the tabs changes. Animates them from their current positions to their new ones.
+ */
 function glideToNewPlaces(tabs: HTMLElement[]): void {
   if (prefersReducedMotion()) return;
   const oldPositions = tabs.map((tab) => tab.getBoundingClientRect().left);
@@ -33,9 +35,6 @@ function glideToNewPlaces(tabs: HTMLElement[]): void {
 }
 
 export type TabDragEvents = {
-  /**
-   * Called when the pointer has moved far enough for a drag. The click event after the drag must not select the tab.
-   */
   onStart: () => void;
   onReorder: (instanceIds: string[]) => void;
   onEnd: (outcome: 'dropped' | 'cancelled') => void;

@@ -13,7 +13,6 @@ function scrollIntoList(trigger: HTMLElement, list: Element, behavior: ScrollBeh
 }
 
 export type TabIndicatorProps = {
-  /** The value of the active tab. */
   activeValue?: string;
   className?: string;
   autoScrollActive?: boolean;
@@ -56,7 +55,7 @@ export function TabIndicator({
 
   return (
     <span
-      // Replaces the element once its position is known, so that the line appears there without an animation.
+      // The new key makes React create a new element, so that the line isn't animated when it first appears.
       key={position ? 'placed' : 'unplaced'}
       ref={line}
       data-slot="tab-indicator"

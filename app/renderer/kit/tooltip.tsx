@@ -41,7 +41,6 @@ export function TooltipTrigger({ onFocus, ...props }: ComponentProps<typeof Prim
   );
 }
 
-/** The content of a tooltip for screens that need more than a `ShortcutTooltip`. */
 export function TooltipContent({
   className,
   sideOffset = 0,

@@ -26,8 +26,7 @@ export function useCloseOnOutsideClick(
       const ignoreEvent = (event: Event) => {
         event.preventDefault();
         event.stopImmediatePropagation();
-        // After the pointer was released, the click event that follows must still be ignored. This is why a timer
-        // removes the listeners: the click event can't do it, because there is none after a drag.
+        // Removes the listeners after a delay, because they must also ignore the click event that follows `pointerup`.
         if (/^pointer(?:up|cancel)$/.test(event.type)) setTimeout(() => restOfPress.abort());
       };
       for (const type of REST_OF_PRESS) {

@@ -30,7 +30,6 @@ function watchVisibility(element: Element, onChange: (isInSight: boolean) => voi
 export function useIgnoreEarlyClicks(card: RefObject<Element | null>, question: string) {
   const [readQuestion, setReadQuestion] = useState<string | null>(null);
   const isUnread = readQuestion !== question;
-  /** Whether the current click or key press began before the user could have read the question. */
   const isEarly = useRef(false);
   useEffect(() => {
     if (!card.current) return;

@@ -14,7 +14,6 @@ export function useOpenAfterTyping(isRequested: boolean): boolean {
   useEffect(() => {
     const listener = new AbortController();
     const onInput = ({ type }: Event) => {
-      // After a click, dialogs open without waiting.
       typedAt.current = type === 'pointerdown' ? Number.NEGATIVE_INFINITY : performance.now();
     };
     for (const type of ['beforeinput', 'pointerdown']) {

@@ -30,10 +30,7 @@ export type SurfaceFocus = {
    * focus when it closes.
    */
   anchor?: Element;
-  /**
-   * Whether to return the focus to the button that opened the menu. Such a button doesn't take the focus when it is
-   * clicked, so it isn't the previously focused element.
-   */
+  /** Whether to return the focus to the button that opened the menu, instead of the previously focused element. */
   hasTrigger?: boolean;
   /** Called before the focus returns to its previous element. Canceling the event prevents this. */
   onReturn?: (event: Event) => void;
@@ -68,7 +65,7 @@ export function useOverlayFocus(open: boolean, options: SurfaceFocus = {}) {
       isPressOnTop.current = isTopmostOverlay(surface);
     };
     document.addEventListener('pointerdown', onPress, true);
-    // Ignores the second click of a double click, which would reach the page below. A key press has the `detail` 0.
+    // The first click of a double click may close the menu or dialog. The second click must not reach the page below.
     const onClick = (event: MouseEvent) => event.detail && ignoreDoublePressOutside(surface, event);
     surface.addEventListener('click', onClick, true);
 
@@ -87,7 +84,8 @@ export function useOverlayFocus(open: boolean, options: SurfaceFocus = {}) {
       latest().onReturn?.(event);
       if (event.defaultPrevented && !isInBackground) return;
       runOnceWindowHasFocus(returnFocus);
-      // Tries again after the click that closed the menu or dialog, because this click may remove the focus.
+      // The click that closed the menu or dialog may remove the focus again, so this returns it once more after the
+      // click.
       window.setTimeout(() => document.hasFocus() && returnFocus());
     };
   }, [open, surface, latest]);

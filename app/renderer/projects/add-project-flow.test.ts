@@ -145,7 +145,6 @@ it('reuses the folder that a failed attempt has created, and creates none while 
   expect(await adding.createNew('Shop')).toBe('/shop');
   expect(createProject).toHaveBeenCalledTimes(2);
 
-  // The first attempt's folder now belongs to a project, so no other new project can have its name.
   expect(await adding.createNew('Shop')).toBeNull();
   expect(question()).toEqual({ kind: 'taken-name', name: 'Shop' });
   mockPickedFolder({ path: '/shop', hasGit: true, isEmpty: false });

@@ -8,7 +8,6 @@ import { type CodeBackupChoice, getCodeBackupChoice } from './code-backup-choice
 
 const AGAIN_MS = 5000;
 
-/** Reads the account's default without asking GitHub. Returns null if it is unknown. */
 async function readDefaultBackup(): Promise<SourceStorageProvider | null> {
   const answer = await getCodeBackupsApi()
     ?.githubIntegration?.sourceStatus?.()

@@ -40,7 +40,6 @@ interface SetupEnvironmentModalProps {
   onClose(): void;
   onCancel(): void;
   onConfirm(): void;
-  /** The path of the folder that has no repository. */
   folder?: string;
   /**
    * The path of the repository that contains the folder. The user can add that repository instead of creating a new
@@ -48,7 +47,6 @@ interface SetupEnvironmentModalProps {
    */
   repositoryAround?: string | null;
   onOpenRepository?(): void;
-  /** The repositories inside the folder. A new repository there would not include their files. */
   repositoriesInside?: readonly string[];
   /** Creates a repository in the folder. */
   onCreateRepository?(): void;

@@ -6,10 +6,7 @@ import {
 import { currentAccountUserId } from '../services/session/offline-read-cache';
 
 const getStorageKey = () => `vostrel.unfinished-setup.${currentAccountUserId()}`;
-/**
- * The storage keys of setups that began after the application was opened, and that therefore don't count as
- * interrupted.
- */
+/** The storage keys of setups that began after the application was opened. These setups don't count as interrupted. */
 const writtenKeys = new Set<string>();
 
 /** Returns the folder whose setup was interrupted when the application was closed, or null. */

@@ -53,8 +53,8 @@ export class ContextPillDrafts implements AccountDraft {
   }
 
   /**
-   * Must be called when the prompt was sent or refused. The items of a refused prompt return to the draft `restoreTo`,
-   * before items that were added since.
+   * Must be called when the prompt was sent or refused. If it was refused, its context items return to the draft
+   * `restoreTo`.
    */
   settle(group: ContextPill[], restoreTo: string | null): void {
     for (const [draftKey, current] of this.places.getSnapshot()) {

@@ -36,8 +36,7 @@ const NO_ROOM = 'This comment could not be added. Check the available context li
 const isTyping = (element: Element | null) =>
   element?.matches('input, textarea, [contenteditable]:not([contenteditable="false"])') ?? false;
 
-/** Places the bubble above the passage, within the window. */
-function place(bubble: HTMLElement, { left, top, width }: DOMRect): void {
+function placeAbove(bubble: HTMLElement, { left, top, width }: DOMRect): void {
   const box = bubble.getBoundingClientRect();
   const within = (start: number, length: number, room: number) =>
     Math.max(MARGIN, Math.min(start, room - length - MARGIN));
@@ -64,7 +63,7 @@ function Bubble({
 }) {
   const bubble = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
-    if (bubble.current) place(bubble.current, rect);
+    if (bubble.current) placeAbove(bubble.current, rect);
   });
   return createPortal(
     <DismissableLayer.Root
@@ -184,8 +183,8 @@ function ActionBubble({
     const close = () => latestOnClose()();
     window.addEventListener('scroll', close, options);
     window.addEventListener('resize', close, options);
-    // Moves the focus to the bubble when the user presses Tab. Otherwise, the focus would reach it last, because the
-    // bubble is at the end of the page.
+    // Lets the user reach the button by pressing Tab once. Otherwise, it would come last, because it is at the end of
+    // the page.
     const enter = (event: KeyboardEvent) => {
       const { activeElement } = document;
       if (event.key !== 'Tab' || event.shiftKey || isTyping(activeElement)) return;

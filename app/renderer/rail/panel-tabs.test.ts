@@ -15,7 +15,7 @@ class Browsers {
   private revision = 0;
   private tabCount = 0;
   isVisible = true;
-  /** The ID of a page that asks for confirmation before it closes, and that the user then decides to keep open. */
+  /** The ID of a tab that refuses to close. */
   staying = '';
   openRevision = 0;
   previewRevision = 0;

@@ -39,8 +39,7 @@ export class PanelTabs {
         const added = this.findPagesToAdd(workspace, previousWorkspace);
         const { activeTabId } = workspace;
         this.rail.dispatch({ type: 'followPages', pages: { tabIds, activeTabId, added } });
-        // Whether an agent has hidden the browser, so that the panel must close. If there are no tabs, the browser was
-        // removed rather than hidden.
+        // A browser without tabs was removed, not hidden, so the panel stays open.
         const wasHidden =
           isSame && previousWorkspace?.visible && !workspace.visible && tabIds.length > 0;
         if (wasHidden && this.rail.current.rail.activeTab === 'browser') {
@@ -128,7 +127,7 @@ export class PanelTabs {
     this.rail.dispatch({ type: 'reorderInstances', instanceIds });
     const pages = this.rail.current.rail.tabInstances.map(({ browserTabId }) => browserTabId);
     const tabIds = this.browser.getView().workspace?.tabs.map(({ tabId }) => tabId) ?? [];
-    // The browser also contains pages of other chats in the same folder, which aren't in the panel. They come last.
+    // Pages that aren't in the panel belong to other chats in the same folder. They come last.
     const getPosition = (tabId: string) => pages.indexOf(tabId) + 1 || pages.length + 1;
     const ordered = tabIds.toSorted((a, b) => getPosition(a) - getPosition(b));
     if (ordered.join() !== tabIds.join()) void this.browser.reorderTabs(ordered);
@@ -176,11 +175,10 @@ export class PanelTabs {
     return true;
   };
 
-  /** Reloads the tab of a published app if the tab has shown another version of it before. */
+  /** Reloads the tab if it still shows another version of the published app. */
   showVersion = (tabId: string, version: string): void => {
     const lastVersion = this.versions.get(tabId);
     this.versions.set(tabId, version);
-    // Ignores errors of reloading, because the page itself shows them.
     if (lastVersion && lastVersion !== version)
       this.browser.refreshTab(tabId, true).catch(() => {});
   };
@@ -208,7 +206,6 @@ export class PanelTabs {
 
   private async openInNewTab(url: string): Promise<void> {
     const tabId = await this.browser.createTab(url);
-    // If no tab could be created, the browser still opens, because it shows the reason.
     this.rail.openTab('browser', tabId ?? undefined);
   }
 }

@@ -147,8 +147,7 @@ export function useWorkspaceSurfaces({
     [tasks, delegated, modelCatalog, conversationId, isElsewhere],
   );
 
-  // Contains the store instead of its value, because subscribing to the value here would render the whole window
-  // whenever a chat is opened.
+  // Doesn't subscribe to the store here, because the whole window would then render whenever a chat is opened.
   const [pageMarking] = useState(() => ({
     subscribe: chatReachChannel.subscribe,
     getSnapshot: () => chatReachChannel.getSnapshot()?.pageMarking ?? null,

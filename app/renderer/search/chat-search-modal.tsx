@@ -50,8 +50,8 @@ function useChosenChat(
   /** The prompts for the chosen chat that the user has already entered while it is loading. */
   const prompts = useRef<string[]>([]);
   /**
-   * The part of the search field's text that precedes the current prompt. While the chosen chat is loading, the user
-   * can already type prompts for it in this field.
+   * While the chosen chat is loading, the user can already type prompts for it in the search field. This is the text
+   * that precedes the current prompt.
    */
   const textBefore = useRef('');
   const readPrompt = () => input.current?.value.slice(textBefore.current.length) ?? '';
@@ -85,9 +85,6 @@ function useChosenChat(
     onSelectConversation(chosen, { sent: prompts.current, rest: readPrompt() });
     onClose();
   };
-  /**
-   * Returns whether the text in the search field continues with a prompt for the chosen chat, which is still loading.
-   */
   const isTextForChat = (text: string) => isReading.current && text.startsWith(textBefore.current);
   return {
     error,

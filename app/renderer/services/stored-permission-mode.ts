@@ -6,7 +6,6 @@ import {
   writeStoredText,
 } from './navigation/window-storage';
 
-/** The key under which the permission modes for new chats are stored. */
 const KEY = 'vostrel.modelSelection.v1';
 
 interface StoredModes {

@@ -21,8 +21,7 @@ const KeptSection = memo(
 );
 
 /**
- * If the user has opened a section by a link in another section, that link is now hidden and has lost the focus. Moves
- * the focus to the new section.
+ * Moves the focus to a section that the user has opened by a link in another section, because that link is now hidden.
  */
 function useFocusInSection(shownSection: SettingsSectionId) {
   const page = useRef<HTMLElement>(null);

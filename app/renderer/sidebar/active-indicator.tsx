@@ -20,7 +20,7 @@ export function getActiveRowOffset(container: HTMLElement): number | null {
   const bounds = container.getBoundingClientRect();
   if (bottom <= bounds.top || top >= bounds.bottom) return null;
 
-  // The row can also be scrolled out of view in a list inside the container.
+  // Checks whether a scrollable list inside the container hides the row.
   let parent = row.parentElement;
   while (parent && parent !== container) {
     if (SCROLLING_OVERFLOW.test(getComputedStyle(parent).overflowY)) {
@@ -69,8 +69,8 @@ export function SidebarActiveIndicator({
         });
       }
     };
-    // Whether the marker must jump to its position, because the user has scrolled. Scrolling also renders other rows,
-    // which would otherwise start an animation.
+    // Scrolling can also render other rows, which requests an animated move. The jump without an animation takes
+    // precedence.
     let isJumpRequested = false;
     const scheduleMove = (isJump: boolean) => {
       isJumpRequested ||= isJump;

@@ -30,7 +30,6 @@ function CopyButton() {
 
 const history = ['Home', 'Checkout', 'Billing'];
 
-/** The buttons at the top of the window, with a history of several pages. */
 function ChromeControls() {
   const [collapsed, setCollapsed] = useState(false);
   const [page, setPage] = useState(1);

@@ -127,7 +127,6 @@ function ChatMenu({ placement }: { placement?: string }) {
   );
 }
 
-/** A button that opens a panel with a small form. */
 function EffortPicker() {
   const [effort, setEffort] = useState(3);
   const [anchor, setAnchor] = useState<HTMLElement | null>(null);

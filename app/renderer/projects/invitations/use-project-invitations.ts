@@ -70,7 +70,6 @@ export function useProjectInvitations(onAccepted: () => void): ProjectInvitation
     try {
       if (answer === 'accept') await cloudApi.acceptProjectInvitation(id);
       else await cloudApi.declineProjectInvitation(id);
-      // Cancels running requests for the list, because their responses may not contain this answer yet.
       await client.cancelQueries({ queryKey: QUERY_KEY });
       client.setQueryData<ProjectInvitation[]>(QUERY_KEY, (invitations) =>
         invitations?.map((invitation) =>

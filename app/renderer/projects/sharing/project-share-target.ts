@@ -23,10 +23,6 @@ export function projectLink(projectId: string, address: string = location.href):
   return link.href;
 }
 
-/**
- * Returns the explanations in the share dialog. If the cloud service runs on this computer, they are different, because
- * other people can't reach it.
- */
 function projectRoster(
   projectId: string,
   { members, invitations }: ProjectMembershipState,

@@ -30,7 +30,6 @@ export const needsSharingCheck = ({ shareable, access_role, path }: Project): bo
 export class SharingChecks {
   private readonly flights = new SharedFlights<SharingAvailability>();
   private readonly results = new Map<string, { until: number; result: SharingAvailability }>();
-  /** The ids of projects that are being checked. */
   readonly running = createSnapshotStore<ReadonlySet<string>>(new Set());
 
   /** Returns the result of the project's last check, unless it is too old. */

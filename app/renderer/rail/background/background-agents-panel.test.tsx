@@ -85,7 +85,6 @@ it('the panel for agents lists running and finished work separately, and offers 
   ]);
   expect(screen.getByRole('region', { name: 'Completed' }).textContent).toContain('npm test');
   expect(within(working).getAllByText('Explorer')).toHaveLength(2);
-  // There is nothing to open or stop yet, because this subagent has no conversation.
   const waiting = screen.getByRole('button', { name: 'Review, Running. Open details' });
   expect((waiting as HTMLButtonElement).disabled).toBe(true);
   expect(screen.queryByRole('button', { name: 'Stop Review' })).toBeNull();

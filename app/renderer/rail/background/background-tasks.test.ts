@@ -28,7 +28,6 @@ it('a background task’s output is shown only once, even if the agent runtime s
   expect(logAfter(printed('GET /\n', 12))).toBe('ready\nGET /\n');
   expect(logAfter(printed('ready\n', 6))).toBe('ready\n');
   expect(logAfter(printed('GET /\n', 12), { type: 'told', task: later })).toBe('ready\nGET /\n');
-  // The summary `later` was loaded after subscribing to the output, so it already contains the first of these lines.
   const lines = [printed('GET /\n', 12), printed('GET /a\n', 19)];
   expect(logAfter(...lines, { type: 'caught-up', task: later })).toBe('ready\nGET /\nGET /a\n');
   const ended = { ...later, status: 'failed', output: 'crashed\n' };

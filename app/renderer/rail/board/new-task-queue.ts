@@ -29,7 +29,6 @@ async function sendTask(projectId: string, task: NewTask, send: Send): Promise<v
     try {
       await send(task);
     } catch (failure) {
-      // Returns the title to the text field, above the text that the user has typed in the meantime.
       const typedText = taskDrafts.getNewTitle(projectId);
       taskDrafts.saveNewTitle(projectId, typedText ? `${task.title}\n${typedText}` : task.title);
       setRefusal(projectId, getFailureMessage(failure, 'This task could not be added.'));

@@ -84,8 +84,8 @@ export class TaskStore {
 
   /** Opens a project. Its pull requests are only checked if it has a folder on this computer. */
   enter(projectId: string | null, folder: string | null): void {
-    const isOther = projectId !== (this.visit?.projectId ?? null);
-    if (!isOther && folder === this.folder) return;
+    const isOtherProject = projectId !== (this.visit?.projectId ?? null);
+    if (!isOtherProject && folder === this.folder) return;
     this.folder = folder;
     this.pullRequests?.end();
     this.pullRequests =
@@ -96,9 +96,7 @@ export class TaskStore {
             take: (changedTasks) => this.show(replaceTasks(this.getState().tasks, changedTasks)),
           })
         : null;
-    if (!isOther) {
-      // The chat has only moved to another folder of the same project. The tasks stay, but their pull requests are
-      // checked again.
+    if (!isOtherProject) {
       this.pullRequests?.request(false);
       return;
     }
@@ -232,8 +230,7 @@ export class TaskStore {
     visit.ownChanges += 1;
     const hadError = this.getState().loadError !== null;
     this.show(tasks, { loadError: null });
-    // Loads the tasks again if the response to a running request may lack this change. Also does so after an earlier
-    // failure, because the service is available again.
+    // Loads the tasks again, because the response to a request that is already running may not contain this change.
     if (hadError || visit.loads.current()) void this.load(true);
   }
 

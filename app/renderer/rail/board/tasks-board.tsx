@@ -73,7 +73,7 @@ export function TasksBoard({ projectId, store, onHeaderActionsChange }: TasksBoa
     taskDrafts.subscribe,
     () => taskDrafts.getNewTitle(projectId) !== '',
   );
-  // Opens the field again if a new task couldn't be added, because its title has returned to the field.
+  // Shows the field while it contains an unsaved title, for example after a task couldn't be added.
   if (hasTitle && !isAdding) setIsAdding(true);
   useReturnFocusAfter(isAdding);
   useEffect(
@@ -93,7 +93,7 @@ export function TasksBoard({ projectId, store, onHeaderActionsChange }: TasksBoa
         onRefresh={() => void store.refresh()}
         onNewTask={() => {
           setIsAdding(true);
-          // Focuses the field here, because it doesn't take the focus itself if it is already open.
+          // `autoFocus` has no effect if the field is already open.
           element.current?.querySelector<HTMLElement>('.new-task textarea')?.focus();
         }}
       />,

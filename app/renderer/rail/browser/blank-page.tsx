@@ -19,7 +19,6 @@ const askForRepair = (reason: string) =>
   `This project’s preview does not start: ${reason} Check its log, fix the problem, and start it again.`;
 
 interface Failure {
-  /** The cause, in words that users understand. */
   reason: string;
   /**
    * The error that the app printed. It isn't included in the prompt for the agent: the prompt is sent in the user's
@@ -44,7 +43,6 @@ function describePreviewFailure({ lastError, logsTail }: PreviewRuntimeRecord): 
   const log = getVisibleLogText(logsTail.join('\n'));
   const lastLine = log.split('\n').at(-1) ?? '';
   if (lastError === PREVIEW_TIMEOUT) {
-    // `printed` contains the last line of the log, unless this line only repeats `reason`.
     return {
       reason: 'The project’s app did not answer in time.',
       printed: lastLine.endsWith('did not answer in time.') ? '' : lastLine,

@@ -205,7 +205,7 @@ export class BrowserWorkspaceController {
    */
   leaveTab = async (tabId: string): Promise<boolean> => {
     const answer = await this.requestForTab(tabId, (workspaces, tab) => workspaces.leaveTab(tab));
-    // If the request has failed, the page no longer exists, and its tab can be closed.
+    // A failed request means that the page no longer exists, so its tab can be closed.
     return !(answer && 'stays' in answer && answer.stays);
   };
 

@@ -6,7 +6,6 @@ import { useBrowser } from '../panel-tabs-context';
 /** Whether the user has dismissed the notice about moved pages. It then stays hidden in all chats. */
 const isDismissed = createSnapshotStore(false);
 
-/** Explains why pages that moved to the chat's new folder need a new sign-in. */
 export function MovedPagesNotice() {
   const { view } = useBrowser();
   const isHidden = useSyncExternalStore(isDismissed.subscribe, isDismissed.getSnapshot);

@@ -18,7 +18,7 @@ export class PreviewRevisionClaims {
   private readonly previousRevisions = new Map<string, number>();
   private readonly previewAttempts = new Map<string, PreviewAttempt>();
 
-  /** Marks a request as carried out. Returns false if this or a newer request was carried out before. */
+  /** Returns whether a request must still be carried out, and marks it as carried out. */
   claim(key: string, kind: Kind, revision: number | undefined): boolean {
     const name = `${kind}:${key}`;
     const lastClaimed = this.revisions.get(name) ?? 0;

@@ -90,7 +90,7 @@ export function PreviewTabBody({
       <BrowserWorkspacePanel
         chosenTabId={browserTabId}
         isOpen={isPanelActive}
-        // A chat in the cloud doesn't count as elsewhere, because its app has an address that works on every computer.
+        // The preview of a chat in the cloud can be opened on every computer.
         isElsewhere={
           remoteConversationId !== null && conversation?.host_runtime?.location !== 'cloud'
         }

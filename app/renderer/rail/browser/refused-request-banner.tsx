@@ -17,7 +17,6 @@ export function RefusedRequestBanner({ tab: { tabId, url } }: { tab: BrowserTab 
   const { openExternal } = usePlatform();
   const [refusedRequest, setRefusedRequest] = useState<RefusedPageRequest | null>(null);
   const [page, setPage] = useState(url);
-  // The refused request came from the previous page, so the message about it disappears.
   if (page !== url) {
     setPage(url);
     setRefusedRequest(null);
@@ -30,8 +29,6 @@ export function RefusedRequestBanner({ tab: { tabId, url } }: { tab: BrowserTab 
     [tabId],
   );
   if (!refusedRequest) return null;
-  // Only the address of a download can be opened directly in the system browser. For everything else, such as a file
-  // that the page has generated itself, the page is opened there instead.
   const downloadUrl =
     refusedRequest.kind === 'download' && normalizeAndValidateBrowserUrl(refusedRequest.url).url;
   return (

@@ -43,8 +43,8 @@ const isCovered = (area: DOMRect) =>
   );
 
 /**
- * Keeps the wireframe's view, which the main process draws above the window's page, at the position of the returned
- * element.
+ * The main process draws the wireframe in a separate view above the window's page. Moves this view to the position of
+ * the returned element.
  */
 function useWireframePosition(previewId: string, isShown: boolean) {
   const platform = usePlatform();

@@ -5,7 +5,6 @@ export interface FilePlace {
   scopeKey: string;
   projectId: string | null;
   projectPath: string | null;
-  /** Set if the files are on another computer. */
   remoteConversationId: string | null;
 }
 

@@ -19,11 +19,7 @@ import type { ToolInputs } from './tool-frame';
 import { useRightRailMotion } from './use-right-rail-motion';
 import './chat-page-layout.css';
 
-/**
- * How long full-screen mode is remembered after the panel has closed. If another chat is opened during this time, its
- * panel also appears in full screen.
- */
-const CLOSED_MS = 250;
+const EXIT_FULLSCREEN_DELAY_MS = 250;
 
 export interface ChatPageLayoutProps {
   tabs: PanelTabs;
@@ -77,7 +73,7 @@ export function ChatPageLayout({
   const isClosedInFullscreen = view.isFullscreen && !isOpen;
   useEffect(() => {
     if (!isClosedInFullscreen) return;
-    const timer = setTimeout(() => rail.setFullscreen(false), CLOSED_MS);
+    const timer = setTimeout(() => rail.setFullscreen(false), EXIT_FULLSCREEN_DELAY_MS);
     return () => clearTimeout(timer);
   }, [rail, isClosedInFullscreen]);
 

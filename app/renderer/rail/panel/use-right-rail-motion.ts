@@ -114,8 +114,6 @@ export function useRightRailMotion(
     return () => {
       interrupted.current = running && {
         panelShift: running === 'settle' ? 0 : new DOMMatrix(getComputedStyle(slot).transform).m41,
-        // The panel opens in several phases. During the last one, “settle”, the text's position must be measured with
-        // the panel open, even if the panel has just been closed again.
         textEdge: running === 'settle' ? textEdgeBesidePanel() : textEdge(),
       };
       finish();

@@ -85,7 +85,6 @@ export function buildDeploymentSteps(run: RunProgress): DeploymentStep[] {
     steps.splice(-1, 0, addressStep);
   }
   if (status === 'reconciling') {
-    // Replaces the stage whose result is unknown with “Reconciling”.
     const failedIndex = steps.findIndex(({ key }) => key === failureStage);
     const index = failedIndex < 0 ? STAGES.indexOf('deploying') : failedIndex;
     steps[index] = { key: status, label: STATUS_LABELS[status], state: 'active' };

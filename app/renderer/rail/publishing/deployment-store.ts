@@ -17,7 +17,6 @@ export interface Deployments {
   error: string | null;
 }
 
-/** The project on screen, and its requests, which are canceled when another project is opened. */
 interface Visit {
   projectId: string;
   controller: AbortController;

@@ -38,7 +38,6 @@ interface PublishFlowState {
   isPublishing: boolean;
   /** Why the work of the chat on screen couldn't be published. */
   failure: PublishFailure | null;
-  /** A message for the user after the work was sent successfully. */
   notice: string | null;
 }
 
@@ -146,7 +145,6 @@ export class PublishFlow {
   private readonly state = createSnapshotStore(IDLE);
   private projectId: string | null = null;
   private place: PublishPlace | null = null;
-  /** The current attempt of the project on screen, if any. */
   private attempt: Attempt | null = null;
   /** The attempts that are being sent, by project ID. They continue while another project is on screen. */
   private readonly sending = new Map<string, Attempt>();
@@ -171,8 +169,8 @@ export class PublishFlow {
   subscribe = (listener: () => void) => this.state.subscribe(listener);
 
   /**
-   * Sets the project and the work on screen. If the project changes while the user is asked to confirm publishing,
-   * nothing is published. Work that is already being sent is still published.
+   * Must be called when another project or chat is opened. Opening another project cancels an attempt to publish that
+   * the user hasn't confirmed yet.
    */
   enter(projectId: string | null, place: PublishPlace | null): void {
     this.isLeft = false;
@@ -202,14 +200,13 @@ export class PublishFlow {
     this.isLeft = true;
   };
 
-  /** Returns whether the work has been sent, but its deployment isn't in the list yet. */
   isWaitingForDeployment = (runs: readonly DeploymentRun[]): boolean =>
     this.getState().isPublishing &&
     !runs.some(isDeploymentActive) &&
     (runs.length === 0 || runs[0]?.id === this.attempt?.runBefore);
 
   /**
-   * Returns the folder that this deployment has failed to publish, or null if the folder is unknown. `run` is null if
+   * Returns the folder from which a deployment was published, or null if the folder is unknown. `run` is null if
    * publishing failed before there was a deployment.
    */
   findFolder = (run: DeploymentRun | null): string | null => {
@@ -217,8 +214,8 @@ export class PublishFlow {
     if (!lastPublish) return null;
     const { runs } = this.inputs.deployments.getState();
     const index = runs.findIndex(({ id }) => id === run?.id);
-    // The first deployment after the user's last click on “Publish” belongs to the folder that was on screen then.
-    // Later ones may have been started by an agent or on another computer.
+    // Only the first deployment after the user clicked “Publish” comes from `lastPublish.path`. An agent or another
+    // computer may have started later ones.
     return !run || runs[index + 1]?.id === lastPublish.runBefore ? lastPublish.path : null;
   };
 
@@ -315,13 +312,13 @@ export class PublishFlow {
         showFailureAlert(place, error);
         return;
       }
-      // Allows the next attempt before refreshing the list, which can take long without a connection.
+      // Lets the user publish again immediately, because refreshing the list can take long without a connection.
       this.end(place, attempt);
       this.reportFailure(place, error);
       const failure = this.failures.get(getWorkKey(place));
       await deployments.refresh();
-      // The refreshed list may contain a deployment from another computer that is newer than this failure. The failure
-      // is stored again, so that it stays visible.
+      // A failure is hidden as soon as the list contains a newer deployment. Storing it again keeps it visible after
+      // this refresh.
       if (failure && failure === this.failures.get(getWorkKey(place)))
         this.storeFailure(place, error);
     }
@@ -338,7 +335,7 @@ export class PublishFlow {
     const isListCurrent = isLoaded && !error;
     if (!isOnScreen || !isListCurrent || this.attempt) return;
     getUnsentTexts().write('publish', projectId, null);
-    // If there is a newer deployment, its status already shows how the interrupted attempt has ended.
+    // If there is a newer deployment, the list already shows the result of the interrupted attempt.
     if (deployments.latest()?.id !== record.runBefore) return;
     this.reportFailure(record.place as PublishPlace, new Error(INTERRUPTED));
   }

@@ -217,7 +217,6 @@ function RunRows({
 
 /** The project's deployments, whether they succeeded or not. */
 export function PublishHistory({ runs, isPublishPending, isUpToDate, ...props }: HistoryProps) {
-  // Opens the steps of the deployment that the user has just started.
   const [newest = null] = runs;
   const [openRunId, setOpenRunId] = useState(
     newest && isDeploymentActive(newest) ? newest.id : null,

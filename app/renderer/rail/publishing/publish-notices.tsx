@@ -32,7 +32,6 @@ interface PublishFailure {
   /** Identifies the failure, because dismissing the banner hides only this one. */
   key: string;
   text: string;
-  /** The failed deployment, or null if an action of the user failed. */
   run: DeploymentRun | null;
 }
 

@@ -28,7 +28,6 @@ interface PublishOverviewProps extends RunHandlers {
   context: PublishingActivity;
   /** Why the user's last action failed. */
   actionError: string | null;
-  /** Whether a version went live before it could be canceled. */
   isTooLate: boolean;
   onDismissOutcome(): void;
   /** Whether the list of deployments may be outdated. */
@@ -57,7 +56,6 @@ export function PublishOverview({
   const hasSlot = !allowance.allowance || hasFreePublishSlot(allowance.allowance, projectId);
   const [selectedId, setSelectedId] = useState<string | null>(null);
   const selected = runs.find(({ id }) => id === selectedId);
-  // If the user has selected a version, its messages come before those of other versions.
   const selectedFirst = selected ? [selected, ...runs] : runs;
   const waitingForInput = selectedFirst.find(
     ({ inputState, inputNames }) => inputState && inputNames.length > 0,

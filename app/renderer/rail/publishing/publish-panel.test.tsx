@@ -131,7 +131,6 @@ it('an agent can repair the folder that couldn’t be published, even if another
   await userEvent.click(await screen.findByRole('button', { name: 'Fix with Agent' }));
   const ownRun = expect.objectContaining({ id: 'r1' });
   expect(repair).toHaveBeenLastCalledWith(ownRun, 'No such module', '/shop-worktrees/a');
-  // An agent has published from another folder.
   runs = [run('r2', failed), ...runs];
   await deployments.refresh();
   await userEvent.click(await screen.findByRole('button', { name: 'Fix with Agent' }));

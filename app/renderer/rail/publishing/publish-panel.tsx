@@ -21,17 +21,12 @@ import {
 import { useDeploymentActions } from './use-run-actions';
 import './publish-panel.css';
 
-/** Members see this name as the publisher of each version, because only the project's owner can publish. */
 const OWNER = { name: 'Owner' };
 
 type PublishPanelProps = Pick<RightRailBodyProps, 'projectName' | 'isPanelActive' | 'viewer'> & {
   projectId: string;
 };
 
-/**
- * The action that the user is asked to confirm, which ends a deployment. Contains the question, so that its text stays
- * the same while it is open.
- */
 interface Ending {
   id: string;
   kind: EndDeploymentAction['kind'];
@@ -59,8 +54,8 @@ function ProjectPublishes(props: PublishPanelProps) {
   const live = actions.shown.find(isPublished);
   const lastEnded = actions.shown.find((run) => !isDeploymentActive(run));
   const [chosenTab, setChosenTab] = useState<PublishTab>('overview');
-  // The environment can also be changed while the app is offline, so that a leaked key can be replaced before the app
-  // is published again.
+  // The environment can also be changed while the app is offline, so that users can replace a leaked key before they
+  // publish the app again.
   const lastLive = live ?? actions.shown.find(({ status }) => status === 'live');
   const tab = lastLive ? chosenTab : 'overview';
 

@@ -33,7 +33,7 @@ export function getStatusCategory(
 
 export function formatRunTimestamp(text: string, now = Date.now()): string {
   const time = Date.parse(text);
-  // The text isn't updated later, so it must never say “just now”.
+  // Avoids the text “Just now”, because this timestamp isn't updated later.
   return Number.isNaN(time) ? '' : formatMessageTimestamp(time, Math.max(now, time + MINUTE_MS));
 }
 

@@ -14,7 +14,6 @@ const FRESH_MS = 30_000;
 const LIMIT_KEY = 'vostrel.publish-limit';
 
 export interface AllowanceState {
-  /** The last allowance that could be loaded. */
   allowance: PublishAllowance | undefined;
   error: string | null;
 }

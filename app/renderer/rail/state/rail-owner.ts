@@ -60,8 +60,8 @@ export class RightRailOwner {
   subscribe = (listener: () => void) => this.view.subscribe(listener);
 
   /**
-   * Returns the project ID of the given chat if this chat was on screen last, and null otherwise. This is how the
-   * project is known at startup, before the chat has loaded.
+   * If this chat was on screen when the application was last closed, returns its project ID, even before the chat has
+   * loaded.
    */
   findLastProjectScope(conversationId: string | null): string | null {
     const scope = conversationId && parseProjectIdFromScopeKey(this.lastChat, conversationId);

@@ -24,7 +24,6 @@ export const rightRailScopeKey = (
   conversationId: string | null,
 ): string => JSON.stringify([projectScope, conversationId ?? '__project_landing__']);
 
-/** Returns the project ID that the key of a chat's panel contains, or null if the key belongs to another chat. */
 export function parseProjectIdFromScopeKey(
   scopeKey: string | null,
   conversationId: string,
@@ -81,7 +80,6 @@ export function readRightRailState(
     activeInstanceId: typeof stored.activeInstanceId === 'string' ? stored.activeInstanceId : null,
     tabInstances: instances,
     panelWidth: clampPanelWidth(width, windowWidth),
-    // If the panel was stored for the whole project, it is initially closed in each chat.
     allCollapsed: ownText === null || stored.allCollapsed === true,
   });
 }

@@ -2,7 +2,7 @@ import type { AppRoute } from '../navigation/app-route';
 
 export interface Screen {
   screenName: string;
-  /** A pattern such as `/chat/:conversation`, which contains no IDs. */
+  /** Sent to the analytics service, so it must not contain IDs. */
   path: string;
   /** Identifies the screen. When this key changes, another view is counted. */
   screenKey?: string;

@@ -29,7 +29,6 @@ export function removePrivateUrls(
     $pathname: path,
     $host: APPLICATION_HOST,
   };
-  // If the page was loaded from a file, its referrer is a local path.
   for (const name of ['$referrer', '$referring_domain']) {
     if (String(properties[name]).startsWith('file:')) delete properties[name];
   }

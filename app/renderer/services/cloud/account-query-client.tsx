@@ -88,7 +88,6 @@ export function createAccountQueryClient(accountId: string | null): QueryClient 
 interface AccountScope {
   client: QueryClient;
   drafts: DraftRegistry;
-  /** How often React has run the effect whose cleanup clears the drafts. */
   effectRuns: number;
 }
 

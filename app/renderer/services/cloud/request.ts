@@ -5,7 +5,7 @@ import { readChatApiError, readErrorMessage, throwBackendError } from './errors/
 /** Creates and throws the `ApiResponseError` for a request that the service has refused. */
 type ThrowError = (response: Response) => Promise<never>;
 
-/** Throws an error with everything that the service says about it: message, code and suggested action. */
+/** Throws an error with the service's message, error code and suggested action. */
 export const errorWithDetails =
   (fallback: string): ThrowError =>
   async (response) => {
@@ -33,7 +33,6 @@ export const errorWithStatus =
     throw new ApiResponseError(statusText ? `${message}: ${statusText}` : message, status);
   };
 
-/** Throws an error that always has the given message. */
 export const errorWithFixedMessage =
   (message: string): ThrowError =>
   async ({ status }) => {

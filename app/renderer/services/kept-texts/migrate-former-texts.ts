@@ -26,7 +26,6 @@ function joinDraftsOfChats(unsentTexts: UnsentTexts): void {
   for (const [draftKey, text] of unsentTexts.list('draft')) {
     const currentKey = convertLegacyDraftKey(draftKey);
     if (currentKey === draftKey) continue;
-    // The set removes duplicates, because the drafts under both keys may be the same.
     const texts = new Set([unsentTexts.read('draft', currentKey), text]);
     unsentTexts.write('draft', currentKey, [...texts].filter(Boolean).join('\n\n'));
     unsentTexts.write('draft', draftKey, null);

@@ -29,7 +29,6 @@ export function loadUnsentTexts(accountId: string): Promise<void> {
   return pendingRead;
 }
 
-/** Returns the texts of an account, by default those of the signed-in user. */
 export function getUnsentTexts(accountId = authSession.getState().user?.id ?? ''): UnsentTexts {
   const unsentTexts = openTexts.get(accountId) ?? new UnsentTexts(accountId);
   openTexts.set(accountId, unsentTexts);

@@ -37,8 +37,6 @@ it('unsent text is stored after a short delay, or immediately while the window c
   expect(storedChanges).toEqual([{ 'draft/chat:c1': 'Before that' }]);
 
   kept.write('draft', 'chat:c1', 'Before that day');
-  // Simulates an editor that stores its last text after `UnsentTexts` has already stored all others, while the window
-  // closes.
   bridge.bridge.onBeforeClose(() => kept.write('draft', 'chat:c1', 'Before that day!'));
   bridge.emit(windowClosingChannels.onClosing, false);
   await vi.waitFor(() =>

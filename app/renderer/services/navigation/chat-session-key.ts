@@ -19,7 +19,7 @@ export const composerDraftScopeKey = (projectId: string | null, conversationId: 
 export const getDraftKeyWhileSending = (scopeKey: string, commandId: string) =>
   `${commandId} ${scopeKey}`;
 
-/** Converts a key from `getDraftKeyWhileSending` back to the one that all new chats of the project share. */
+/** Returns the `scopeKey` from which `getDraftKeyWhileSending` has created this key. */
 export const getNewChatDraftKey = (sendingKey: string) => sendingKey.replace(/^.* /, '');
 
 /** Converts the key of an existing chat's draft from an earlier version, which also contained the project's ID. */

@@ -40,7 +40,6 @@ export function getSystemLabels(isMac: boolean = platformService.isMac()) {
         .map(({ label }) => label)
         .join(isMac ? '' : '+'),
     openFolder,
-    /** Returns the label for opening a file. Files that can't be opened in a program are shown in their folder. */
     openFile: (path: string) =>
       prepareOpenFilename(pathBaseName(path)).opensByDefault
         ? 'Open with another application'

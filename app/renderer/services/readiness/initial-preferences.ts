@@ -46,10 +46,6 @@ export function shouldDefaultToIncludedCredits(
   return !readiness.onboarding_complete && !isUsable && default_funding_mode !== 'managed';
 }
 
-/**
- * Returns the settings with which the included credits pay for new chats. If there are credits left, the settings also
- * contain a model that the credits cover.
- */
 export function getDefaultsForIncludedCredits(
   { model_catalog }: CredentialReadiness,
   credits: CreditWallet | null,

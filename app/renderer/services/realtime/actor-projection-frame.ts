@@ -25,7 +25,6 @@ const isCommand = (command: WireRecord, conversationId: string) =>
   isText(command.content) &&
   isWireRecord(command.metadata);
 
-/** Returns whether this is null or a valid state of an agent's response to the given command. */
 const isSnapshot = (snapshot: unknown, entry: WireRecord, command: WireRecord) =>
   snapshot === null ||
   (isWireRecord(snapshot) &&

@@ -182,7 +182,7 @@ export class ConversationRealtimeTransport
       console.info(`[Centrifugo] Subscribed to ${subscription.channel}`);
       this.emit('connect');
     }
-    // A listener of the `connect` event may have opened another chat, so this must be checked here.
+    // A listener of the `connect` event may have opened another chat.
     if (isResubscribed && this.following === following) {
       this.emit('actorProjectionSignal', { conversationId, reason });
     }

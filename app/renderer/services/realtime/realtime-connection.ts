@@ -82,7 +82,7 @@ export class RealtimeConnectionOwner {
     this.client.removeSubscription(subscription);
   }
 
-  /** Calls the listener after each reset, which ends all subscriptions, so that the listener can subscribe again. */
+  /** Calls the listener after `resetClient` has ended all subscriptions, so that the listener can subscribe again. */
   onReset(listener: () => void): () => void {
     this.resetListeners.add(listener);
     return () => {

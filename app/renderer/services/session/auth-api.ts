@@ -6,10 +6,6 @@ import { authSession } from './auth-session';
 import { isSavedCopy } from './offline-read-cache';
 import type { UserPreferences, UserPreferencesResponse } from './user-preferences';
 
-/**
- * States for each sign-in provider whether it is available. Depending on the request, this means that the service
- * offers it, or that it is linked to the user's account.
- */
 export type LoginProviders = Record<AuthErrorProvider, boolean>;
 
 export interface UserAnswer {

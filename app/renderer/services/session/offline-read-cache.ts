@@ -289,7 +289,7 @@ function parseList<Item>(text: string | undefined): Item[] | null {
 export async function writeOfflineProjection(
   userId: string,
   conversationId: string,
-  /** The chat's state as JSON text, split at commas. */
+  /** The chat's state as JSON text, split at commas so that only the changed pieces have to be written. */
   pieces: readonly string[],
   cache: OfflineReadCache = offlineReadCache,
 ): Promise<void> {

@@ -35,8 +35,6 @@ it('useSessionId sends one request for all components, and returns null after th
   await act(async () => answers[2]?.('second'));
   expect(other.result.current).toBe('second');
 
-  // The runtime only starts at the second attempt. Since it was never connected before, there is no event about a
-  // reconnection.
   await act(async () => bridge.emit(backendChannels.onReconnecting, { attempt: 1 }));
   await act(async () => bridge.emit(backendChannels.onRuntimeAvailability, READY_BACKEND));
   await act(async () => answers[3]?.('third'));

@@ -13,7 +13,6 @@ type SessionIdStore = Pick<SnapshotStore<string | null>, 'getSnapshot' | 'subscr
  */
 export function createSessionIdStore(bridge: Bridge): SessionIdStore {
   const id = createSnapshotStore<string | null>(null, start);
-  /** Increases when the ID may have changed, so that responses to earlier requests can be ignored. */
   let generation = 0;
   let timer: ReturnType<typeof setTimeout> | undefined;
 

@@ -11,7 +11,10 @@ export interface UserPreferences {
   goal: unknown;
   /** The models that the user has enabled or disabled, by model ID. */
   model_overrides?: Record<string, boolean>;
-  /** The models that are enabled after applying the overrides. Missing if the service doesn't support overrides. */
+  /**
+   * The IDs of the enabled models, with `model_overrides` already applied. Missing if the service doesn't support
+   * overrides.
+   */
   readonly enabled_model_ids?: string[];
   default_funding_mode?: string;
 }
@@ -20,7 +23,6 @@ export interface UserPreferencesResponse {
   preferences: UserPreferences;
   /** Whether the user has ever changed a preference. If not, these are the service's defaults. */
   is_persisted: boolean;
-  /** Whether these are the last known preferences, because the service couldn't be reached. */
   isSavedCopy?: boolean;
 }
 

@@ -41,7 +41,6 @@ it('shows that a login method is being linked until the service confirms the lin
     bridge.emit(authChannels.onSessionChanged, createSessionSnapshot());
     await new Promise((resolve) => setTimeout(resolve, 50));
   });
-  // The click also focuses the window, which requests the login methods before the new one is linked.
   window.dispatchEvent(new Event('focus'));
   await methods.connect('google');
   await new Promise((resolve) => setTimeout(resolve, 50));
@@ -57,8 +56,7 @@ it('stops requesting access tokens while the expired token can’t be renewed', 
   const waiting = createSessionSnapshot({ refreshStatus: 'transient', expiresAt: 0, retryAt: 5 });
   let tokenRequests = 0;
   bridge.answer(authChannels.acquireAccessToken, () => {
-    // The main process reports the session whenever a token is requested. This must not cause another request for the
-    // login methods.
+    // Like the main process, reports the session after each request for a token.
     if (++tokenRequests < 20) bridge.emit(authChannels.onSessionChanged, waiting);
     return waiting;
   });

@@ -68,11 +68,8 @@ export function createLoginMethodStore(email: string) {
   const change = (changes: Partial<LoginMethods>) =>
     publish((current) => ({ ...current, ...changes }));
   let loads = 0;
-  /**
-   * Whether the browser is just being opened to link a login method. The main process then reports a changed session,
-   * which is ignored, because the method isn't linked yet.
-   */
-  let isBeginning = false;
+  /** While the browser is being opened, the login methods aren't loaded again, because the new one isn't linked yet. */
+  let isOpeningBrowser = false;
 
   async function load(): Promise<void> {
     loads++;
@@ -98,12 +95,12 @@ export function createLoginMethodStore(email: string) {
     getSnapshot,
     subscribe,
 
-    /** Keeps the methods up to date until the returned function is called. */
+    /** Keeps the login methods up to date until the returned function is called. */
     follow(): () => void {
       const returned = takeLinkErrorFromAddress();
       if (returned) showLinkError(returned.error);
       const reload = () => {
-        if (!isBeginning) void load();
+        if (!isOpeningBrowser) void load();
       };
       reload();
       window.addEventListener('focus', reload);
@@ -125,14 +122,14 @@ export function createLoginMethodStore(email: string) {
       // Responses to earlier requests for the login methods are now ignored, because they don't contain the new method.
       loads++;
       change({ connecting: provider, error: null });
-      isBeginning = true;
+      isOpeningBrowser = true;
       try {
         await beginLink(provider);
       } catch {
         const error = `Could not start ${loginMethodNames[provider]} connection. Please try again.`;
         change({ connecting: null, error });
       }
-      isBeginning = false;
+      isOpeningBrowser = false;
     },
   };
 }

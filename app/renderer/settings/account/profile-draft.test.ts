@@ -35,7 +35,6 @@ function delayAnswers() {
 
 it('keeps fields that were edited during a save, and shows “Saved” for two seconds', async () => {
   const draft = createProfileDraft(ADA);
-  // The settings page also calls `follow` whenever the account changes.
   authSession.subscribe(({ user }) => user && draft.follow(user));
   draft.edit({ name: ' Ada L. ', profession: 'Designer' });
   const arrive = delayAnswers();

@@ -39,8 +39,6 @@ export const isSameProfile = (a: ProfileFields, b: ProfileFields): boolean =>
 
 /**
  * Returns the fields to show after the account's profile has changed. Fields that the user has edited keep their text.
- * A field counts as edited if its value is in none of the `previousProfiles`: the profile before the change and, during
- * a save, the one that was sent.
  */
 export function mergeProfileFields(
   editedFields: ProfileFields,

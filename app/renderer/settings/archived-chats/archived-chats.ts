@@ -46,7 +46,6 @@ export class ArchivedChats {
   /** The latest request. Responses to earlier ones are ignored. Null while the section is closed. */
   private current: symbol | null = null;
 
-  /** `onRestored` is called when chats have been unarchived, even if the section was closed before that. */
   constructor(private readonly onRestored: () => void) {}
 
   getSnapshot = () => this.state.getSnapshot();
@@ -76,7 +75,8 @@ export class ArchivedChats {
   private follow = async (event: UserChannelEvents['conversationUpdated'][0]): Promise<void> => {
     const { current } = this;
     const before = this.getSnapshot();
-    // If the chat is being unarchived in this section, `restoreArchivedChats` removes it from the list.
+    // Ignores chats that are being unarchived in this section, because `restoreArchivedChats` removes them from the
+    // list.
     if (before.restoringIds.has(event.conversationId)) return;
     const isShown = before.conversations.some(({ id }) => id === event.conversationId);
     const isArchived = event.isArchived ?? isShown;

@@ -13,7 +13,6 @@ const publishedSites = (sites: number | null) =>
     ? 'Unlimited published sites'
     : `${sites} published ${sites === 1 ? 'site' : 'sites'}`;
 
-/** Returns the features of a plan. Each plan has the same list, including features that it lacks. */
 export function getPlanFeatures(
   plan: BillingPlanOption,
   isIncludedUsageActive: boolean,

@@ -38,10 +38,6 @@ export function formatTopUpLimits({
   };
 }
 
-/**
- * Returns the two values that the checkout request needs. Throws an error with a message for the user if the amount
- * isn't allowed or the prices are unknown.
- */
 export function getTopUpCheckoutArguments(
   amount: string,
   terms: TopUpTerms,

@@ -34,7 +34,6 @@ export function useDiagnosticsConsent(isSectionOpen: boolean) {
     [],
   );
 
-  // Changes when a decision at sign-in has taken effect, so that the status is requested again.
   const decisions = useSyncExternalStore(consentDecisions.subscribe, consentDecisions.getSnapshot);
   // biome-ignore lint/correctness/useExhaustiveDependencies: must read the status again after each decision
   useEffect(() => {

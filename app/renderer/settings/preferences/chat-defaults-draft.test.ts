@@ -55,7 +55,6 @@ function openDraft(stored = STORED) {
   return {
     draft: createPreferenceDraft(stored, save, keepUnsaved, runLater),
     asked,
-    /** The models that couldn't be saved yet, and are stored for the next time the window opens. */
     unsaved: () => [...unsaved].map(getModelId),
     models: () => asked.map(({ defaults }) => getModelId(defaults)),
     settle,

@@ -67,7 +67,6 @@ export function createPreferenceDraft(
   const change = (changes: Partial<PreferenceDraft>) =>
     publish((current) => ({ ...current, ...changes }));
   let stored = initialDefaults;
-  /** Increases when running attempts to save are outdated, so that their results can be ignored. */
   let sequence = 0;
   let waiting: { start(): void; drop(): void } | null = null;
   let lastSave = Promise.resolve();

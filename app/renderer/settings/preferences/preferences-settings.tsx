@@ -118,8 +118,8 @@ export function PreferencesSettings({
                 disabledReason={RELOAD_FIRST}
                 onChange={(selection) => {
                   draft.choose({ default_model_selection: selection });
-                  // Turns off “Auto”, which would otherwise replace the chosen model in each new chat.
                   const { user } = authSession.getState();
+                  // Turns off “Auto”, which would otherwise replace the chosen model in each new chat.
                   if (user) storeRoutingIntent(user.id, 'manual');
                 }}
                 onConnectProvider={() => openSection('api-keys')}

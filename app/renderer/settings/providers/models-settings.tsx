@@ -17,7 +17,6 @@ export function ModelsSettings({
   const isKnown = hasResolved && !isUsingFallback;
   const isSupported = !isKnown || enabled_model_ids !== undefined;
 
-  // Loads the choices again, because they may have been changed on another computer.
   useEffect(() => {
     refreshPreferences({ background: true }).catch(() => {});
   }, [refreshPreferences]);
@@ -27,8 +26,8 @@ export function ModelsSettings({
     setPending(choice);
     setHasFailed(false);
     try {
-      // All choices are saved together. They are loaded again first, so that this doesn't overwrite a change from
-      // another computer.
+      // Saving replaces the settings of all models. Loads them first, so that changes from another computer aren't
+      // lost.
       const { preferences: saved, isSavedCopy } = await refreshPreferences({ background: true });
       if (isSavedCopy) throw new Error('Your current model settings could not be loaded.');
       await savePreferences({ model_overrides: { ...saved.model_overrides, ...choice } });

@@ -35,10 +35,6 @@ export interface ProjectActionInputs {
 
 const isOwn = ({ access_role }: Project) => access_role !== 'member';
 
-/**
- * Returns the entries of a project's menu, in their order. The project selector's menus explain more than the one in
- * the header.
- */
 export function createProjectActions(
   inputs: ProjectActionInputs,
   menu: 'header' | 'selector',

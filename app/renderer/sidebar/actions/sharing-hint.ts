@@ -27,10 +27,6 @@ export function shareActionDisabledReason(
     : "This project's files are unavailable on this computer.";
 }
 
-/**
- * Returns an explanation to show next to the disabled menu item if the project can't be shared. In the header's menu,
- * there is none while a check is running.
- */
 export function getSharingHint(
   project: Project,
   { isChecking, result }: SharingState,

@@ -83,7 +83,6 @@ it('removeChat asks first, and deletes the chat only if the user doesn’t undo 
   await closeSnackbars();
   expect(cloudApi.deleteConversation).not.toHaveBeenCalled();
 
-  // Deleting a chat that isn't open must work in the same way.
   await operations.removeChat(chats[1] as never);
   expect(snackbar).toMatchObject({ message: 'Removing chat “Two”…' });
   await closeSnackbars();
@@ -118,7 +117,6 @@ it('removeChat keeps the chat if the user has sent a prompt since the question',
     statuses.mockResolvedValue({ c1: { running } } as never);
     await operations.removeChat(chats[0] as never);
     incrementSentPromptCount('c1');
-    // The agent has finished its response by now.
     statuses.mockResolvedValue({});
     await closeSnackbars();
     expect(waitingAlerts.getSnapshot()).toEqual([expect.stringContaining('“One” wasn’t removed')]);
@@ -258,8 +256,7 @@ it('removing or archiving many chats sends only a few requests at the same time'
   sidebar.listAllProjectConversations.mockResolvedValue(many as never[]);
   const requests = [cloudApi.updateConversation, cloudApi.deleteConversation];
   for (const request of requests) vi.mocked(request).mockReturnValue(new Promise<never>(() => {}));
-  // This project is only used here, because its removal never finishes, and would block removals of the same project in
-  // later tests.
+  // Uses a separate project, because its removal never finishes and would block later removals of the same project.
   await operations.removeProject({ id: 'endless', name: 'Endless', access_role: 'owner' } as never);
   await operations.archiveProjectChats(project);
   await closeSnackbars();

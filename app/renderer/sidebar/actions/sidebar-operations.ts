@@ -94,7 +94,7 @@ async function endProjectAccess(
 
 /** Returns whether the project has a published app. If so, removing the project deletes the app and its data. */
 async function hasPublishedApp({ id }: Project): Promise<boolean> {
-  // If the service is unavailable, the project can't be removed, either, so no warning about its app is needed.
+  // Errors can be ignored, because the project can't be removed either while the service is unavailable.
   const runs = await deploymentsApi
     .list(id, AbortSignal.timeout(DEPLOYMENT_CHECK_TIMEOUT_MS))
     .catch(() => []);

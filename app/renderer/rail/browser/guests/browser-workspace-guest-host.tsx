@@ -78,8 +78,8 @@ export function BrowserWorkspaceGuestHost({
     target?.onLeave?.();
   };
 
-  // When a chat moves to another folder, two browser workspaces contain its pages for a moment. The browser workspace
-  // on screen takes precedence.
+  // While a chat moves to another folder, two browser workspaces can contain the same tab. The visible workspace comes
+  // last, so that its entry in the `Map` wins.
   const shownWorkspaces = workspaces.filter(
     (each) => each.workspaceId === currentWorkspace?.workspaceId,
   );

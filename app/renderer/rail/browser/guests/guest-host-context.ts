@@ -2,7 +2,6 @@ import { createContext, use } from 'react';
 
 /** The place where a panel shows the page of its browser's active tab. */
 export interface ForegroundTarget {
-  /** The element that the page covers exactly. */
   element: HTMLElement;
   workspaceId: string;
   /** Called when the user clicks or scrolls in the page. */

@@ -24,7 +24,6 @@ export interface Presentation {
   isLoading: boolean;
   /** The position at which the page covers the side panel, or null while the page is in the background. */
   bounds: Bounds | null;
-  /** The size of the page while it is in the background. */
   restingSize: Size;
 }
 
@@ -42,8 +41,7 @@ export class GuestView {
   private retries = NO_CRASH;
   private retry: ReturnType<typeof setTimeout> | undefined;
   private hasGivenUp = false;
-  /** Whether the page had the focus when it was hidden for a moment, and must get it back when it reappears. */
-  private hasLentFocus = false;
+  private mustRestoreFocus = false;
   /** Whether the page's chat has moved to another folder, and the page hasn't been visible since then. */
   private isMoving = false;
 
@@ -174,7 +172,7 @@ export class GuestView {
       // Whether the page will soon be visible again. It is only hidden while it loads, or while its chat moves to
       // another folder.
       const isHiddenBriefly = bounds !== null || this.isMoving;
-      this.hasLentFocus = isHiddenBriefly && (this.hasLentFocus || isFocused(element));
+      this.mustRestoreFocus = isHiddenBriefly && (this.mustRestoreFocus || isFocused(element));
       element.blur();
     }
     element.inert = !isInteractive;
@@ -188,8 +186,8 @@ export class GuestView {
     style.height = `${height}px`;
     this.reportViewport();
     if (isInteractive) this.isMoving = false;
-    if (isInteractive && this.hasLentFocus) {
-      this.hasLentFocus = false;
+    if (isInteractive && this.mustRestoreFocus) {
+      this.mustRestoreFocus = false;
       if (isFocused(document.body)) element.focus({ preventScroll: true });
     }
   }

@@ -1,4 +1,3 @@
-/** Longer animations are ignored, because they don't move elements to a new place. */
 const MAX_DURATION_MS = 1000;
 const LAYOUT_PROPERTIES = new Set([
   'width',

@@ -9,7 +9,6 @@ export const INACTIVE_AFTER_MS = 10 * 60_000;
 /** The browser tabs of a chat, whose pages keep running even if they aren't visible. */
 export interface RunningWorkspace {
   workspace: BrowserWorkspaceStateSnapshot;
-  /** When these tabs last changed, or were last on screen. */
   lastUsedAt: number;
 }
 
@@ -20,10 +19,6 @@ const hasWorkspaceId =
   ({ workspace }: RunningWorkspace) =>
     workspace.workspaceId === workspaceId;
 
-/**
- * Stores the new state of a chat's browser tabs at the end of the list, or removes the tabs from the list if the
- * browser was hidden.
- */
 export function updateRunningWorkspaces(
   running: RunningWorkspaces,
   workspace: BrowserWorkspaceStateSnapshot,

@@ -29,8 +29,7 @@ export function useRunningWorkspaces(
     const update = () =>
       setRunningWorkspaces((before) => updateRunningWorkspaces(before, current, Date.now()));
     update();
-    // Also runs `update` as the effect's cleanup function, so that the time of the last use is stored when the user
-    // leaves the browser.
+    // As the cleanup function, `update` stores the time at which the user leaves the browser.
     return update;
   }, [current]);
 

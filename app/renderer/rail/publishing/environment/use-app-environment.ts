@@ -8,10 +8,7 @@ import { getFailureMessage } from '../../../services/cloud/errors/failure-text';
 
 export interface EnvironmentVariablesInputs {
   projectId: string;
-  /**
-   * Changes when the app may have other variables or values. They are then loaded again, but text that the user is
-   * typing stays.
-   */
+  /** When this value changes, the variables are loaded again. */
   revision: string;
   /** Whether the tab is visible. If not, nothing is loaded. */
   isShown: boolean;
@@ -72,8 +69,7 @@ export function useEnvironmentVariables(inputs: EnvironmentVariablesInputs) {
       const saved = await deploymentsApi.updateEnvironment(projectId, { baseVersion, ...change });
       setIsQueued(saved.deployment !== null);
       setIsKept(saved.deployment === null);
-      // Without a new deployment, `revision` stays the same and doesn't cause a reload, so the environment is loaded
-      // here.
+      // A new deployment changes `revision`, so that the variables are loaded again anyway.
       if (!saved.deployment) await load();
       return true;
     } catch (error) {

@@ -46,6 +46,5 @@ const RULES: readonly [PublishRemedyKind | null, RegExp][] = [
   ],
 ];
 
-/** Returns the kind of remedy for a failure's message, or null if none is known. */
 export const classifyPublishFailure = (text: string): PublishRemedyKind | null =>
   RULES.find(([_kind, pattern]) => pattern.test(text))?.[0] ?? null;

@@ -22,7 +22,6 @@ interface PublishFailureRemedy {
   visible: boolean;
   action?: BannerAction;
   secondaryAction?: BannerAction;
-  /** Why the last remedy did not work. */
   recoveryError: string | null;
   dismiss(): void;
   clearRecoveryError(): void;

@@ -20,7 +20,7 @@ export interface CatalogModel {
   is_ai?: boolean;
   help?: string | null;
   unavailable_reason?: string | null;
-  /** The efforts from the lowest to the highest. */
+  /** Sorted from the lowest to the highest effort. */
   reasoning_efforts?: string[];
   default_effort?: string | null;
   [field: string]: unknown;

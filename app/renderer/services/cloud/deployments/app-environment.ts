@@ -29,7 +29,7 @@ export interface EnvironmentInventory {
    * creates a new version.
    */
   verifiedVersion?: number;
-  /** The latest version of the environment values, if publishing the app with them has failed. */
+  /** The version of the latest environment values, if the app couldn't be published with them. */
   unverifiedCandidateVersion?: number;
   requirementsSha?: string;
   modules: EnvironmentModule[];

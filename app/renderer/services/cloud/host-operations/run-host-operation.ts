@@ -16,7 +16,6 @@ export interface HostOperationRequest {
   payload?: Fields;
   /** The error message if the host sends neither a result nor an error. */
   fallback: string;
-  /** The first part of the action's ID. By default, it is derived from the name. */
   actionPrefix?: string;
   /**
    * The ID of an operation that the host must carry out only once, even if it receives several requests with this ID.
