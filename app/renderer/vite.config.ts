@@ -41,7 +41,7 @@ export default defineConfig({
     sourcemap: true,
     rolldownOptions: {
       treeshake: {
-        // Allows tree shaking of the kit, because unused components would delay the first paint.
+        // Lets the bundler remove unused UI components, because they would delay the first paint.
         moduleSideEffects: [{ test: /\/app\/renderer\/kit\/.*\.tsx?$/, sideEffects: false }],
       },
     },

@@ -1,4 +1,4 @@
-// Must be the first import, because the styles of the rows override some of these styles.
+// Must be the first import, so that the stylesheets of the imported components override this one.
 import './sidebar.css';
 import { useEffect, useState, useSyncExternalStore } from 'react';
 import { TooltipProvider, toast } from '../kit';

@@ -21,7 +21,6 @@ export function useReportProjects(
   const { onEmptyWorkspaceChange, onProjectsChange, onProjectsUnreadable } = props;
   const { projects, projectsLoadFailed } = state;
   const isEmpty = emptyWorkspaceState(state);
-  // Whether it is known if the user has projects. While a project is being added, this counts as unknown.
   const isSettled = isEmpty !== null && !isAdding;
   const isUnreadable = projectsLoadFailed && projects.length === 0;
   useEffect(() => onEmptyWorkspaceChange(isEmpty), [onEmptyWorkspaceChange, isEmpty]);

@@ -60,10 +60,6 @@ export interface InviteJoinPageProps {
   onJoined: (conversationId: string) => void;
 }
 
-/**
- * The page that opens from a link to a shared conversation. The user joins the conversation automatically. The key
- * resets the page for each link.
- */
 export const InviteJoinPage = (props: InviteJoinPageProps) => (
   <Invitation key={props.token} {...props} />
 );
@@ -145,7 +141,6 @@ function Invitation({ token, onJoined }: InviteJoinPageProps) {
               : 'This Vostrel conversation was shared with selected people.'}
           </p>,
           state(),
-          // Leaves out an error that only repeats the page's message.
           error && error !== UNAVAILABLE && (
             <ErrorBanner key="error" className="error-banner--soft" title={error} />
           ),

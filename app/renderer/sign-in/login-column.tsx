@@ -2,10 +2,7 @@ import type { ReactNode } from 'react';
 import { Wordmark } from '../kit';
 import './sign-in.css';
 
-/**
- * The indexes of the containers for entries. All containers are rendered at once, so that entries that are loaded later
- * still appear in order.
- */
+/** All four containers are rendered from the start, because their entrance animations have fixed delays. */
 const PLACES = [0, 1, 2, 3];
 
 export interface LoginColumnProps {

@@ -21,7 +21,7 @@ export function useOnboardingWindowMode(): void {
     return () => {
       mountedScreens = Math.max(mountedScreens - 1, 0);
       if (mountedScreens > 0) return;
-      // Restores the window's size after a moment, because the next screen may need the small window too.
+      // Waits until the next screen is mounted, because it may need the small window too.
       switchOff = setTimeout(() => {
         if (mountedScreens === 0) setOnboardingMode(false);
       });

@@ -78,7 +78,6 @@ export class AttentionTracker {
     this.loadNextResults();
   };
 
-  /** Loads the latest result of a chat in which something has just happened, unless an agent is still running in it. */
   handleActivity(id: string): void {
     const chat = this.chats.get(id);
     if (!chat) return;
@@ -119,7 +118,6 @@ export class AttentionTracker {
 
   private loadInputRequest = async (chat: Chat): Promise<void> => {
     const requestId = await this.readInput(chat.id).catch(() => null);
-    // An event has reported a newer request in the meantime.
     if (this.inputs.has(chat.id)) return;
     const item = requestId === null ? null : createInputRequiredItem(requestId);
     this.seen.observe(`${chat.id}:input`, item?.key ?? null, false, getCreationTime(chat));
@@ -171,7 +169,7 @@ export class AttentionTracker {
       this.results.set(id, item);
       this.publish();
     } catch {
-      // Without the revision, the next check loads the result again. Until then, the chat has no marker.
+      // Forgets the chat's revision, so that the next check loads the chat's result again.
       this.revisions.delete(id);
     }
   }

@@ -3,16 +3,12 @@ import type { ActorProjection } from '../../services/cloud/actors/actor-records'
 /** A marker next to a chat that needs the user's attention, for example because of an error or a question. */
 export interface ConversationAttention {
   tone: 'yellow' | 'red' | 'blue';
-  /** Identifies what has caused the marker. A new cause makes the marker unread again. */
   key: string;
   label: string;
   unread: boolean;
 }
 
-/**
- * Returns whether the marker should be shown. If it stands for a question, it is shown until the question is answered.
- * Otherwise, it is shown until the user opens the chat.
- */
+/** A request for permission or input (yellow) needs attention until it is answered, even if it was already seen. */
 export const needsAttention = ({ tone, unread }: ConversationAttention): boolean =>
   unread || tone === 'yellow';
 
@@ -35,10 +31,6 @@ const QUESTION_SLOTS = ['permission', 'input'];
 export const attentionSlotKey = (conversationId: string, { key }: AttentionItem): string =>
   `${conversationId}:${QUESTION_SLOTS.find((slot) => key.startsWith(`${slot}:`)) ?? 'result'}`;
 
-/**
- * Returns the marker for the result of the chat's latest turn, or null while an agent is working or commands are
- * queued.
- */
 export function conversationResultAttention({
   control,
   commands,

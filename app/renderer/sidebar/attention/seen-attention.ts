@@ -46,10 +46,6 @@ export class SeenAttention {
     this.save('seen');
   }
 
-  /**
-   * Determines whether the first marker of a chat counts as seen. It does, unless the chat is new or the marker has
-   * appeared while the window was open.
-   */
   observe(
     slotKey: string,
     itemKey: string | null,

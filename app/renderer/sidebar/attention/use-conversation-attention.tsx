@@ -33,7 +33,7 @@ interface ConversationAttentionTrackerProps {
   children: ReactNode;
 }
 
-/** Passes the markers of the listed chats to their rows. Needs a new React key for each account. */
+/** Must be mounted again when the account changes, because its tracker keeps the first `userId`. */
 export function ConversationAttentionTracker({
   conversations,
   busyMap,

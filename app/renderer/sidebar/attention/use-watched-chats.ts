@@ -3,10 +3,7 @@ import type { Conversation } from '../../services/cloud/conversations/conversati
 
 const NO_CHATS: readonly Conversation[] = [];
 
-/**
- * Returns the chats for which markers are loaded: those in the visible lists, and those that were running since the
- * start. Each chat needs a request, so loading all of them would take too long.
- */
+/** Leaves out chats that are neither visible nor have been running, because each check takes a request. */
 export function useChatsToCheckForAttention(
   pinned: readonly Conversation[],
   recent: readonly Conversation[] = NO_CHATS,

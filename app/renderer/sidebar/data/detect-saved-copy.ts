@@ -3,10 +3,6 @@ import { onOfflineCopyUsed } from '../../services/session/offline-read-cache';
 /** Matches the requests that load the sidebar's projects and chats. */
 export const SIDEBAR_REQUESTS = /^\/(projects|chat\/sidebar)\?/;
 
-/**
- * Runs `request`. The result also says whether a saved copy was used, because the service didn't respond to a path that
- * matches `pathPattern`.
- */
 export async function requestAndDetectOfflineCopy<Answer>(
   pathPattern: RegExp,
   request: () => Promise<Answer>,

@@ -12,14 +12,13 @@ export function createNonOverlappingRunner(work: () => Promise<void>) {
   };
 
   return {
-    /** Waits for a run that starts after this call, so that its result includes the latest changes. */
+    /** Doesn't share a run that has already started, because that run may miss the latest changes. */
     fresh(): Promise<void> {
       if (!nextRun && !running) return start();
       nextRun ??= (running ?? Promise.resolve()).then(start, start);
       return nextRun;
     },
 
-    /** Waits for the current or next run. If there is none, starts one. */
     waitForAnyRun: (): Promise<void> => running ?? nextRun ?? start(),
   };
 }

@@ -5,11 +5,9 @@ export function createRecentPinTracker() {
 
   return {
     add: (id: string, project: string | null) => projects.set(id, project),
-    /** Must be called when the loaded list contains these chats, or when the user has unpinned them. */
     forget(ids: readonly string[]): void {
       for (const id of ids) projects.delete(id);
     },
-    /** Returns the remembered chats that were pinned while this project was active. */
     of: (project: string | null): string[] =>
       [...projects.keys()].filter((id) => projects.get(id) === project),
     has: (id: string, project: string | null) => projects.get(id) === project,

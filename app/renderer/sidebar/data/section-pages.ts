@@ -44,10 +44,7 @@ export function expandedGroups(
   return [...new Set(activeProjectId ? [...open, activeProjectId] : open)];
 }
 
-/**
- * Splits the groups into batches that can be loaded with one request each. If there are no groups, returns an empty
- * batch, because a request is still needed for the pinned chats.
- */
+/** Returns one empty batch if there are no projects, because the pinned chats must still be requested. */
 export function batchExpandedProjectIds(
   keys: readonly string[],
   activeProjectId: string | null,
@@ -120,7 +117,6 @@ export const setVisibleChatCounts = (
 ): Sections =>
   updateSections(sections, Object.keys(counts), (_state, key) => ({ visibleCount: counts[key] }));
 
-/** Marks all groups as not loading. */
 export const clearLoadingFlags = (sections: Sections): Sections =>
   updateSections(sections, Object.keys(sections), () => ({
     isLoading: false,

@@ -10,7 +10,7 @@ import { getSectionKey, mergeSectionPage, PAGE_SIZE, PINNED } from './section-pa
 export const loadSidebarPage = (cursor: string, limit: number) =>
   cloudApi.getSidebar({ cursor, limit });
 
-/** Shows lists that were loaded again. If one of them would be shorter than before, loads further pages first. */
+/** If a reloaded list of chats is shorter than the one on screen, loads further pages before showing it. */
 export async function showLoadedSections(
   loadedSections: readonly SidebarSection[],
   store: ChatListStore,
@@ -18,10 +18,6 @@ export async function showLoadedSections(
   projectId: string | null,
   isCurrent: () => boolean,
 ): Promise<void> {
-  /**
-   * Returns how many chats are still missing from a list. It must be as long as before, and the list of pinned chats
-   * must contain those that the user has just pinned.
-   */
   const countMissing = (key: string, loadedIds: ReadonlySet<string>, total: number) => {
     const isPinMissing =
       key === PINNED && recentPins.of(projectId).some((id) => !loadedIds.has(id));

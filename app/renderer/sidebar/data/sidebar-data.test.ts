@@ -41,7 +41,7 @@ beforeEach(() => {
       body: body ? JSON.stringify(body) : undefined,
     };
     const sendRequest = () => realFetch(service.address + line.slice(method.length + 1), request);
-    // Sends the request before the delay, so that the response contains the state at that time.
+    // Sent before `interceptRequest` waits, so that tests can deliver responses that are out of date.
     const response = await sendRequest();
     return (await interceptRequest(line)) ?? response;
   });

@@ -84,7 +84,7 @@ export function createSidebarStore(getInputs: () => SidebarInputs) {
   const loadConversationGroup = (key: string, { append = false } = {}) =>
     append ? sections.loadMore(key) : sections.refresh([key]);
 
-  /** Returns whether all lists are about to be loaded anyway, because the list of projects has just arrived. */
+  /** When the list of projects arrives, all lists of chats are loaded next. Callers then skip their own request. */
   const isFullReadStarted = async (): Promise<boolean> => {
     const countBefore = fullReadCount;
     await new Promise((resolve) => setTimeout(resolve));
@@ -106,7 +106,6 @@ export function createSidebarStore(getInputs: () => SidebarInputs) {
     async ensureConversationGroupLoaded(key) {
       if (isLoadedOrLoading(key)) return;
       const willBeLoaded = await isFullReadStarted();
-      // The list may have been requested during the wait above.
       if (willBeLoaded || isLoadedOrLoading(key)) return;
       await sections.refresh([key]);
     },

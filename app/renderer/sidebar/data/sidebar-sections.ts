@@ -52,10 +52,6 @@ export function createSidebarSectionStore(
     return createFence(() => revision, getActiveProjectId);
   }
 
-  /**
-   * Called when the service's list of pinned chats has arrived. If chats that were just pinned are missing from it,
-   * stops waiting for them, and shows an error if the pins should already be saved.
-   */
   function forgetUnseenPins(scope: string | null, wasJustPinned: boolean): void {
     const ids = pins.of(scope);
     pins.forget(ids);

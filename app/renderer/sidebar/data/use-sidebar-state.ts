@@ -59,8 +59,8 @@ export function useSidebarState({
   useEffect(() => activity.listed(loadedConversations), [activity, loadedConversations]);
   const busyId = useRef<string | null>(null);
   useEffect(() => {
-    // Whether the page has loaded the chat's state. Until then, the page always reports “not running”, so this report
-    // is ignored unless the page has reported “running” before.
+    // While a chat is loading, `activeConversationBusy` is false even if its agent is running. So false is ignored
+    // unless it follows true for the same chat.
     const isKnown = activeConversationBusy || busyId.current === activeConversationId;
     busyId.current = activeConversationBusy ? activeConversationId : null;
     if (activeConversationId && isKnown) {

@@ -43,10 +43,6 @@ const dateTimeFormat = new Intl.DateTimeFormat(undefined, {
   minute: '2-digit',
 });
 
-/**
- * Returns the text that replaces the last prompt in the row, because there is no prompt or the title already contains
- * it.
- */
 function getStatusText(
   { last_message_at, updated_at }: Conversation,
   prompt: string | null,

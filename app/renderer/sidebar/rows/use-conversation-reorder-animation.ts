@@ -14,10 +14,7 @@ export type RowOrder = Readonly<Record<string, readonly string[]>>;
 const getRows = (scroller: HTMLElement) =>
   scroller.querySelectorAll<HTMLElement>('[data-rows] > [data-conversation-id]');
 
-/**
- * Returns how far each row has moved. If there are new rows, returns an empty map, because all rows below them have
- * moved.
- */
+/** Returns an empty map if a row was added, so that the rows below it aren't animated. */
 export function getRowShifts(
   oldPositions: ReadonlyMap<string, number> | null,
   newPositions: ReadonlyMap<string, number>,
@@ -43,10 +40,6 @@ function getRowPositions(scroller: HTMLElement, order: RowOrder): Map<string, nu
   return tops;
 }
 
-/**
- * When rows have changed their order, animates them to their new positions. `order` must stay the same object until it
- * changes.
- */
 export function useConversationReorderAnimation(scroller: HTMLElement | null, order: RowOrder) {
   const oldPositions = useRef<Map<string, number> | null>(null);
   useLayoutEffect(() => {

@@ -125,8 +125,7 @@ export function ProjectHeader({
         </Button>
       )}
       <ProjectSelectorPanel
-        // When the user selects a project, this key changes, and the panel disappears at once. If it faded out, it
-        // would cover the new project's chats.
+        // Changes with each choice, so that the panel disappears at once. Its fade-out would cover the new chats.
         key={choiceCount}
         {...choices}
         asking={asking}

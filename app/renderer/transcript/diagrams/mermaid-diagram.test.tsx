@@ -8,7 +8,6 @@ import type { DiagramRequest, DiagramResponse } from './diagram-worker';
 import { MermaidDiagram } from './mermaid-diagram';
 import { withinDiagramLimits } from './render-diagram';
 
-/** A fake worker. It returns the text that it should render, except for the text "hang", to which it never responds. */
 class StandInWorker {
   static asked: string[] = [];
   static ended = 0;

@@ -33,7 +33,6 @@ function createStrip(left: number, top: number, width: number, height: number): 
   return path;
 }
 
-/** Arranges the lines of text on one card, and adds a strip behind its status. */
 function layOutCard(card: Element): void {
   const box = card.querySelector(':scope > rect');
   const label = card.querySelector(':scope > text');

@@ -60,10 +60,6 @@ const oneOf = (choices: readonly string[]) => (value: unknown) => {
   return value;
 };
 
-/**
- * Checks that the IDs of the nodes are valid. Returns a function that reads a reference to a node, and checks that the
- * node exists.
- */
 function createIdReader(
   nodes: readonly Fields[],
   isEndAllowed = false,
@@ -71,7 +67,7 @@ function createIdReader(
   const knownIds = new Set<unknown>();
   for (const { id } of nodes) {
     assertValid(typeof id === 'string' && ID.test(id) && !knownIds.has(id));
-    // "end" is a keyword in Mermaid's flowcharts and sequence diagrams.
+    // Rejects the ID "end", because it is a keyword in Mermaid's flowcharts and sequence diagrams.
     assertValid(isEndAllowed || id !== 'end');
     knownIds.add(id);
   }
@@ -99,7 +95,6 @@ function convertCardColor({ id, status }: Fields): string[] {
   return [`class ${id} status-${readTone(statusFields.tone)}`];
 }
 
-/** Returns the lines of the Mermaid source for a flow of cards. */
 function convertFlow({ nodes, edges, direction }: Fields): string[] {
   const cards = readList(nodes);
   const edgeList = readList(edges);

@@ -12,7 +12,6 @@ export interface HunkLine {
 export interface DiffHunk {
   /** The complete line that begins with "@@". */
   header: string;
-  /** The text behind the line numbers, such as the name of the surrounding function. */
   context: string;
   lines: HunkLine[];
 }
@@ -24,7 +23,6 @@ const COMBINED_HUNK = /^@@@+ .*?@@@+(.*)/;
 /** Matches the lines above the hunks. Some programs write "Index:" and a line of "=" there. */
 const FILE_HEADER = /^(?:diff |index |Index: |={20,}$|---|\+\+\+)/;
 
-/** The width of the line numbers for a diff that has none, such as a merge conflict. */
 const DIGITS_WITHOUT_HUNKS = 2;
 
 /** The number of characters that are read before other work gets a chance to run. */

@@ -21,7 +21,6 @@ export function splitDiffSides(lines: readonly DiffLine[]) {
     if (line.kind === 'hunk-break') return null;
     if (line.kind === 'add' || line.kind === 'meta') return add('after', line.text);
     if (line.kind === 'remove') return add('before', line.text);
-    // An unchanged line is part of both texts.
     add('before', line.text);
     return add('after', line.text);
   });

@@ -36,9 +36,8 @@ it('restarts a file watch that has stopped, but only once until the file changes
   await settle();
   const told = changed.mock.calls.length;
   const endings = ended.mock.calls.length;
-  // A watch that is stopped while it is still starting ends as soon as it has started, and reports no change.
-  const late = watchFileWithRetry({ watchFile }, '/b', changed);
-  late();
+  const stopWhileStarting = watchFileWithRetry({ watchFile }, '/b', changed);
+  stopWhileStarting();
   stop();
   await settle();
   expect(ended.mock.calls.length).toBe(endings + 2);

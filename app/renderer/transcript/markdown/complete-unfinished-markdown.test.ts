@@ -12,7 +12,6 @@ it.each([
   ['这是**粗体', '这是**粗体**'],
   ['先看，**注意', '先看，**注意**'],
   ['- **one\n- **two', '- **one\n- **two**'],
-  // These characters aren't markup and stay unchanged.
   [
     '2 * 3 * 4, 5*3, snake_case, src/**/*.ts and so on',
     '2 * 3 * 4, 5*3, snake_case, src/**/*.ts and so on',
@@ -20,7 +19,7 @@ it.each([
   ['\\*\\*not bold', '\\*\\*not bold'],
   ['Array<str', 'Array<str'],
   ['```js\na **b', '```js\na **b'],
-  // A dash below a line of text would turn that line into a heading.
+  // Removes the dash, because it would turn the text above it into a heading.
   ['Some words\n-', 'Some words\n'],
   ['Some words **', 'Some words '],
   ['| Way | Cost |', ''],

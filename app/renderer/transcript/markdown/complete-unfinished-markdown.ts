@@ -13,7 +13,6 @@ const TABLE_RULE = /^[\s|:-]*$/;
 const MARKS = /\\.|`+|\*+|_+|~+/gs;
 const BEFORE_OPENING = new RegExp(`^$|[\\s([{"'“‘«—–*_~>]|${UNSPACED}`, 'u');
 const WORD = /[\p{L}\p{N}_]/u;
-/** If more marks than this are open, they are treated as plain text. */
 const MOST_OPEN = 6;
 
 /** Returns the marks that close all open formatting of a paragraph, innermost first. */
@@ -31,7 +30,6 @@ function closingMarks(text: string): string {
       closingMark.lastIndex = MARKS.lastIndex;
       const isCodeClosed = closingMark.test(text);
       if (!isCodeClosed) return [mark, ...openMarks].join('');
-      // Continues after the code, because marks within code have no meaning.
       MARKS.lastIndex = closingMark.lastIndex;
       continue;
     }
@@ -43,7 +41,6 @@ function closingMarks(text: string): string {
     const openIndex = openMarks.findIndex((openMark) => openMark.startsWith(character));
     if (canClose && openIndex >= 0) {
       const openMark = openMarks[openIndex] ?? '';
-      // Removes the mark, and all marks that were opened after it.
       openMarks.splice(0, openIndex + 1);
       // The lengths can differ. In `***both** italic*`, the second mark closes only two of the three asterisks.
       if (openMark.length > mark.length) openMarks.unshift(openMark.slice(mark.length));
@@ -110,7 +107,6 @@ export function completeUnfinishedMarkdown(text: string): string {
     .join('');
   const lastBlock = lines.slice(blockStart).join('\n');
   const clearText = lastBlock.replace(UNKNOWN_LINE, '').replace(LAST_MARKS, '');
-  // In a table, formatting can't continue in the next cell.
   const lastCell = TABLE_ROW.test(clearText)
     ? clearText.slice(clearText.lastIndexOf('|'))
     : clearText;

@@ -13,15 +13,12 @@ import { runWhenIdle } from '../../kit/run-when-idle';
 import { KeepReadingPositionContext } from '../scrolling/keep-reading-position';
 import { LONG_TEXT, type TextPiece } from './split-text';
 
-/**
- * The minimum number of characters at the end of a long text that are rendered first, because the chat is scrolled to
- * the end. They always fill the window.
- */
+/** The end of a long text is rendered first, because the chat is scrolled there. This length fills the window. */
 const END_LENGTH = 10_000;
 const PIECES_PER_STEP = 10;
 /**
- * The maximum number of steps in which the beginning of a long text is rendered. More steps would take longer, because
- * the browser processes all earlier steps again in each one.
+ * Limits the steps in which the rest of a long text is rendered, because the browser processes all earlier text again
+ * in each step.
  */
 const MAX_STEPS = 100;
 
@@ -57,15 +54,10 @@ export function countDeferredPieces(pieces: readonly TextPiece[]): number {
     count -= 1;
     endLength += lengths[count] ?? 0;
   }
-  // If the first piece of the end contains very many links, it is also rendered later, because it would block the
-  // window.
+  // Also defers this piece if it contains very many links, because rendering them at once would block the window.
   return lengthOfLinks(pieces[count]?.text ?? '') < LONG_TEXT ? count : count + 1;
 }
 
-/**
- * Returns how many pieces will be rendered after the next step. A step can't be interrupted, so it adds at most one
- * large piece.
- */
 function countNext(
   pieces: readonly TextPiece[],
   renderedCount: number,

@@ -1,6 +1,6 @@
 /**
- * Checks whether a project file exists. Whenever files may have changed, a new function is created and stored in
- * `schedulerScope.current`. The checks that are still waiting in the old function's queue are then skipped.
+ * Checks whether a project file exists. Queued checks are skipped once `schedulerScope.current` is a newer function,
+ * because the files may have changed since then.
  */
 export interface FileExistenceCheck {
   (path: string): Promise<boolean>;

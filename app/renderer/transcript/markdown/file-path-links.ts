@@ -71,8 +71,7 @@ function visitMentions(
   findAndReplace(
     tree,
     [
-      // Searches for names in any writing system first. If no file has such a name, the second search can still find a
-      // name in Latin letters within it.
+      // Chinese has no spaces between words. If “请看README.md” isn't a file, the second pattern still finds “README.md”.
       [MENTION_IN_ANY_SCRIPT, visit],
       [MENTION, visit],
     ],

@@ -14,8 +14,7 @@ export const createHeadingId = (text: string): string =>
 export function scrollToHeading(container: Element | null, fragment: string): boolean {
   const id = safeDecodeURIComponent(fragment);
   const places = [...(container?.querySelectorAll('[id], h1, h2, h3, h4, h5, h6') ?? [])];
-  // Compares the text of headings without an ID. In chats, headings have no IDs, because the same page shows many
-  // answers.
+  // Headings in chats have no IDs, so their text is compared with the link's fragment.
   const target =
     places.find((element) => element.id === id) ??
     places.find((element) => !element.id && createHeadingId(element.textContent ?? '') === id);

@@ -394,7 +394,6 @@ describe('project files', () => {
     };
     expect(fileExists).toHaveBeenCalledTimes(8);
     await answerAll();
-    // `README.md` isn't checked, because there is no handler that opens documents.
     expect(fileExists).toHaveBeenCalledTimes(20);
     expect(container.querySelectorAll('a')).toHaveLength(20);
 

@@ -111,7 +111,6 @@ function useStableColumns(tableRef: RefObject<HTMLTableElement | null>) {
     // Waits until the chat is visible, because tables in a hidden chat have no width.
     if (!table?.offsetWidth) return;
     const columns = table.querySelector('colgroup');
-    // Removes the previous widths while the natural widths are measured.
     if (columns) columns.style.display = 'none';
     setMeasured({ columns: columnsOf(table), isWhole: !isGrowing });
     if (columns) columns.style.display = '';

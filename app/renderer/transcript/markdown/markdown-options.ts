@@ -10,7 +10,6 @@ export interface MarkdownOptions {
   enableHeadingIds: boolean;
   /** Opens a markdown file of the project. */
   onOpenDocument?: (path: string, hash?: string) => void;
-  /** Opens any other file of the project. */
   onOpenFile?: (path: string, hash?: string) => void;
   /** The path of the shown document. Its relative links start from its folder. */
   documentBasePath?: string;
@@ -21,7 +20,7 @@ export interface MarkdownOptions {
   isGrowing: boolean;
 }
 
-/** Whether the surrounding part of a text is still arriving. Its code is only highlighted when the part is complete. */
+/** True for the last part of an answer that is still being written. */
 export const GrowingPieceContext = createContext(false);
 
 const OptionsContext = createContext<MarkdownOptions | null>(null);

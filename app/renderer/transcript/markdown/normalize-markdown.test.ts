@@ -69,7 +69,7 @@ describe('normalizeMarkdown', () => {
     ],
   ])('%s', (_, text, expected) => {
     const normalized = normalizeMarkdown(text);
-    // The text after the longer closing fence begins with a list, so a blank line is added before it.
+    // A blank line is added before the list that follows the code block.
     expect(normalized).toBe(expected ?? text.replace('````\n', '````\n\n'));
   });
 });

@@ -73,7 +73,6 @@ export function unwrapMarkdownFence(text: string, isGrowing = false): string {
   const lines = text.trimEnd().split('\n');
   const end = firstFenceEnd(lines);
   if (end === lines.length - 1) return lines.slice(1, -1).join('\n');
-  // If the fence isn't closed, removes it only if its language is markdown.
   return end === -1 && opening[1] ? text.slice(opening[0].length) : text;
 }
 
@@ -86,8 +85,8 @@ function normalizeListItem(line: string): string {
 }
 
 /**
- * Matches 20 nested quotations and list items. The next marker is escaped, because the window couldn't render deeper
- * nesting.
+ * Matches 20 nested quotation or list markers if another one follows. `limitDepth` escapes that 21st marker, because
+ * the window can't render deeper nesting.
  */
 const DEEPEST = /^((?:\s*(?:>|(?:[-*+]|\d{1,9}[.)])(?=\s))){20}\s*\d{0,9})(?=[->*+.)])/;
 const RULE = /^(?:\s*-)+\s*$|^(?:\s*\*)+\s*$/;

@@ -73,8 +73,7 @@ function parseAroundCode(text: string): Root {
     node.value = code;
     codeByLine.delete(line);
   });
-  // If some code couldn't be inserted, the parser didn't recognize the code block, for example because it is within
-  // HTML. Parses the whole text in that case.
+  // Parses the complete text if the parser missed one of the code blocks, for example because it is within HTML.
   return codeByLine.size === 0 ? tree : parser.parse(text);
 }
 

@@ -40,7 +40,6 @@ const ADDRESS = /https?:\/\/[^\s<>"'`]*[^\s<>"'`.,:;!?)\]}]/gi;
  * *.js" and `[key](value)`.
  */
 function isComposerMarkup(node: Nodes, raw: string, textBefore: string): boolean {
-  // Whether the markup is in a writing system without spaces between words, where it can begin anywhere.
   const isUnspaced = IS_UNSPACED.test(raw);
   const isInWord = !isUnspaced && WORD_END.test(textBefore);
   switch (node.type) {
@@ -50,7 +49,6 @@ function isComposerMarkup(node: Nodes, raw: string, textBefore: string): boolean
       const mark = MARKS[node.type];
       const content = raw.slice(mark.length, -mark.length);
       const isAfterSlash = !isUnspaced && textBefore === '/';
-      // Whether the marks belong to a path pattern, as in `src/**` and `**/*.ts`.
       const isPathPattern = isAfterSlash || /^[.,:;/)\]}]/.test(content);
       const hasLineBreak = /\n|\\$/.test(content);
       return raw.startsWith(mark) && !isInWord && !isPathPattern && !hasLineBreak;
@@ -96,7 +94,6 @@ function markHeading(paragraph: Paragraph, { children }: Parents): void {
   Object.assign(paragraph, { type: 'heading', depth: signs.length });
 }
 
-/** Parses a prompt, and turns markup back into text if the composer wouldn't have written it. */
 function parseComposerMarkdown(source: string): Root {
   const tree = parser.parse(source);
   visit(tree, (node, index, parent) => {
@@ -122,10 +119,7 @@ function parseComposerMarkdown(source: string): Root {
 
 const lettersOf = (table: string) => table.replace(/[\s|:-]/g, '');
 
-/**
- * Writes a parsed prompt as markdown, like the composer. If the result differs from the prompt, the composer didn't
- * write it.
- */
+/** Must write markdown exactly like the composer, because `parsePrompt` compares the result with the prompt. */
 function serialize(node: Nodes, source: string): string {
   const { start, end } = node.position ?? {};
   const raw = start ? source.slice(start.offset, end?.offset) : '';
@@ -217,8 +211,8 @@ const isPlain = (node: Nodes): boolean =>
   ((node.type === 'root' || node.type === 'paragraph') && node.children.every(isPlain));
 
 /**
- * Parses a prompt as markdown if the composer could have written it. Otherwise returns its lines as typed, because code
- * and logs would lose characters.
+ * Parses a prompt as markdown only if it is written in the composer's style. Other prompts may be pasted code or logs,
+ * which would lose characters.
  */
 export function parsePrompt(text: string): Root {
   if (text.length <= LONGEST_MARKDOWN && !TOO_DEEP.test(text)) {

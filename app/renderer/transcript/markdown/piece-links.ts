@@ -57,10 +57,6 @@ export function useLinkRegistry(): LinkRegistry {
   );
 }
 
-/**
- * Registers the links of one piece of a text. Returns all links in the text that share their short name with one of
- * them, separated by newlines.
- */
 export function useLinksWithSameName(
   pieceIndex: number,
   tree: Root,

@@ -21,7 +21,6 @@ interface NoteCount {
   identifier: string;
   /** The footnote's index in the list of all footnotes. */
   place: number;
-  /** The number of earlier references to the footnote. */
   count: number;
 }
 
@@ -38,11 +37,10 @@ declare module 'mdast' {
 
 export interface References {
   /**
-   * Placeholders for definitions in other pieces. They are added to this piece before parsing, because the parser
-   * ignores references without a definition.
+   * Placeholders for the definitions of links and footnotes, because the parser ignores references without a
+   * definition. After parsing, `nodes` replaces them.
    */
   names: string;
-  /** The complete definitions, which replace the placeholders after parsing. */
   nodes: RootContent[];
 }
 
@@ -51,8 +49,8 @@ const namesIn = (text: string) =>
   Array.from(text.matchAll(BRACKETS), ([, name = '']) => keyOf(name));
 
 /**
- * A horizontal rule after the placeholders. Without it, an indented first line of the piece would become part of the
- * last footnote.
+ * Separates the placeholder definitions from the text. Without it, an indented first line would become part of the last
+ * footnote.
  */
 const END_OF_NAMES = '***\n\n';
 
@@ -75,7 +73,6 @@ function findDefinitions(pieces: readonly TextPiece[], isStructured: boolean) {
     .flatMap((piece) => splitMarkdown(piece.text, false, 1))
     .filter((block) => DEFINITION.test(block));
   const text = blocksWithDefinitions.join('\n\n');
-  // If a name is defined twice, the first definition applies.
   visit(parseMarkdown(normalizeMarkdown(text, isStructured)), (node) => {
     if (node.type === 'definition') {
       const name = keyOf(node.identifier);
@@ -88,10 +85,6 @@ function findDefinitions(pieces: readonly TextPiece[], isStructured: boolean) {
   return { targets, notes };
 }
 
-/**
- * Counts the references to footnotes in a piece, and adds them to `counts`. Returns the previous counts of all
- * footnotes that the piece refers to.
- */
 function countFootnoteReferences(
   piece: string,
   notes: ReadonlyMap<string, FootnoteDefinition>,
@@ -102,7 +95,6 @@ function countFootnoteReferences(
     const identifier = name.slice(1);
     const isFootnote = name.startsWith('^') && notes.has(identifier);
     if (!isFootnote) continue;
-    // A footnote that no earlier piece refers to becomes the last one in the list.
     const countBefore = counts.get(identifier) ?? { identifier, place: counts.size, count: 0 };
     if (!countsBefore.has(identifier)) countsBefore.set(identifier, countBefore);
     counts.set(identifier, { ...countBefore, count: countBefore.count + 1 });
@@ -134,7 +126,7 @@ export function findReferencesBetweenPieces(
     const countsBefore = usedNotes.length > 0 ? countFootnoteReferences(piece, notes, counts) : [];
     return {
       names: [
-        // The definition has no text, because the parser is twice as fast without it.
+        // Leaves out the text of the footnotes, because the parser is twice as fast without it.
         ...usedNotes.map(({ identifier }) => `[^${identifier}]:\n`),
         ...usedTargets.map(({ identifier }) => `[${identifier}]: #\n\n`),
         END_OF_NAMES,

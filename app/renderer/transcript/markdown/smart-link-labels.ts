@@ -71,16 +71,12 @@ function distinctFileLabel(link: string, label: string, peers: ReadonlySet<strin
 
 const NOTHING: ReadonlySet<string> = new Set();
 
-/**
- * Replaces the text of links that only repeats their URL with short labels. Links to different targets get different
- * labels. `linksBeside` contains the links in other pieces of the text.
- */
 export const smartLinkLabelsPlugin =
-  (linksBeside: readonly string[] = []) =>
+  (linksInOtherPieces: readonly string[] = []) =>
   (tree: Root) => {
     const links: Link[] = [];
     visit(tree, 'link', (node) => void links.push(node));
-    const places = placesByName([...links.map(({ url }) => url), ...linksBeside]);
+    const places = placesByName([...links.map(({ url }) => url), ...linksInOtherPieces]);
     const repositories = places.get(GITHUB_HOST) ?? NOTHING;
 
     for (const link of links) {

@@ -6,8 +6,8 @@ const PIECE_LENGTH = 300;
 /** Matches a line that may still belong to a list, although a blank line precedes it. */
 const GOES_ON = /^(?:\s|[-*+•◦–—]\s|\d+[.)]\s)/;
 /**
- * Matches a list item before which a list can be split. An item with the number 1 doesn't match: if all items have this
- * number, the list can only be numbered correctly as a whole.
+ * Matches list items at which a long list can be split. Excludes the number 1, because a list that uses it for every
+ * item would start again at each split.
  */
 const NEXT_ITEM = /^(?:[-*+•]|(?!0*1[.)])\d{1,9}[.)])\s/;
 

@@ -28,10 +28,6 @@ function columnWidths(rows: readonly string[], count: number): string {
   return widths.map((width) => `${(100 * width) / whole}%`).join(' ');
 }
 
-/**
- * Splits a table into several tables with the same column widths. Returns null if the lines aren't a table, or if the
- * table has to be split as text.
- */
 export function splitTable(lines: readonly string[]): TextPiece[] | null {
   const ruleIndex = lines.slice(0, 4).findIndex((line) => RULE.test(line));
   if (ruleIndex < 1) return null;

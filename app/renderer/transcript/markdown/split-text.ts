@@ -9,7 +9,7 @@ const LONG_BLOCK = 20_000;
 
 export interface TextPiece {
   text: string;
-  /** The widths of the columns, if the piece is part of a table. */
+  /** The widths of the columns, such as “40% 60%”, if this piece is part of a table. */
   columns?: string;
 }
 
@@ -18,7 +18,6 @@ const TOP_FENCE = /^(?:`{3}|~{3})/m;
 const FENCE = /^(?:>|[^\S\n])*(?:`{3}|~{3})/m;
 const DEFINITION = /^ {0,3}\[[^\]\n]+\]:/;
 const CODE_FENCE = '~'.repeat(20);
-/** Matches ordinary text, which begins with a letter. Data usually doesn't. */
 const PROSE = /^\p{L}/u;
 const SENTENCE_END = /(?<=[.!?]) (?=\p{Lu})|(?<=[。！？])/gu;
 const LONG_LINE = 1000;

@@ -12,10 +12,6 @@ import { useWordReveal } from './use-word-reveal';
 
 const UNFOLDING_MS = 300;
 
-/**
- * When the turn ends, renders the complete text and animates the answer to its new height. The agent's steps collapse
- * at the same time, so that the content below hardly moves. Returns whether the answer is still rendered as incomplete.
- */
 function useExpansionAtEnd(
   isStreaming: boolean,
   container: RefObject<HTMLElement | null>,
@@ -27,8 +23,7 @@ function useExpansionAtEnd(
     const element = container.current;
     if (isStreaming || !element) return;
     if (isGrowing) {
-      // The text is complete now, but still rendered as incomplete. Measures its height, so that the change can be
-      // animated after the next rendering.
+      // Measures the height before the complete text is rendered, so that the change can be animated.
       heightBefore.current = element.offsetHeight;
       setIsGrowing(false);
     } else if (heightBefore.current !== undefined) {

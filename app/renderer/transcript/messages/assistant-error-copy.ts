@@ -58,7 +58,6 @@ const appendRetryTime = (description: string, resetAt: number | undefined): stri
     : description;
 };
 
-/** Creates the text for failures whose message already says what happened and what to do next. */
 const fromMessage =
   (title: string, ...actions: AssistantErrorAction[]) =>
   ({ rawMessage }: AssistantErrorInfo): AssistantErrorCopy => ({

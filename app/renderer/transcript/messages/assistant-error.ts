@@ -32,7 +32,6 @@ export type AssistantErrorCode =
   | 'request_refused'
   | 'actor_owner_lost'
   | 'user_left'
-  /** An error for which there is no text of our own. The card shows its message. */
   | 'other_failure'
   | 'unknown';
 

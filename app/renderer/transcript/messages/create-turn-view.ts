@@ -15,13 +15,13 @@ import { type AssistantErrorInfo, assistantErrorFromText } from './assistant-err
 
 /** A text in the agent's response. If the user quotes the text, the quote contains its block ID. */
 export interface TurnText extends FinalAnswerBlock {
-  /** Whether the text can contain an error message, which the chat shows as an error card. */
+  /** Whether the text is shown as an error card if it looks like an error message. */
   mayTellError: boolean;
 }
 
 export interface TurnView {
   isLive: boolean;
-  /** Whether a step is waiting for the user's permission. */
+  /** Whether the agent is waiting for the user's permission. */
   isAsked: boolean;
   /** The steps of the agent before its answer. */
   progressBlocks: TimelineBlock[];

@@ -11,9 +11,8 @@ export function usePromptEdit(editKey: string) {
   const wasOpen = useRef(isOpen);
   const openButton = useRef<HTMLButtonElement>(null);
   useEffect(() => {
-    // Whether nothing has the focus. Otherwise, the focus must not move to the edit button when the editor is closed.
-    const isFree = document.activeElement === document.body;
-    if (wasOpen.current && !isOpen && isFree) openButton.current?.focus();
+    const isFocusLost = document.activeElement === document.body;
+    if (wasOpen.current && !isOpen && isFocusLost) openButton.current?.focus();
     wasOpen.current = isOpen;
   }, [isOpen]);
   return {

@@ -8,7 +8,7 @@ const TICK_MS = 80;
 /** Each step reveals this share of the hidden words, so that more words appear at once if many are hidden. */
 const SHARE = 1 / 12;
 
-/** The text that was revealed last. If its row is created again, the animation continues from there. */
+/** Kept outside the hook, so that the animation continues if the component is mounted again. */
 let lastRevealed = '';
 
 /**

@@ -35,11 +35,9 @@ export function UserMessageEditor({
     if (isSending || isBlank) return;
     onSend().catch(() => {
       const { activeElement } = document;
-      // Whether the text field can get the focus. The “Send” button lost the focus when it was disabled, but the user
-      // may have focused another field since then.
-      const isFree =
+      const canTakeFocus =
         activeElement === document.body || field.current?.form?.contains(activeElement);
-      if (isFree) field.current?.focus();
+      if (canTakeFocus) field.current?.focus();
     });
   }
 

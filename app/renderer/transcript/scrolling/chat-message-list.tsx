@@ -133,8 +133,7 @@ function createScrolledRows(
 ): ScrolledRows {
   const topOf = () => virtualizer.scrollOffset ?? 0;
   const placeOf = (key: string) => rowsOf().findIndex((row) => containsRowKey(row, key));
-  /** Returns how far below the top of its row a prompt is, or 0 if the prompt isn't rendered. */
-  const depthOf = (key: string) => {
+  const offsetInRow = (key: string) => {
     const row = virtualizer.elementsCache.get(rowsOf()[placeOf(key)]?.rowId ?? '');
     const prompt = promptsInside(row).find(({ dataset }) => dataset.promptKey === key);
     return row && prompt ? topOfElement(prompt) - topOfElement(row) : 0;
@@ -164,13 +163,12 @@ function createScrolledRows(
     },
     measured: () => virtualizer.takeSnapshot(),
     scrollToRow(key, top, behavior, onSettled) {
-      const depth = depthOf(key);
-      aim.distance = top - depth;
+      const offset = offsetInRow(key);
+      aim.distance = top - offset;
       virtualizer.setOptions({ ...virtualizer.options, scrollPaddingStart: aim.distance });
       const arrive = () => {
-        // If the prompt was only rendered while scrolling, scrolls again, because its exact position wasn't known
-        // before.
-        if (depth === 0 && depthOf(key) > 0) this.scrollToRow(key, top, behavior, onSettled);
+        // If the row has only just been rendered, scrolls again, because the prompt's position in it wasn't known.
+        if (offset === 0 && offsetInRow(key) > 0) this.scrollToRow(key, top, behavior, onSettled);
         else onSettled();
       };
       virtualizer.scrollToIndex(placeOf(key), { align: 'start', behavior, onSettled: arrive });
@@ -193,10 +191,7 @@ function createScrolledRows(
   };
 }
 
-/**
- * The margin above the rows in the previous transcript. The next transcript starts with this value, which usually
- * avoids a second rendering.
- */
+/** The next transcript starts with the latest margin, because a wrong one would require a second rendering. */
 let latestMarginTop = 0;
 
 /** Returns the distance between the top of the scrolled content and the list. */
@@ -260,8 +255,8 @@ function Rows({ messages, viewport, renderRow, targetKey }: ChatMessageListProps
     directDomUpdatesMode: 'position',
     scrollToFn(offset, options, instance) {
       const { scrollElement } = instance;
-      // Whether a row at the end has become smaller. The browser has then already scrolled up, and the virtualizer must
-      // not do it again.
+      // If a row at the end has become smaller, the browser has already scrolled up. A second adjustment by the
+      // virtualizer would leave the end of the transcript.
       const isForShrunkRow = (options.adjustments ?? 0) < 0 && viewport.following.getSnapshot();
       const staysAtEnd = isForShrunkRow && scrollElement && isAtEnd(scrollElement);
       elementScroll(offset, options, instance);
@@ -285,8 +280,7 @@ function Rows({ messages, viewport, renderRow, targetKey }: ChatMessageListProps
   const setListElement = useCallback(
     (element: HTMLDivElement | null) => {
       list.current = element;
-      // The virtualizer sets the height of its container. It gets an unused element, because the list's height must
-      // come from its last row.
+      // The virtualizer gets an unused element, because it would set a fixed height on the list.
       containerRef(element && document.createElement('div'));
     },
     [containerRef],

@@ -16,10 +16,6 @@ export interface ScrolledRows {
   has(key: string): boolean;
   /** Returns the row at this distance below the top of the view, and its position. */
   rowAt(distance: number): Place | null;
-  /**
-   * Returns the key of the row at this distance below the top of the view. If the row contains prompts that begin above
-   * this point, returns the key of the last one.
-   */
   sectionAt(distance: number): string | null;
   latestKey(): string | null;
   /** Returns whether the latest row is an answer that is still being written. */
@@ -60,9 +56,7 @@ interface Opening {
 }
 
 interface ScrollMovement {
-  /** Starts the movement again, because its target may have moved. */
   restart(): void;
-  /** Whether no frame has been painted since the movement began. */
   isUnseen: boolean;
 }
 
@@ -91,7 +85,6 @@ export class ChatViewport {
   #press: { followsAfterwards: boolean } | null = null;
   #place: Place | null = null;
   #isFrameRequested = false;
-  /** How far the transcript could be scrolled before the height of the view or its content last changed. */
   #scrollableHeight = 0;
 
   constructor(ports: ChatViewportPorts) {
@@ -138,7 +131,7 @@ export class ChatViewport {
     }
     this.#afterFrames(OPENING_FRAMES, open);
     return () => {
-      // Reads the position again if the user has scrolled right before leaving the chat.
+      // `#place` is out of date if the user has scrolled since the last frame.
       const position = this.#place && this.#isFrameRequested ? rows.rowAt(0) : this.#place;
       if (position) {
         const { key, top } = position;
@@ -161,7 +154,6 @@ export class ChatViewport {
     this.ready.publish(true);
   }
 
-  /** Must be called when the rows, their sizes, or the scroll position have changed. */
   readonly update = (): void => {
     if (this.#isFrameRequested) return;
     this.#isFrameRequested = true;
@@ -215,8 +207,8 @@ export class ChatViewport {
   };
 
   /**
-   * Keeps the transcript from moving until the control is released. If new output moved the control away from the
-   * pointer, the browser would send no click event.
+   * Stops auto-scrolling while the user presses a control. If new output moved the control away from the pointer, the
+   * browser would send no click event.
    */
   readonly pressControl = (): void => {
     this.#press = { followsAfterwards: this.following.getSnapshot() };
@@ -227,7 +219,7 @@ export class ChatViewport {
     const press = this.#press;
     if (!press) return;
     if (press.followsAfterwards) this.following.publish(true);
-    // Waits until the click event has been handled, because the click may open a field that has to stay in place.
+    // Waits until the click event has been handled, because content that the click opens must stay in place.
     setTimeout(() => {
       // Does nothing if the user has pressed another control in the meantime.
       if (this.#press !== press) return;
@@ -262,7 +254,6 @@ export class ChatViewport {
     this.#startMovement((onEnd) => this.#rows?.scrollToRow(key, top, this.#motion(motion), onEnd));
   };
 
-  /** Scrolls to a row as soon as it is added, unless the user goes elsewhere before. */
   readonly expectSection = (key: string): void => {
     this.#expected = { key, arrive: () => this.navigateToSection(key) };
   };
@@ -323,7 +314,7 @@ export class ChatViewport {
   }
 
   #activeSection(rows: ScrolledRows, metrics: ScrollMetrics, state: ChatScrollState) {
-    // While the transcript scrolls to a row, this row is the active one.
+    // Sections that the transcript only scrolls past don't become active.
     if (this.isMoving && !this.following.getSnapshot()) return state.activeSectionId;
     const { clientHeight } = metrics;
     return rows.sectionAt(isAtEnd(metrics) ? clientHeight - 1 : readingLineOffset(clientHeight));

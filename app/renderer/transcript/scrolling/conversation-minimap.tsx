@@ -143,7 +143,6 @@ interface MarkProps {
   onNavigate(rowKey: string): void;
 }
 
-/** Memoized, because only two marks change while the user scrolls. */
 const Mark = memo(function Mark({ tick, place, top, boost, onLeave, ...mark }: MarkProps) {
   const show = () => mark.onShow(place, top);
   return (

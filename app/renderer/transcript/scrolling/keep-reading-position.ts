@@ -13,7 +13,7 @@ export type KeepReadingPosition = (
   animationMs?: number,
 ) => void;
 
-/** The same as `--ease-out-strong`, with which steps are collapsed. */
+/** Must match the CSS variable `--ease-out-strong`. */
 const EASING = 'cubic-bezier(0.23, 1, 0.32, 1)';
 
 /** Animates an element that has just become higher, beginning with its former height. */
@@ -37,10 +37,6 @@ export const KeepReadingPositionContext = createContext<KeepReadingPosition>((_p
   change(),
 );
 
-/**
- * Keeps the text above the element in place, or the text below it if the element begins above the view. During
- * auto-scrolling, the transcript stays at its end instead.
- */
 export const createKeepReadingPosition =
   (viewport: ChatViewport): KeepReadingPosition =>
   (element, change, animationMs = 0) => {

@@ -26,19 +26,16 @@ export function createMinimapTicks<Entry>(entries: readonly Entry[]): MinimapTic
 }
 
 export interface MinimapSize {
-  /** The distance above the first mark and below the last one. */
   inset: number;
   height: number;
 }
 
-/** Returns the size of the area with all marks. If it is higher than the minimap, the minimap can be scrolled. */
 export function calculateMinimapSize(tickCount: number, minimapHeight: number): MinimapSize {
   const stackHeight = Math.max(0, tickCount - 1) * TICK_SPACING;
   const inset = Math.max(RAIL_INSET, (minimapHeight - stackHeight) / 2);
   return { inset, height: Math.max(minimapHeight, stackHeight + 2 * inset) };
 }
 
-/** Returns the scroll position at which a mark is visible, or null if it is already visible. */
 export function findScrollTopForTick(tickTop: number, scrollTop: number, height: number) {
   const margin = Math.min(RAIL_INSET, height / 4);
   const isInSight = tickTop >= scrollTop + margin && tickTop <= scrollTop + height - margin;

@@ -38,7 +38,6 @@ export class OlderMessageLoader {
     if (metrics && isNearTop(metrics)) this.#load();
   };
 
-  /** Must be called when the transcript may have become too short to scroll. */
   readonly fill = (): void => {
     const { key, canLoad } = this.#page;
     const metrics = this.#metrics();

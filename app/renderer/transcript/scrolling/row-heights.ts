@@ -19,10 +19,6 @@ export function estimateRowHeight(row: TranscriptRow): number {
   return row.type === 'user' ? Math.min(height, MAX_PROMPT_HEIGHT) : height;
 }
 
-/**
- * Returns whether a row that was already on the page is next to `row` on this side. Skips rows that were added together
- * with `row`.
- */
 function hasKnownRow(
   row: HTMLElement,
   side: 'previousElementSibling' | 'nextElementSibling',
@@ -60,7 +56,7 @@ export function createRowMeasurer() {
         isFirstMeasure &&
         hasKnownRow(row, 'nextElementSibling', measured) &&
         !hasKnownRow(row, 'previousElementSibling', measured);
-      // Waits until the end of this task, because all rows that were added together are measured in the same task.
+      // Rows that are added together are measured in the same task. Until it ends, all of them count as new.
       if (entry && isFirstMeasure) {
         queueMicrotask(() => {
           measured.add(row);
@@ -71,8 +67,8 @@ export function createRowMeasurer() {
       return measureElement(row, entry, virtualizer);
     },
     /**
-     * Returns whether the transcript must scroll when a row's height changes, so that the visible text stays in place.
-     * Unlike the virtualizer's own rule, this one also applies while the user scrolls up.
+     * Returns whether to adjust the scroll position when a row's height changes. The virtualizer's default wouldn't do
+     * this while the user scrolls up.
      */
     movesTranscript(
       { start, end }: { start: number; end: number },

@@ -4,7 +4,6 @@ import type { VirtualItem } from '@tanstack/react-virtual';
 export interface ScrollAnchorSnapshot {
   /** The key of the first visible row. */
   anchorRowKey: string;
-  /** How far below the top of the view this row began. Negative if it began above. */
   anchorViewportTop: number;
   /** The key of the latest row, if the transcript was at its end and no answer was being written. */
   endRowKey: string | null;

@@ -2,7 +2,6 @@ import type { ChatViewport } from './chat-viewport';
 import { isAtEnd } from './scroll-rules';
 import { scrollToExpandingContent } from './scroll-to-opening-content';
 
-/** The keys that scroll up, and all keys that interrupt an automatic scroll movement. */
 const UPWARD_KEYS: ReadonlySet<string> = new Set(['ArrowUp', 'Home', 'PageUp', 'Shift+ ']);
 const SCROLL_KEYS: ReadonlySet<string> = new Set([
   ...UPWARD_KEYS,
@@ -78,7 +77,7 @@ export function watchScrollIntent(
     endUnfolding();
     if (line.ariaExpanded !== 'false') return;
     endUnfolding = scrollToExpandingContent(scroller, line, viewport, (distance) => {
-      // Keeps auto-scrolling from resuming, even if this scroll reaches the end.
+      // Keeps auto-scrolling off, even if `scrollBy` reaches the end of the transcript.
       act('stay');
       viewport.scrollBy(distance);
     });

@@ -48,7 +48,6 @@ export interface Extent {
   bottom: number;
 }
 
-/** Returns the view without a margin at its upper and lower edge. */
 function removeMargin({ top, bottom }: Extent): Extent {
   const margin = Math.min(VIEW_MARGIN, (bottom - top) / 4);
   return { top: top + margin, bottom: bottom - margin };
@@ -74,8 +73,8 @@ export function getScrollDistanceToExpandedContent(
   const { top, bottom } = removeMargin(view);
   const contentTop = clickedLine.top - Math.max(0, above);
   const contentBottom = clickedLine.bottom + Math.max(0, below);
-  // Doesn't scroll if the expanded content is too long for the view and begins above the line, so that the user can
-  // continue reading where the text was cut off.
+  // Doesn't scroll to the beginning of content that is too long for the view, so that the user can continue reading at
+  // the clicked line.
   if (above > 0 && contentBottom - contentTop > bottom - top) return 0;
   return Math.max(0, Math.min(contentBottom - bottom, contentTop - top));
 }

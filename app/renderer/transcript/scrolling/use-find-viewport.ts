@@ -73,7 +73,7 @@ export function useTranscriptFinder(
           reveal();
           return;
         }
-        // Waits until React has finished rendering, because the prompt can't expand synchronously before that.
+        // Waits until React has finished rendering, because the event's listener calls `flushSync`.
         queueMicrotask(() => {
           collapsedPrompt.dispatchEvent(new Event('beforematch'));
           // Waits for a second frame. In the first one, the transcript still adjusts its scroll position to the
@@ -103,7 +103,7 @@ export function useTranscriptFinder(
             viewport.renderedRowsVersion.subscribe(listener),
             latest().thread.subscribe(listener),
           ];
-          // Observes the text, because the text of an answer grows without new rows.
+          // Also observes the text itself, because an answer can grow without a new row.
           const words = new MutationObserver(listener);
           const shown = {
             childList: true,

@@ -40,7 +40,7 @@ export interface SearchHistory extends Omit<HistoryState, 'highlight'> {
   /** The key of the row or prompt that is highlighted for a moment. */
   targetKey: string | null;
   latest(): void;
-  /** Leaves the older messages around a search result, and scrolls to a row that isn't among them. */
+  /** Returns to the latest messages, and scrolls to this row. */
   leaveFor(rowKey: string): void;
   older(): void;
   newer(): void;
@@ -75,7 +75,6 @@ function useRouteTarget(conversationId: string | null) {
         const isNew = promptId !== previousPromptId;
         if (isNew || !isRequested(promptId)) setSearchTarget(conversationId, promptId);
       } else if (previousPromptId && isRequested(previousPromptId)) {
-        // Cancels the request for the prompt, because the URL no longer refers to it.
         setSearchTarget(conversationId, null);
       }
     };

@@ -17,7 +17,6 @@ import {
 
 export interface ToolCategoryCount {
   kind: ToolVerbCategory;
-  /** The verb of the first call in this category. */
   verb: string;
   count: number;
   /** Whether one of the calls is still running. */
@@ -31,7 +30,7 @@ interface CountedLabel {
   ongoingVerb?: string;
   one: string;
   many: string;
-  /** The verbs of calls whose summary contains the number of items, such as files. */
+  /** For these verbs, the number of items is read from the call's summary, such as “3 files”. */
   counting: readonly string[];
 }
 
@@ -118,7 +117,7 @@ export function countToolCallCategories(calls: readonly ToolCall[]): ToolCategor
       category = { kind, verb, count: 0, isOngoing: false, agents: new Set() };
       categories.set(kind, category);
     }
-    // Failed edits aren't counted, but their category is still shown, as in “Edited no file”.
+    // Failed edits aren't counted, but their category stays, so that the summary can say “Edited no file”.
     if (!isCounted(kind, call)) continue;
 
     if (isRunningToolCall(call)) category.isOngoing = true;
@@ -156,7 +155,6 @@ export function toolCallSummaryLine(calls: readonly ToolCall[]): string {
 export const toolCallSummaryIsCut = (calls: readonly ToolCall[]): boolean =>
   countToolCallCategories(calls).length > MAX_IN_LINE;
 
-/** Lists all categories, also those that the summary line leaves out. */
 export const toolCallBreakdown = (calls: readonly ToolCall[]): string =>
   countToolCallCategories(calls).map(labelOf).join(' · ');
 

@@ -8,7 +8,6 @@ import {
 } from './nest-trace-groups';
 import { createTraceGroup, toolCall } from './tool-call-fixture';
 
-/** Writes a row with its nested rows and groups in one line: "group[row(child, ownedGroup[…])]". */
 const rowText = ({ snapshot, children, groups }: ToolCallRowNode): string => {
   const parts = [...children.map(rowText), ...groups.map(groupText)];
   return getToolCallRowId(snapshot) + (parts.length > 0 ? `(${parts.join(' ')})` : '');

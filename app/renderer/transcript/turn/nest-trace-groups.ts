@@ -10,8 +10,7 @@ export interface ToolCallRowNode {
 }
 
 /**
- * The steps of a tool call that has no row of its own, such as the start of a coding agent. If the agent has failed,
- * `failedRow` shows the error.
+ * A tool call that isn't shown itself, such as the start of a coding agent. Only its steps and its failure are shown.
  */
 export interface OwnerNode {
   id: string;
@@ -117,7 +116,7 @@ export function nestTraceGroups(groups: readonly TraceGroup[]): TraceGroupNode[]
   const takeGroupsOf: GroupsOf = (call) => {
     const callGroups = isTopLevel(call) ? ownedGroups.get(call.tool_call_id) : undefined;
     if (!callGroups) return [];
-    // Prevents endless nesting if a group contains the call to which it belongs.
+    // A group may contain the call to which it belongs, which would cause endless recursion.
     ownedGroups.delete(call.tool_call_id);
     return callGroups.flatMap((group) => nestGroup(group, true));
   };

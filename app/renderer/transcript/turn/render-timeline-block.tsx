@@ -21,9 +21,6 @@ export interface TurnRenderContext {
 }
 
 export interface BlockRenderContext extends TurnRenderContext {
-  /**
-   * The prompt that the block stands for, once it is loaded. Only set for prompts that the user sent during the turn.
-   */
   prompt?: UserTranscriptRow;
 }
 

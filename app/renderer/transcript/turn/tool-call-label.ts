@@ -6,7 +6,6 @@ import { pastTenseVerb, toPresentParticiple } from './tool-verb';
 export interface ToolCallLabel {
   verb: string;
   target: string;
-  /** The shortened target that a row shows. */
   targetLabel: string;
   /** The visible text of the row, which is also its name for screen readers and voice control. */
   disclosureName: string;

@@ -90,7 +90,6 @@ export interface ToolCallRowProps {
   onToggle?(): void;
   hasNestedFailure?: boolean;
   isAsked?: boolean;
-  /** Replaces the verb and target. */
   customLabel?: ReactNode;
   customLabelText?: string;
 }

@@ -17,7 +17,6 @@ export function toolCallSummaryMeta(summary: string, command: string, verb: stri
   const foundItems = isLookup ? FOUND.exec(text)?.groups : undefined;
   if (foundItems) {
     const { count = '', unit = '' } = foundItems;
-    // Only a search without results is worth mentioning.
     if (Number(count.replaceAll(',', '')) > 0) return { label: '' };
     return { label: unit.toLowerCase() === 'match' ? 'no matches' : 'nothing found' };
   }

@@ -13,7 +13,6 @@ import { ClaudeLogo, type IconGlyph, OpenAILogo } from '../../kit';
 export type ToolVerbCategory =
   'read' | 'search' | 'list' | 'edit' | 'run' | 'web' | 'review' | 'delegate' | 'other';
 
-/** The first words of verbs, by the category of tool calls that they describe. */
 const WORDS: Readonly<Record<Exclude<ToolVerbCategory, 'other'>, string>> = {
   read: 'read inspect inspected count compare get explore explored investigate view fetch fetched',
   search: 'search searched find found',

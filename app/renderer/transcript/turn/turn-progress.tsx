@@ -105,7 +105,6 @@ export interface TurnProgressProps extends TurnRenderContext {
   blocks: readonly TimelineBlock[];
   startedAt?: number | null;
   completedAt?: number | null;
-  /** Whether the answer or an error is shown below. */
   hasFollowingOutput?: boolean;
   turnRunning?: boolean;
   /** Whether the turn is waiting for the user's permission. */
