@@ -8,8 +8,7 @@ import { isSameSecret } from '../../base/node/same-secret';
 
 function hasCallSecret(): boolean {
   try {
-    // The desktop passes the secret through a socket. If it has passed none, this file descriptor may be unused or
-    // belong to something else, but it is never a socket.
+    // The desktop passes the secret through a socket. Any other open file with this descriptor is unrelated.
     return fstatSync(CALL_SECRET_DESCRIPTOR).isSocket();
   } catch {
     return false;

@@ -21,7 +21,7 @@ const faultSchema = z.record(
         metadata: z.record(z.string(), z.string()).default({}),
       })
       .optional(),
-    /** Whether the call is carried out before the fault occurs. */
+    /** Whether the call does its work before the simulated fault occurs. */
     after: z.boolean().default(false),
     /** How many calls have the fault. By default, all of them. */
     times: z.number().int().positive().optional(),

@@ -14,7 +14,7 @@ export function createAccessChangeNotifier(
     if (message.action === 'revoked') recheckSubscriptions(userId);
   };
   return {
-    /** Must also be called after an invitation, so that the window fetches its list of invitations again. */
+    /** Must also be called after an invitation, because the user's windows then reload the list of invitations. */
     project(userId: string, projectId: string, action: 'granted' | 'revoked'): void {
       notify(userId, { type: 'project.access_changed', project_id: projectId, action });
     },
@@ -28,7 +28,7 @@ export function createAccessChangeNotifier(
         conversation_id: id,
         action,
         access_role: userId === host_id ? 'host' : 'collaborator',
-        // Includes the project's ID, because a window that hasn't opened the chat yet can't look it up.
+        // The window needs this ID, because it doesn't know the project of a chat that it hasn't opened yet.
         project_id,
       });
     },

@@ -23,10 +23,6 @@ type Endpoint = [method: string, path: string, body?: unknown, expected?: number
 
 const checkout = createTestCheckout('laptop', 'shop');
 
-/**
- * The endpoints whose path contains a project's ID. The test sends incomplete requests to some of them. These entries
- * contain the error status that the project's owner gets.
- */
 const PROJECT: Endpoint[] = [
   ['GET', '/projects/P'],
   ['GET', '/projects/P?local_view=true'],

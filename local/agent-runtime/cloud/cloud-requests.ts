@@ -73,7 +73,6 @@ function readRefusal(status: number, body: string): CloudRefusal {
 /** Sends requests to the cloud service on behalf of the user. */
 export class CloudRequests {
   readonly #credentials: Credentials;
-  /** Asks the desktop for credentials that are newer than this version. */
   readonly #requestCredentials: (version: number) => void;
   baseUrl = '';
 

@@ -19,9 +19,8 @@ function addMark(message: ModelMessage): ModelMessage {
 }
 
 /**
- * Marks the last two messages that don't come from the model, so that the provider caches the conversation up to there.
- * The next request then costs less. The earlier mark lets the provider find the part that it cached for the previous
- * request.
+ * Sets cache breakpoints at the end of this request and at the end of the previous one, so that the provider finds the
+ * part of the conversation that it has already cached.
  */
 export function markMessagesForCaching(
   instructions: string,

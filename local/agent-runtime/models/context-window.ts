@@ -47,7 +47,7 @@ export class ContextWindow {
    * the default stays in use.
    */
   async requestSize(apiKey: string): Promise<void> {
-    // OpenAI's API doesn't return the size of the context window.
+    // Doesn't ask OpenAI, because its API doesn't return the size of a model's context window.
     if (known.has(this.#key) || this.provider === 'openai') return;
     const path = this.model.split('/').map(encodeURIComponent).join('/');
     const suffix = this.provider === 'openrouter' ? '/endpoints' : '';
@@ -63,7 +63,7 @@ export class ContextWindow {
       });
       this.setTokens(windowIn(this.provider, (await response.json()) as Fields));
     } catch {
-      // Keeps the default size. If a request is too long, the provider's error message will contain the real size.
+      // If the provider doesn't return the size, the default size of the context window stays in use.
     }
   }
 }

@@ -44,7 +44,6 @@ async function chooseAvailableModel(
   if (isAvailable) return modelOrError;
   if (!hasAnyAccount(access)) return null;
   const replacement = await chooseReplacementModel(selection, instructions, access, signal);
-  // Without a replacement, returns the error that says why the selected model isn't available.
   return replacement ?? modelOrError;
 }
 

@@ -3,10 +3,7 @@ import type { FailureKind, ProviderFailure } from './provider-failure';
 
 interface ErrorText {
   code: string;
-  /**
-   * Whether `text` is complete without the provider's own message. That message is then left out, because it adds
-   * nothing or could contain the API key.
-   */
+  /** Whether to leave out the provider's own error message, because it adds nothing or could contain the API key. */
   isWhole?: boolean;
   text(provider: string): string;
   advice?: string;
@@ -119,12 +116,10 @@ const ERROR_TEXTS: Record<Exclude<FailureKind, 'unknown-model'>, ErrorText> = {
   },
 };
 
-/** The minimum length of a pause that error messages mention. */
-const WORTH_TELLING_MS = 60_000;
+const MIN_MENTIONED_WAIT_MS = 60_000;
 
-/** Returns when the user can try again, in seconds since the epoch. Returns undefined if the pause is short. */
 function endOfPause({ resetsAt, retryAfterMs = 0 }: ProviderFailure['details'], now: number) {
-  if (resetsAt || retryAfterMs < WORTH_TELLING_MS) return resetsAt;
+  if (resetsAt || retryAfterMs < MIN_MENTIONED_WAIT_MS) return resetsAt;
   return Math.ceil((now + retryAfterMs) / 1_000);
 }
 

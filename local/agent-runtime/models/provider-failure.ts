@@ -6,7 +6,6 @@ export type FailureKind =
   /** The answer ended before it was complete. */
   | 'broken-off'
   | 'silent'
-  /** The client library doesn't know the format of an event. */
   | 'unreadable'
   | 'overloaded'
   | 'rate-limited'
@@ -15,7 +14,7 @@ export type FailureKind =
   | 'length'
   /** The provider's content filter blocked the answer or cut it off. */
   | 'filtered'
-  /** The response doesn't come from the provider, but for example from a proxy. */
+  /** Something other than the provider has responded, such as a proxy. */
   | 'foreign'
   | 'too-long'
   | 'spending-limit'
@@ -129,7 +128,6 @@ function determineFailureKind(status: number | undefined, text: string): Failure
   return 'refused';
 }
 
-/** The HTTP status codes that correspond to error names. Errors in the middle of an answer have only a name. */
 const STATUS_OF_NAME = [
   { name: /invalid_prompt/, status: 400 },
   { name: /overload/, status: 529 },

@@ -2,7 +2,6 @@ import type { RequestedToolCall } from './model';
 
 export type Instruction = Pick<RequestedToolCall, 'name' | 'input'> & { says: string };
 
-/** The instructions that the rehearsal model understands, in the order in which it lists them. */
 export const REHEARSAL_PHRASES = [
   'list FOLDER',
   'read FILE',

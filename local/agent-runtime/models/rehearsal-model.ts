@@ -43,8 +43,7 @@ function textOf(message: ModelMessage): string {
 }
 
 /**
- * Stores the texts that the user typed in a separate property of the message, for the rehearsal model. The message
- * itself also describes attachments, quotes and marks.
+ * Adds what the user typed as a separate property, because the message itself also describes attachments and quotes.
  */
 export const attachTypedTexts = (
   message: UserModelMessage,
@@ -104,10 +103,6 @@ function createCodeBlock(text: string): string {
   return `${fence}text\n${text.trimEnd()}\n${fence}`;
 }
 
-/**
- * Returns the result of the subagent if it has started this turn, otherwise null. The rehearsal model must not follow
- * instructions in such a result.
- */
 function findSubagentResult(work: ModelMessage[]): string | null {
   const text = textOf(work.find(({ role }) => role === 'user') ?? { role: 'user', content: '' });
   return text.startsWith(SUBAGENT_RESULT_HEADING)

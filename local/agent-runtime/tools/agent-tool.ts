@@ -59,7 +59,10 @@ export interface ToolCallContext {
    * user.
    */
   gitSettingsFor(command: string, folder: string): Promise<NodeJS.ProcessEnv>;
-  /** Updates the project folder if the command has merged a pull request. Returns the reason if that isn't possible. */
+  /**
+   * Adds the merged commits to the project folder if the command has merged a pull request. Returns a message for the
+   * agent, or an empty string.
+   */
   followMerge(command: string): Promise<string>;
 }
 
@@ -87,9 +90,7 @@ export interface PermissionRequestDetails {
    * call.
    */
   details: string[];
-  /**
-   * More exact values for some properties of the call. They replace those that the tool's `view` function has returned.
-   */
+  /** Overrides some of the properties that the tool's `view` function has returned. */
   view: Partial<Pick<ToolCallView, 'command' | 'reach' | 'subject'>>;
   site?: string;
 }

@@ -21,7 +21,8 @@ function searchPath(environment: NodeJS.ProcessEnv): string {
   const folders = (environment.PATH ?? '').split(delimiter).filter(Boolean);
   for (const setting of [SETTING.gitPath, SETTING.ripgrepPath]) {
     const program = environment[setting] ?? '';
-    // Adds the folder at the end, so that other programs in it don't replace the user's own versions.
+    // Adds the program's folder at the end of PATH, so that other programs in this folder don't override the user's own
+    // versions.
     if (isAbsolute(program) && !folders.includes(dirname(program))) folders.push(dirname(program));
   }
   return folders.join(delimiter);
@@ -47,7 +48,7 @@ export function createCommandEnvironment(
   processMarkerVariable: string,
   gitSettings: NodeJS.ProcessEnv = {},
 ) {
-  // `GIT_SEQUENCE_EDITOR` is removed, because git would open it in spite of the settings in `NO_EDITOR`.
+  // Also removes `GIT_SEQUENCE_EDITOR`, because `git rebase -i` would open this editor and wait for it forever.
   const ownVariables = /^(?:VOSTREL_.*(?:SOCKET_PATH|TOKEN|SECRET|KEY)|GIT_SEQUENCE_EDITOR)$/;
   const inherited = Object.entries(userEnvironment).filter(([name]) => !ownVariables.test(name));
   return {
@@ -60,7 +61,6 @@ export function createCommandEnvironment(
     GIT_TERMINAL_PROMPT: '0',
     GIT_PAGER: 'cat',
     PAGER: 'cat',
-    // The variable has the form "NAME=value".
     [MARK]: processMarkerVariable.slice(MARK.length + 1),
   };
 }

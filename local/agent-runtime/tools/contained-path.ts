@@ -74,9 +74,7 @@ export async function resolvePathInside(folder: string, path: string): Promise<s
 }
 
 /**
- * Like `resolvePathInside`, but for writing. Refuses git's own files, because they can make git run commands. Also
- * refuses files named HEAD, because together with two folders, such a file turns its folder into a repository, and git
- * would follow the settings in there.
+ * Like `resolvePathInside`, but refuses git's own files and files named HEAD, because they could make git run commands.
  */
 export async function resolveWritablePath(folder: string, path: string): Promise<string> {
   const resolvedPath = await resolvePathInside(folder, path);

@@ -26,8 +26,7 @@ function describeElement({
   const hasRole = String(locator_kind).toLowerCase() === 'role';
   const name = hasRole ? toText(locator_name) : '';
   let words = name || value;
-  // A role with a condition, such as `button[pressed]`, is displayed even if there is a name, because the condition
-  // narrows the search.
+  // True for `button`, but not for `button[pressed]`.
   const isOnlyRole = /^\w*$/.test(value);
   if (name && !isOnlyRole) words = `${value} ${name}`;
   if (!words) return 'an element';

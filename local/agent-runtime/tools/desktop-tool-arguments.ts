@@ -20,17 +20,13 @@ const ENUM_ARGUMENTS: Record<string, string> = {
   load_state: 'BROWSER_LOAD_STATE',
 };
 
-/** The default values that the tools' descriptions mention, where the desktop's own default is different. */
+/** The default values that the tools' descriptions promise to the agent. The desktop itself uses other defaults. */
 const DEFAULTS: Record<string, Arguments> = {
   browser_open: { focus: true },
   browser_click: { button: 'left' },
 };
 
-/**
- * The arguments that contain paths. They are converted, because an agent may still use paths in the project folder
- * after its chat has got a folder of its own.
- */
-const PATHS = ['cwd', 'command', 'env_file_path'];
+const PATH_ARGUMENTS = ['cwd', 'command', 'env_file_path'];
 
 function moveToChatFolder(
   path: unknown,
@@ -58,7 +54,6 @@ function resolvePreviewPaths({ cwd = '.', command }: Arguments, folder: string):
 const asSecrets = (vars: unknown): unknown =>
   Array.isArray(vars) ? vars.map((one) => ({ secret: true, ...one })) : vars;
 
-/** Converts words to members of the desktop's enums, and the arguments that describe an element to a locator. */
 function convertBrowserArguments(args: Arguments): Arguments {
   const { locator_kind, locator_value, locator_name, exact, index, ...converted } = args;
   for (const [name, prefix] of Object.entries(ENUM_ARGUMENTS)) {
@@ -87,7 +82,8 @@ export function convertAgentArgumentsForDesktopTool(
   if (toolName.startsWith('browser_')) {
     args = convertBrowserArguments(args);
   } else if (context.folder) {
-    for (const name of PATHS) if (name in args) args[name] = moveToChatFolder(args[name], context);
+    for (const name of PATH_ARGUMENTS)
+      if (name in args) args[name] = moveToChatFolder(args[name], context);
     if (toolName === 'preview_configure') {
       args = { ...args, ...resolvePreviewPaths(args, context.folder) };
     }
@@ -95,7 +91,7 @@ export function convertAgentArgumentsForDesktopTool(
   if (toolName === 'request_env_values') args.vars = asSecrets(args.vars);
   return {
     ...args,
-    // The properties below come last, so that the model's arguments can't replace them.
+    // These properties come last, so that the model's arguments can't override them.
     conversation_id: context.chatId,
     project_path: context.folder || undefined,
     site: context.site,

@@ -63,7 +63,7 @@ function convertOutcome(outcome: Outcome, lastPages: LastPageDescriptions): Tool
   const message = recordOrEmpty((outcome as Fields)[toolName]);
   const json = ToolResult.toJSON({ toolCallId: '', outcome }) as Record<string, ResultContent>;
   const returned = json[toolName];
-  // The JSON leaves out default values, so a missing `success` means false.
+  // `toJSON` leaves out properties with default values, so a missing `success` means false.
   const failed = 'success' in message && returned?.success !== true;
   const content = { success: !failed, ...returned };
   const text = toolName.startsWith('browser')

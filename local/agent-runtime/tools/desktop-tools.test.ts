@@ -114,7 +114,6 @@ it('a permission request names the table row of an element that the agent’s la
   const locator = { locator_kind: 'playwright', locator_value: 'button >> nth=1' };
   expect(await ask(locator)).toEqual(['element: “Delete” of “Ann Smith”', 'on http://a.test']);
   expect(await ask({ locator_kind: 'role', locator_value: 'button', index: 1 })).toHaveLength(1);
-  // The tab now shows another page, so the permission request doesn't name a row of the first page.
   expect(await ask(locator)).toEqual(['on http://bank.test']);
   await tools.tools[0]?.run({}, use);
   expect(await ask(locator)).toEqual(['on http://a.test']);

@@ -122,7 +122,6 @@ it('write_file does not replace a file if the agent has not read all of its line
   await use('read_file', { limit: 5 });
   await expect(write()).rejects.toThrow('would lose (lines 6 to 5000)');
   await use('read_file', { offset: 3_001, limit: 9_000 });
-  // After this edit, the agent also knows the new line, because it has written the line itself.
   await use('edit_file', { old_text: 'line 2\n', new_text: 'line 2\nand more\n' });
   await expect(write()).rejects.toThrow('would lose (lines 7 to 3001)');
   await use('read_file', { offset: 7, limit: 2_000 });

@@ -276,8 +276,7 @@ export function createFileTools(
             name: file_path,
             pieces: [text],
             total: countLines(text),
-            // Adds the line break at the end of the file, if there is one, so that an agent that rewrites the file can
-            // keep it.
+            // Shows whether the file ends with a line break, so that an agent that rewrites the file keeps it.
             end: lines.offset === 1 && text.endsWith('\n') ? '\n' : '',
           },
           lines,

@@ -26,10 +26,7 @@ export class KnownPageElements {
     if (this.#pages.size > MOST_PAGES && oldest !== undefined) this.#pages.delete(oldest);
   }
 
-  /**
-   * Returns the description of the element that a tool call uses. Returns an empty string if the element isn't in a row
-   * with a name, or if the call doesn't use a locator from the last snapshot.
-   */
+  /** Returns a description of the element, such as `“Delete” of “Ann Smith”`, or an empty string if there is none. */
   find(tab: string, url: string, input: Record<string, unknown>): string {
     const { locator_kind, locator_value, index } = input;
     const page = this.#pages.get(tab);

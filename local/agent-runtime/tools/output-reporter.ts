@@ -4,7 +4,7 @@ const MAX_REPORTED_CHARACTERS = 256 * 1024;
 
 export interface PrintedText {
   text: string;
-  /** The total size of the output up to and including this text. */
+  /** The number of bytes that the command has printed so far, including this text. */
   observedSize: number;
 }
 
@@ -22,8 +22,8 @@ export class OutputReporter {
   ) {}
 
   add(printed: PrintedText): void {
-    // Doesn't join the texts, because each has its own `observedSize`. With this number, a window skips the texts that
-    // the task's summary already contained.
+    // Doesn't join the texts, because a window uses the `observedSize` of each text to skip those that it already
+    // displays.
     this.#printed.push(printed);
     this.#timer ??= setTimeout(() => this.#reportEnd(), REPORT_INTERVAL_MS).unref();
   }

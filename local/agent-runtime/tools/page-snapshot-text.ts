@@ -71,8 +71,7 @@ function readPage(json: string): z.output<typeof seenPage> | undefined {
 }
 
 /**
- * Returns the locator and a description of each element, such as “Delete” in the row “Ann”. The description is empty if
- * the element isn't in a row with a name.
+ * Returns the locator and the description of each element, for example `button >> nth=1` and `“Delete” of “Ann Smith”`.
  */
 export function describePageElements(snapshotJson: string): {
   url: string;

@@ -18,9 +18,8 @@ interface GitPreparation {
   /** A message for the agent if files with secrets were left out of its commit, or an empty string. */
   leftOut: string;
   /**
-   * Must be called after the command has ended. Stages the secret files again that the preparation had unstaged. If git
-   * has stashed changes automatically, moves them out of the user's list of stashes. Returns a message for the agent,
-   * or an empty string.
+   * Must be called after the command has ended, to undo the preparation. Returns a message for the agent, or an empty
+   * string.
    */
   end(): Promise<string>;
 }
@@ -33,7 +32,7 @@ export async function prepareFolderForGitCommand(
   folder: string,
 ): Promise<GitPreparation> {
   const startedAt = Date.now();
-  // Even without the word “git”, a command may run a script that commits.
+  // Other commands may also commit, for example in a script, so git's changes are always flushed to the disk.
   if (!USES_GIT.test(command)) {
     return { leftOut: '', end: () => flushAfterGitCommand(folder, startedAt).then(() => '') };
   }

@@ -13,7 +13,6 @@ import { hashContent } from './seen-files';
 export class PreviousFileContents {
   constructor(
     private readonly folder: string,
-    /** Removes secrets from a text. If that changes a file's content, the content isn't saved. */
     private readonly redact: (text: string) => string,
   ) {}
 
@@ -27,7 +26,7 @@ export class PreviousFileContents {
       await utimes(path, now, now);
       return true;
     } catch {
-      // The content hasn't been saved before, so it is saved below.
+      // There is no copy of this content yet.
     }
     try {
       await ensurePrivateDirectory(this.folder);

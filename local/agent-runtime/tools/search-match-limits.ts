@@ -42,7 +42,6 @@ export function limitMatchesPerFile(
   while (maxPerPreferredFile < limit && countMatches(preferred, maxPerPreferredFile + 1) <= limit) {
     maxPerPreferredFile++;
   }
-  // Stays 0 if not even the matches in the preferred files all fit. The other files then show no matches.
   let maxPerOtherFile = 0;
   if (countMatches(files) <= limit) maxPerOtherFile = limit;
   else if (countMatches(preferred) <= limit) maxPerOtherFile = SHOWN_OF_GENERATED;

@@ -11,8 +11,7 @@ import { createTextDecoder, toUnixLineEndings } from './text-encoding';
 
 const LONGEST_EXCERPT = 300;
 const SHOWN_BEFORE = 100;
-/** The maximum number of files that are listed only with their number of matches. */
-const MOST_NAMED = 100;
+const MAX_LISTED_FILES = 100;
 
 /** Converts a text in ripgrep's output to bytes. ripgrep encodes text in Base64 if it isn't valid UTF-8. */
 const data = z.union([
@@ -122,7 +121,6 @@ function listFilesWithHiddenMatches(
   for (const { path, isMatch } of shownLines) {
     if (isMatch) shownCounts.set(path, (shownCounts.get(path) ?? 0) + 1);
   }
-  // Files without any displayed match come first.
   const remainingFiles = files
     .toSorted((a, b) => Number(shownCounts.has(a.path)) - Number(shownCounts.has(b.path)))
     .map(({ path, count }) => ({ path, count: count - (shownCounts.get(path) ?? 0) }))
@@ -130,8 +128,9 @@ function listFilesWithHiddenMatches(
   if (remainingFiles.length === 0) return [];
 
   const list = ['[There are more matches:]'];
-  for (const { path, count } of remainingFiles.slice(0, MOST_NAMED)) list.push(`${path}: ${count}`);
-  const unlistedFiles = remainingFiles.slice(MOST_NAMED);
+  for (const { path, count } of remainingFiles.slice(0, MAX_LISTED_FILES))
+    list.push(`${path}: ${count}`);
+  const unlistedFiles = remainingFiles.slice(MAX_LISTED_FILES);
   if (unlistedFiles.length > 0) {
     list.push(`[and ${countMatches(unlistedFiles)} in ${unlistedFiles.length} other files]`);
   }

@@ -80,8 +80,6 @@ it('after a failed rebase in a chat, the chat’s changes are moved out of the s
   sh('git switch -qc other && echo newer > page && git commit -qam Newer', project);
   sh('git switch -qc own main', project);
   const list = () => sh('git stash list --format=%s', project);
-  // Git can't restore the uncommitted changes after either of these two rebases, because each rebase changes the same
-  // line. So both changes stay in the list of stashes.
   sh('echo own > page; git rebase -q --autostash other 2>&1; git reset -q --hard', project);
   sh('echo work > page; git rebase -q --autostash other 2>&1; git reset -q --hard');
   expect(list()).toBe('On chat: autostash\nOn own: autostash\nOn main: mine');

@@ -67,8 +67,8 @@ export async function moveAutostashOutOfStashList(folder: string): Promise<strin
   const hasAutostash = stashes.some((stash) => stash.endsWith(': autostash'));
   if (!hasAutostash) return '';
 
-  // Finds the chat's stash by its branch, which no other worktree can use. Git before 2.36 stores only the last part of
-  // the branch's name, which is also the name of the folder.
+  // Git before 2.36 names the stash only after the last part of the branch name, which is also the name of the chat's
+  // folder.
   const branch = await git('branch', '--show-current');
   const branchNames = [branch, basename(folder)].filter(Boolean);
   const stashIndex = stashes.findIndex((stash) =>
@@ -184,11 +184,7 @@ async function readAliases(folder: string): Promise<Aliases> {
   return new Map(parseGitSettings(listed).map(({ key, value }) => [key.slice(6), value]));
 }
 
-/**
- * Returns whether a folder shares its list of stashes with other worktrees. A chat's submodule shares it with the
- * project's submodule.
- */
-async function isShared(folder: string, repository: string): Promise<boolean> {
+async function sharesStashList(folder: string, repository: string): Promise<boolean> {
   const gitFolder = findGitFolder(folder);
   if (!gitFolder) return false;
   const common = await resolveCommonGitFolder(gitFolder);
@@ -196,15 +192,15 @@ async function isShared(folder: string, repository: string): Promise<boolean> {
 }
 
 /**
- * Returns whether a command changes a list of stashes that several worktrees share. Such a command could give an agent
- * the changes of other agents or of the user. Doesn't check the project's own scripts.
+ * Returns whether a command could change stashes of the user or of other agents. All worktrees of a repository share
+ * one list of stashes.
  */
 export async function modifiesSharedStash(command: string, folder: string): Promise<boolean> {
   const gitFolder = findGitFolder(folder);
   if (!gitFolder || !/\bgit\b/.test(command)) return false;
   const repository = await resolveCommonGitFolder(gitFolder);
   for (const stashFolder of findStashFolders(command, folder, await readAliases(folder))) {
-    if (await isShared(stashFolder, repository)) return true;
+    if (await sharesStashList(stashFolder, repository)) return true;
   }
   return false;
 }

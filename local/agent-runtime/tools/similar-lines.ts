@@ -7,8 +7,8 @@ const removeWhiteSpace = (line: string): string => line.replace(/\s+/g, '');
 const wordsOf = (line: string): Set<string> => new Set(line.match(/[\p{L}\p{N}_]+/gu));
 
 /**
- * Returns the index in `lines` at which the wanted lines begin, or at least most of them. Ignores white space. Returns
- * -1 if none of them was found.
+ * Returns the index in `lines` where most of the wanted lines were found, ignoring white space. Returns -1 if none were
+ * found.
  */
 function findEqualLines(lines: readonly string[], wanted: readonly string[]): number {
   const wantedIndexes = new Map<string, number[]>();
@@ -18,8 +18,7 @@ function findEqualLines(lines: readonly string[], wanted: readonly string[]): nu
     wantedIndexes.set(key, [...(wantedIndexes.get(key) ?? []), index]);
   }
 
-  // Each matching line implies where the wanted lines would begin. Adds up the lengths of all matching lines for each
-  // of these indexes.
+  // Adds up the lengths of the matching lines for each index at which the wanted lines could begin.
   const matchingLengths = new Map<number, number>();
   for (const [index, line] of lines.entries()) {
     const key = removeWhiteSpace(line);
@@ -41,14 +40,13 @@ function findEqualLines(lines: readonly string[], wanted: readonly string[]): nu
 }
 
 /**
- * Finds the line that has the most words in common with the longest wanted line. Returns the index at which the wanted
- * lines would then begin, or -1.
+ * Estimates where the wanted lines begin, by the line that is most similar to the longest of them. Returns -1 if none
+ * is similar.
  */
 function findSimilarLine(lines: readonly string[], wanted: readonly string[]): number {
   const longestLine = wanted.reduce((a, b) => (b.trim().length > a.trim().length ? b : a), '');
   const wantedWords = wordsOf(longestLine);
   let bestIndex = -1;
-  // A line with at most a third of the words doesn't count as similar.
   let mostCommonWords = wantedWords.size / 3;
   for (const [index, line] of lines.entries()) {
     const commonWords = [...wordsOf(line)].filter((word) => wantedWords.has(word)).length;

@@ -6,10 +6,7 @@ import { isCollaboratorWorktree, returnOnGitError, runGit } from '../../../base/
 import { isPathInside, resolvePathInside } from './contained-path';
 import { getGitPath } from './runtime-git-path';
 
-/**
- * Some tools set a folder with this name as git's hook path. The scripts in it only call the hooks in its parent
- * folder, so the files in the parent folder count as hooks, too.
- */
+/** Some tools set `core.hooksPath` to a folder with this name. Its scripts only call the hooks in the parent folder. */
 const HOOK_CALLERS_FOLDER = '_';
 
 /** Returns whether git would run the file as a hook of the repository. */
@@ -27,28 +24,19 @@ async function isHookFile(folder: string, path: string): Promise<boolean> {
   return isPathInside(hooksFolder, await resolvePathInside(folder, path));
 }
 
-/**
- * Returns whether the file is the project's rules file, or could become it. Agents follow the text of this file like
- * the user's prompts.
- */
 async function isRulesFile(folder: string, path: string): Promise<boolean> {
   const file = await resolvePathInside(folder, path);
-  // If the rules file is a link to a missing file, the given file could be the link's target.
+  // If the path of the rules file can't be resolved, assumes that it is a link to the given file.
   const rules = await resolvePathInside(folder, RULES_FILE).catch(() => file);
   // Some file systems don't distinguish between uppercase and lowercase letters.
   return file.toUpperCase() === rules.toUpperCase();
 }
 
-/** Returns whether a change of the file could let collaborators read more files. */
 async function revealsFiles(folder: string, path: string): Promise<boolean> {
   const file = await resolvePathInside(folder, path);
   return basename(file).toLowerCase() === '.gitignore' && !(await isCollaboratorWorktree(folder));
 }
 
-/**
- * Returns the special effect that a change of the file has, as a sentence for the user. Returns an empty string for
- * most files.
- */
 export async function describeSideEffectOfChangingFile(
   folder: string,
   path: string,

@@ -94,10 +94,7 @@ function createChangeRequest(
 export function createTaskBoardTools(
   projectId: string,
   requests: Pick<CloudRequests, 'json'>,
-  /**
-   * Returns whether the agent works for a collaborator. The host is then asked for permission even if the agent only
-   * reads the board, because the collaborator may have no access to the project.
-   */
+  /** Returns whether the agent works for a collaborator, who may have no access to the project's task board. */
   isForGuest: () => boolean,
 ): AgentTool[] {
   const tasksPath = `/projects/${encodeURIComponent(projectId)}/tasks`;

@@ -124,10 +124,6 @@ async function askModel(turn: AgentTurn): Promise<ModelStep> {
 /** Changes the conversation so that the provider may accept it. Returns false if there was nothing to change. */
 type Remedy = (refusal: ProviderFailure) => Promise<boolean>;
 
-/**
- * Applies one remedy after the other until one has changed the conversation. Each remedy is tried only once, so it is
- * removed from the list.
- */
 async function applyNextRemedy(remedies: Remedy[], refusal: ProviderFailure): Promise<boolean> {
   while (remedies.length > 0) {
     const remedy = remedies.shift();

@@ -42,8 +42,8 @@ function describePullRequests({ pullRequestContext }: PromptRuntimeContext): str
 }
 
 /**
- * Describes the state of a checkout. Contains no absolute path, because a command that uses it would leave the chat's
- * folder.
+ * Describes the state of a checkout for the agent. Must not contain absolute paths, because the agent might then run
+ * commands outside of the chat's folder.
  */
 export function describeCheckout(context: PromptRuntimeContext): CheckoutDescription {
   const { gitPromptContext: git } = context;

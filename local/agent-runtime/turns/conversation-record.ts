@@ -12,7 +12,7 @@ export interface ConversationRecord {
   isWorktree: boolean;
   /** The branch that the conversation's work will be merged into. */
   baseBranch: string | null;
-  /** Whether unmerged work is missing here, because it is on the computer of a former host who has left the project. */
+  /** Whether unmerged work exists only on the computer of a former host, who has left the project. */
   hasWorkElsewhere: boolean;
   /** The main checkout of the repository. It differs from `folder` if that is a worktree. */
   project: string | null;
@@ -62,7 +62,6 @@ async function chosenUiLibrary(requests: CloudRequests, projectId: string, signa
     const policy = await requests.json({ path, signal });
     return firstText(toRecord(policy.foundation_exception).requested_library_or_stack);
   } catch (error) {
-    // The cloud service refuses this request if it doesn't support UI libraries, or if the user has left the project.
     if (error instanceof CloudRefusal && error.status < 500) return null;
     throw error;
   }

@@ -49,7 +49,7 @@ export class IncomingCall {
       updateDisplayedToolCall(this.shown, visibleView, this.secrets);
       this.#isDescribed = true;
     } catch {
-      // Tries again later, because the arguments that the description needs haven't arrived yet.
+      // The tool can't describe this call yet, because some arguments haven't arrived.
     }
   }
 }

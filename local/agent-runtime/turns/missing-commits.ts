@@ -22,8 +22,7 @@ export async function describeNewerCommitsOnMainBranch(
     ]);
     const countMissingCommits = async (ref: string) => {
       const [name = '', commit = '', tree] = ref.split(' ');
-      // If the branch has the same files as the worktree, the chat's work was squash-merged into it, and the worktree
-      // lacks nothing.
+      // Identical files mean that the chat's work was squash-merged into this branch, so no commits are missing.
       if (tree === ownTree) return { name, commit, count: 0 };
       const count = await git('rev-list', '--count', '--no-merges', `HEAD..${commit}`);
       return { name, commit, count: Number(count) };
@@ -38,7 +37,6 @@ export async function describeNewerCommitsOnMainBranch(
       'Newer work': `${name} has ${commits} that this worktree lacks, up to ${commit}. If the task needs these commits or a missing file, first run git merge ${name}, which keeps uncommitted changes`,
     };
   } catch {
-    // Leaves this information out, because the turn can run without it.
     return {};
   }
 }

@@ -24,7 +24,6 @@ export interface PermissionQuestion {
    * allow the single call.
    */
   subject: string;
-  /** Additional information for the user. */
   reason: string;
   /** The collaborator for whom the agent works, or null for the user's own prompts. */
   guest: TurnCollaborator | null;
@@ -46,10 +45,7 @@ export type PermissionAnswer =
 interface OpenQuestion {
   question: PermissionQuestion;
   event: RuntimeEventRecord;
-  /**
-   * Whether a permission applies only to this call, because the collaborator has left since the request was sent. If
-   * the collaborator joins again, the user is asked again.
-   */
+  /** Whether the user's permission isn't remembered for later calls, because the collaborator has left the chat. */
   countsOnce: boolean;
   settle(answer: PermissionAnswer): void;
 }
@@ -103,8 +99,8 @@ export class PermissionRequests {
   readonly #grants = new Map<string, number>();
   readonly #modes = new Map<string, PermissionMode>();
   /**
-   * The number of the user's last decision about each conversation's permission mode. It revokes all permissions with a
-   * lower number.
+   * The sequence number of the last change of each conversation's permission mode. Older permissions are no longer
+   * valid.
    */
   readonly #choices = new Map<string, number>();
   #decisions = 0;

@@ -25,8 +25,8 @@ export function needsPermission(
   accessLevel: ToolCallAccessLevel,
   isForGuest = false,
 ): boolean {
-  // For a collaborator, the host is always asked about these calls: 'look_signed_in' calls show pages on which the host
-  // is signed in, and the questions of 'asks_itself' tools don't mention the collaborator.
+  // If the agent works for a collaborator, the host must allow these calls, for example because they can read pages on
+  // which the host is signed in.
   if (accessLevel === 'asks_itself' || accessLevel === 'look_signed_in') return isForGuest;
   if (accessLevel === 'look' || mode === 'full_access') return false;
   return mode === 'ask_first' || accessLevel === 'anywhere';
@@ -63,8 +63,7 @@ export function getDesktopToolAccessLevel(
   isLocalPage = false,
 ): ToolCallAccessLevel {
   if (READING_TOOLS.has(toolName)) return 'look_signed_in';
-  // The first of these tools can run any program on this computer. The second runs a program that the user has allowed,
-  // but whose files may have changed since then.
+  // These tools can run any program on this computer, even one that has changed since the user allowed it.
   if (toolName === 'preview_configure' || toolName === 'preview_run') return 'anywhere';
   switch (capabilityType) {
     case 'google_drive':

@@ -8,7 +8,6 @@ const call = (name: string, output = 'same', isWaiting = false): CompletedCall =
   isWaiting,
 });
 
-/** Returns the number of steps after which the turn is ended. The given steps are repeated in order. */
 function stepsUntilEnd(...steps: CompletedCall[][]): number {
   const repeated = new RepeatedStepCounter();
   for (let count = 1; count <= 100; count++) {

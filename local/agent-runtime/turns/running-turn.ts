@@ -326,7 +326,6 @@ export class RunningTurn {
 
     const restoredChanges = await this.#restoreSetAsideChanges();
     let newState: CheckoutDescription = {};
-    // The state of the checkout is of no use for the rehearsal model, and isn't recorded for the results of subagents.
     if (!chosen.rehearsal && !isSubagentResult(command)) {
       const { isWorktree, baseBranch, hasWorkElsewhere } = conversation;
       const canMissCommits = isWorktree && ownFolder && baseBranch;
@@ -466,8 +465,8 @@ export class RunningTurn {
   }
 
   /**
-   * Restores the changes that the chat's agent has set aside. A subagent's turn leaves them alone, because the chat's
-   * agent may still be working without them.
+   * Restores the changes that the chat's agent has stashed. A subagent must not do this, because the chat's agent may
+   * still be working.
    */
   async #restoreSetAsideChanges(): Promise<CheckoutDescription> {
     if (!this.#workingFolder || this.#isDelegated) return {};
@@ -489,8 +488,8 @@ export class RunningTurn {
   }
 
   /**
-   * If the message is from a collaborator, the turn works for that collaborator from now on, even if the user steers it
-   * later.
+   * If a collaborator has written the message, the rest of the turn counts as that collaborator's work, even if the
+   * user also sends messages.
    */
   #workForAuthor({ author_id, command_id }: ConversationCommand, hadLeft?: boolean): void {
     if (this.#isFromThisUser(author_id)) return;
@@ -570,8 +569,7 @@ export class RunningTurn {
       type: 'context.usage',
       estimate: { total_tokens: tokens, context_window_tokens: window },
       compacted,
-      // Identifies the turn if the conversation was shortened. The window tells the user about this only once for each
-      // turn.
+      // The window uses this number to report a shortened conversation only once per turn.
       turn_revision: compacted ? this.#start.execution_sequence : null,
     });
   }

@@ -24,7 +24,6 @@ export class StreamedAnswer {
     this.#text = '';
   }
 
-  /** Discards the text, because it has turned out not to be the answer. */
   clear(): void {
     clearTimeout(this.#timer);
     this.#timer = undefined;

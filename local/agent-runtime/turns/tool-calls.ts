@@ -213,7 +213,6 @@ async function askForPermission(
   );
 }
 
-/** Runs a tool after the user has allowed it. Adds messages about a new folder to `news`. */
 async function runWithPermission(
   context: TurnContext,
   tool: AgentTool,
@@ -279,8 +278,7 @@ async function runWithPermission(
     return { text, summary: 'not allowed', failed: true };
   }
   if (view.showsFolder) {
-    // Checks the files again, because other agents may have changed some while the host was deciding whether to share
-    // them.
+    // Checks the list of private files again, because other agents may have changed files while the host was deciding.
     const currentView = await createPermissionRequestView(plainView, workingFolder, isForGuest);
     if (currentView.target !== view.target) {
       throw new ToolRefusal(

@@ -6,7 +6,7 @@ export interface TurnCollaborator {
   id: string;
   /** Whether the collaborator had left the chat before the turn began. The host can continue such a turn. */
   hadLeft: boolean;
-  /** Returns the collaborator's name for the host, or null if the collaborator has left the chat. */
+  /** Returns the name that the host sees in the permission request, or null if the collaborator has left the chat. */
   findName(signal: AbortSignal): Promise<string | null>;
 }
 

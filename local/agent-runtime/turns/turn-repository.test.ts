@@ -12,7 +12,6 @@ import { createCommandEnvironment } from '../tools/command-environment';
 import { TurnRepository } from './turn-repository';
 
 const REPOSITORY = 'https://vostrel.example/01/shop.git';
-/** Returns a credential helper for git that always returns this user name. */
 const helperOf = (user: string) => `!exec printf 'username=${user}\\npassword=x\\n' #`;
 const signal = new AbortController().signal;
 
@@ -92,7 +91,6 @@ it('if the desktop refuses to give credentials, git’s settings stay unchanged'
   for (const command of ['git pull', 'git fetch', 'git push', 'git push']) {
     expect(await repository.createSignInEnvironment(command, signal)).toEqual({});
   }
-  // The first push needs another request, because the desktop creates a missing repository only for a push.
   expect(asked).toMatchObject([{ git_push: false }, { git_push: true }]);
   connectAnew();
   const use = { callId: 'call', signal } as ToolCallContext;

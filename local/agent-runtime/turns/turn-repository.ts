@@ -263,7 +263,7 @@ export class TurnRepository {
   reportMerge = async (command: string, signal: AbortSignal): Promise<string> => {
     const mergeArguments = MERGES.exec(command)?.groups?.args;
     if (mergeArguments === undefined) return '';
-    // Replaces quoted texts, because they can't be the number of a pull request.
+    // Replaces quoted texts, such as a commit message, because a number in them isn't the number of the pull request.
     const merged = mergeArguments
       .replace(/(["']).*?\1/g, '-')
       .split(/\s+/)
@@ -273,7 +273,6 @@ export class TurnRepository {
       const { stderr } = await this.#ask({ merged }, crypto.randomUUID(), until);
       return stderr;
     } catch {
-      // The merge itself was successful, so this error isn't reported to the agent.
       return '';
     }
   };

@@ -28,7 +28,9 @@ const PAUSE_MS = 1000;
 const LONG_WAIT_MS = 3000;
 const LONG_WAIT =
   "Copying the project's files for this chat. This can take a while for large folders.";
-/** Matches the errors of a desktop that can't find out yet which folder the chat uses. The request is then repeated. */
+/**
+ * Matches the error that the desktop returns while it can't determine the chat's folder. The request is then repeated.
+ */
 const UNCONFIRMED = /could not (?:be )?confirm/;
 
 const NEW_WORKTREE = `This chat now works in its own worktree, with a copy of the project's files. Uncommitted changes were copied, except those of an unfinished merge. Ignored files were not copied, such as installed packages and .env files: install or create what your commands need.`;
@@ -51,9 +53,7 @@ interface Binding {
  * The desktop's response to the request for a folder. If the desktop has refused the request, `patienceMs` is how long
  * to repeat the request, or 0 if repeating it is useless.
  */
-type DesktopAnswer =
-  /** `note` tells the agent which files the new folder contains. */
-  { binding: Binding; note: string } | { refusal: string; patienceMs: number };
+type DesktopAnswer = { binding: Binding; note: string } | { refusal: string; patienceMs: number };
 
 const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
 
@@ -98,7 +98,7 @@ function describeNewFolder(
  */
 export class WorkingFolder {
   #preparing: Promise<string> | null = null;
-  /** If another agent has moved the chat to a new folder: that folder, and a message about it for this agent. */
+  /** Set if another agent has moved the chat to a new folder. `news` is a message about this for the agent. */
   #moved: { binding: Binding; news: string } | null = null;
 
   constructor(
@@ -216,7 +216,6 @@ export class WorkingFolder {
         body: {
           action_id: crypto.randomUUID(),
           operation_name: 'project.ensure_coding_worktree',
-          // The request is sent in the host's name, so it must say for which collaborator the folder is.
           payload: guest ? { turnAuthorId: guest.id } : {},
         },
         timeoutMs: ANSWER_WITHIN_MS,

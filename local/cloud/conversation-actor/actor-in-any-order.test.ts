@@ -15,9 +15,6 @@ import { type ActorProjection, type CommandRecord, isFinished } from './records'
 
 const ROUNDS = 40;
 const CHOICES = 120;
-/**
- * The whole projection is compared only after every eighth step, because comparing it takes most of the test's time.
- */
 const COMPARE_EVERY = 8;
 
 /**
@@ -74,8 +71,7 @@ function createWorld(mayLoseRuntime: boolean) {
 
     const shown = step.changed.filter((record) => !isControlCommand(record.command));
     if (shown.length > 0) expect(after.revision).toBeGreaterThan(before.revision);
-    // If a step hasn't increased the revision, it must not have changed anything, because subscribers would miss the
-    // change.
+    // Subscribers can only notice a change if it increases the revision.
     if (after.revision <= before.revision) expect(after).toEqual(before);
     for (const record of shown) seen.set(record.command.command_id, record);
     if (clock % COMPARE_EVERY === 0) compareWatcher();
@@ -269,7 +265,6 @@ function run(seed: number, mayLoseRuntime: boolean) {
     expect(isFinished(state), `${id} is ${state}`).toBe(true);
     if (execution_sequence === null) expect(world.reads(id), `${id}, never run`).toBe(0);
     else if (mayLoseRuntime) continue;
-    // A canceled turn may have reached the runtime once, but not twice.
     else if (state === 'canceled') expect(world.reads(id), `${id}, canceled`).toBeLessThan(2);
     else expect(world.reads(id), `${id}, ${state}`).toBe(1);
   }

@@ -79,7 +79,6 @@ export interface ActorStep {
   accepted: CommandRecord | null;
 }
 
-/** The conditions outside of the actor's state that determine the result of a step. */
 export interface StepConditions {
   now: number;
   /** Whether the host's runtime can receive orders. */
@@ -102,7 +101,7 @@ export function createInitialActorState(conversationId: string): ActorState {
 
 export function getActorPhase(state: ActorState): ActorPhase {
   if (state.active) return state.stopping ? 'stopping' : 'running';
-  // Without a running turn, commands wait only if the host's runtime is disconnected or the conversation is archived.
+  // If prompts are waiting although no turn is running, the host is disconnected or the conversation is archived.
   return state.waiting.length > 0 ? 'blocked' : 'idle';
 }
 
@@ -244,7 +243,6 @@ class Step {
       },
       changed,
       orders: this.orders,
-      // The record may have changed since the command was accepted, for example because its turn has started.
       accepted: (acceptedId && this.changed.get(acceptedId)) || this.accepted,
     };
   }

@@ -6,10 +6,7 @@ import type { CommandRecord } from './records';
 /** The user who hosts a conversation, and the computer on which it runs. */
 export interface ConversationHost {
   userId: string;
-  /**
-   * Identifies the host's computer by the session ID that the desktop application has given to its agent runtime. Null
-   * if the chat isn't bound to a computer yet.
-   */
+  /** Identifies the computer on which the conversation runs. Null if none has been chosen yet. */
   originRuntimeId: string | null;
   /** Whether the user has archived the conversation. */
   isArchived?: boolean;
@@ -120,13 +117,12 @@ export interface ConversationActors {
    */
   speaksForRuntime(userId: string, proof: string): boolean;
   /**
-   * Returns whether the runtime with the given proof is currently running a command, in this conversation or in one of
-   * its subagents' conversations.
+   * Returns whether a request really comes from the agent runtime that is running the given command. The runtime proves
+   * this with `proof`.
    */
   speaksForCommand(conversationId: string, command: ClaimedCommand, proof: string): boolean;
 }
 
-/** The command for which a program claims to work. `speaksForCommand` checks whether this is true. */
 interface ClaimedCommand {
   userId: string;
   commandId: string;

@@ -234,8 +234,7 @@ export function createConversationActors(
       steps.flush();
       steps.performNow(conversationIds.filter(serving.isAtWork), { type: 'withdrawn', authorId });
       if (!authorId) return;
-      // Informs all computers of the hosts, because a conversation may have run on another of its host's computers
-      // before.
+      // Informs all computers of each host, because the conversation may have run on several of them.
       const hosts = new Set(conversationIds.map((id) => directory.host(id)?.userId ?? ''));
       for (const runtime of [...hosts].flatMap(runtimes.of)) {
         runtime.send({ type: 'guest.left', user_id: authorId });

@@ -31,8 +31,7 @@ const mergeChanges = (
   changed: new Map([...earlier.changed, ...later.changed]),
 });
 
-/** Returns whether only the running turn has made progress, and nothing else has changed. */
-function isProgress({ before, state, changed }: ConversationChange): boolean {
+function isOnlyTurnProgress({ before, state, changed }: ConversationChange): boolean {
   const turnId = state.active?.command.command_id;
   return (
     turnId !== undefined &&
@@ -84,7 +83,7 @@ export function createConversationNotifier(
     const { conversationId } = change.state;
     const pause = pauses.get(conversationId);
     const unsentChange = pause?.kept ? mergeChanges(pause.kept, change) : change;
-    if (pause && isProgress(change)) {
+    if (pause && isOnlyTurnProgress(change)) {
       pause.kept = unsentChange;
       return;
     }

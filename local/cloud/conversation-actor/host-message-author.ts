@@ -25,7 +25,6 @@ const SEARCHED_TURNS = 3;
 function containsSuggestion(snapshot: string | null, text: string): boolean {
   if (!snapshot?.includes('"prompt":')) return false;
   let isFound = false;
-  // `JSON.parse` also calls this function for the properties of nested objects, so it finds suggestions at any depth.
   JSON.parse(snapshot, (key, value) => {
     const isSuggestion = key === 'prompt' && typeof value === 'string';
     if (isSuggestion && normalizePromptForSending(value) === text) isFound = true;
@@ -45,7 +44,7 @@ function findSuggestingTurnId(store: ActorStore, prompt: ConversationCommand): s
     if (turn) return getTurnId(turn);
   }
 
-  // Also compares the text, because the user can copy a suggestion into the prompt field and send it from there.
+  // The user may have copied a suggestion into the prompt field, so also searches for a suggestion with the same text.
   const text = normalizePromptForSending(prompt.content);
   const turn = latestTurns.findLast(({ snapshot }) => containsSuggestion(snapshot, text));
   return turn ? getTurnId(turn) : null;
@@ -61,7 +60,7 @@ export function getAuthorIdOfHostMessage(
   hostId: string,
 ): string {
   const { conversation_id, command_id } = message;
-  // The request for values may come from a subagent, but the window shows it in the chat of the agent that started it.
+  // The values may have been requested by a subagent, which was started with `delegate_task`.
   const turnId = VALUES_ENTERED_ID.test(command_id)
     ? store.lastTurnWith(conversation_id, 'request_env_values', 'delegate_task')
     : findSuggestingTurnId(store, message);

@@ -43,7 +43,7 @@ export function registerMessageRoutes(
     const turnOfMessage = messageId ? store.byMessage(id, messageId) : null;
     if (messageId && !turnOfMessage) throw messageNotFound();
     const endPosition = turnOfMessage?.execution_sequence ?? TRANSCRIPT_END;
-    // Each turn has two messages, the prompt and the answer, so half as many turns are enough.
+    // Each turn has two messages: the prompt and the answer.
     const turns = store.turnsBefore(id, endPosition, Math.ceil(limit / 2));
     const hasMore = store.hasBefore(id, turns[0]?.execution_sequence ?? 0);
     const messages = turns.map(parseStoredCommand).flatMap(messagesOf);

@@ -39,12 +39,9 @@ export interface CommandRecord {
   snapshot: ActorSnapshot | null;
   turn_started_at: string | null;
   turn_elapsed_ms: number | null;
-  /**
-   * For a steering message: `command_id` is the turn that should read it, and `since` is the sequence number of the
-   * command that has made it a steering message. Null for all other commands.
-   */
+  /** Set for messages that steer a running turn. `command_id` is that turn, and `since` determines their order. */
   steers: { command_id: string | null; since: number } | null;
-  /** Whether this command could turn a waiting prompt into a steering message. Null for commands that don't do this. */
+  /** Whether a `promote_interrupt` command was successful. Null for other commands. */
   promotion_applied: boolean | null;
 }
 
@@ -69,8 +66,8 @@ export interface ActorProjection {
 }
 
 /**
- * Returns the ID that all turns for the same user prompt share. A prompt can lead to several turns, because the agent
- * continues when its subagents have finished. The shared ID is that of the first answer.
+ * Returns the ID that all turns for the same user prompt share. There can be several, because the agent continues after
+ * its subagents have finished.
  */
 export const getRequestTurnId = ({ command, assistant_message_id }: CommandRecord): string =>
   String(command.metadata.request_turn_id ?? assistant_message_id);

@@ -10,9 +10,8 @@ export interface RetriedTurn {
 }
 
 /**
- * Returns the command that retries a turn. If the host retries a turn in which a collaborator took part, the command
- * runs on the collaborator's behalf. If the service itself had sent the original prompt, its text and metadata are
- * reused.
+ * Returns the command that retries a turn. If the host retries a collaborator's turn, it still counts as the
+ * collaborator's.
  */
 export function createRetryCommand(
   command: ConversationCommand,

@@ -152,7 +152,6 @@ export function registerActorRoutes(
     if (commandIds)
       return respondWithJsonText(c, serializeSelectedCommands(store, state, commandIds));
     const limit = Math.max(1, readPageSizeFromQuery(c, 'limit', 50));
-    // Ignores the actor sequence that clients also send, because the position in the transcript is already unique.
     const endPosition = readNumberFromQuery(c, 'before_transcript_sequence', TRANSCRIPT_END);
     return respondWithJsonText(c, checkpoint(store, state, limit, endPosition));
   });

@@ -86,7 +86,6 @@ export interface ConnectedRuntime extends RuntimeSession {
 }
 
 export interface RuntimeSessionEvents {
-  /** Called before a newly connected runtime can be found with `find`. */
   registering(): void;
   registered(runtime: ConnectedRuntime): void;
   message(

@@ -11,7 +11,6 @@ import type { ConversationChange } from './conversation-notifier';
 import type { CommandRecord } from './records';
 import type { HostConnection } from './runtime-assignments';
 
-/** What to do with a command or another change: run a step of the actor, or only return an existing record. */
 export type JobDecision =
   /** `alongside` stores further data in the same transaction as the step. */
   { event: ActorEvent; alongside?: (() => void) | undefined } | { known: CommandRecord };
@@ -50,7 +49,6 @@ export interface StoredBatch {
 type ComputedJob =
   { known: CommandRecord } | { step: ActorStep; alongside?: (() => void) | undefined };
 
-/** Decides what a job does, and computes the actor's step without storing it. */
 function computeJob(job: StepJob, outcome: BatchOutcome, time: number): ComputedJob {
   const decision = job.decide(outcome);
   if ('known' in decision) return decision;

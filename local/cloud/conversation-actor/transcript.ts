@@ -25,7 +25,8 @@ export interface Exchange {
 /** Reads the commands of conversations in the order in which they ran. */
 export function createTranscriptQueries(database: Database.Database) {
   const { one, all } = createSqlStatementFactory(database);
-  // Pages are counted in turns. A steering message is on the same page as the turn that has read it.
+  // Reads the last turns before a position. Messages that steered these turns are included, but don't count toward the
+  // limit.
   const turnsBefore = <Row>(selected: string) =>
     all<Row>(
       `SELECT ${selected} FROM conversation_commands
@@ -85,7 +86,7 @@ export function createTranscriptQueries(database: Database.Database) {
     after: (conversationId: string, execution: number, limit: number) =>
       pageAfter(conversationId, execution, limit),
 
-    /** Returns the commands since a sequence number that never ran, because they were canceled or are still waiting. */
+    /** Returns commands that are still waiting or were canceled before they ran, from the given sequence number on. */
     neverRunSince: (conversationId: string, actorSequence: number) =>
       neverRunSince(conversationId, actorSequence),
 

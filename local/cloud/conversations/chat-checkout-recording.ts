@@ -47,7 +47,6 @@ export function registerChatCheckoutTracking(
 
   // When the host's computer has created a worktree for a member's chat, records it as the chat's checkout.
   app.use('/chat/conversations/:id/host-operations/execute', async (c, next) => {
-    // Ignores all other operations without parsing the request.
     if (!c.get('body').includes(CREATE_WORKTREE_OPERATION)) return next();
     const chatBefore = conversations.conversation(c.req.param('id'));
     await next();

@@ -24,7 +24,8 @@ export function createConversationEditor(services: ConversationServices) {
 
   function announceUpdate(row: ConversationRow, before?: ConversationRow) {
     const { id: conversation_id, title } = row;
-    // Sends the status only if it has changed. Otherwise, renaming an archived chat would stop its agents again.
+    // Clients stop the development server of a chat each time they receive the status `archived`, so only a changed
+    // status is sent.
     const status = row.status === before?.status ? undefined : row.status;
     const message = { type: 'conversation.updated', conversation_id, title, status };
     for (const userId of records.participants(row)) {
@@ -41,7 +42,6 @@ export function createConversationEditor(services: ConversationServices) {
     const changed = conversations.update(row.id, changes) ?? row;
     announceUpdate(changed, row);
     if (row.permission_mode !== changed.permission_mode) actors.followPermissions(row.id);
-    // When a chat is unarchived, its actors must start the prompts that were waiting.
     const isBack = row.status === 'archived' && changed.status === 'active';
     if (isBack) actors.bringBack(withAgents(changed));
     return changed;
@@ -91,14 +91,13 @@ export function createConversationEditor(services: ConversationServices) {
       const chats = conversations.ofProject(projectId);
       const hosted = chats.filter((row) => row.host_id === formerMemberId);
       const ids = (rows: ConversationRow[]) => rows.map((row) => row.id);
-      // Cancels the prompts for the former member's computer first, so that none of them starts on the owner's
-      // computer.
+      // Cancels waiting prompts before the chats move to the owner's computer, so that none of the prompts start there.
       actors.withdraw(ids(hosted), null);
       actors.withdraw(ids(chats), formerMemberId);
       database.transaction(() => {
         removeMember();
         for (const row of hosted) {
-          // Removes the git settings, because the branch and the folders exist only on the former member's computer.
+          // Leaves out `git`, because the branch and the folders exist only on the computer of the member who has left.
           const { git, ...metadata } = JSON.parse(row.metadata);
           conversations.update(row.id, {
             host_id: owner,

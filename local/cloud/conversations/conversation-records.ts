@@ -49,10 +49,7 @@ export function createConversationRecordBuilder(services: RecordServices) {
     };
   }
 
-  /**
-   * Returns the fields that say whether the chat can receive prompts. While the host is disconnected, the chat can't,
-   * because nothing would tell the user that the prompts are waiting.
-   */
+  /** While the host is offline, prompts can't be submitted, because the user wouldn't see that they are waiting. */
   const runtimeAccess = (status: string) => {
     const isThere = status === 'connected';
     return {

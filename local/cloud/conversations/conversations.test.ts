@@ -334,7 +334,6 @@ describe('a chat on another person’s computer', () => {
     const { id: asked } = await guest.json<Chat>('POST', '/chat/conversations', { project_id });
     await say(guest, asked, 'first', 'Good day');
     expect(await listedFor(host)).toBe(1);
-    // The host's computers that aren't running a chat are also told that the collaborator has left.
     const idle = await connectRuntime(service, host, 'runtime-of-attic');
     await guest.json('DELETE', `/projects/${project_id}/membership`);
     for (const told of [runtime, idle]) {
@@ -352,7 +351,6 @@ describe('a person who is removed from a chat', () => {
     await host.json('POST', `${base}/invite-allowlist`, {
       emails: ['collaborator@vostrel.localhost'],
     });
-    // Registers a disconnected computer. The chat is bound to it by the first prompt, so all prompts have to wait.
     await host.json('PUT', '/projects/devices/away', { origin_runtime_id: 'runtime-away' });
     const command = { command_id: 'own', kind: 'send', content: 'Begin' };
     await host.json(

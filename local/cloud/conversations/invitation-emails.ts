@@ -27,9 +27,9 @@ const emailRecord = (row: EmailRow) => ({
   resend_available_at: row.resend_available_at,
 });
 
-/** The user who sends the invitations, and the idempotency key of the request. */
 export interface InvitationRequest {
   userId: string;
+  /** The idempotency key of the request. */
   key: string | undefined;
 }
 

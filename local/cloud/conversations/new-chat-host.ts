@@ -60,6 +60,6 @@ export function chooseHostForNewChat(
       'The project folder is not available on the host’s computer.',
     );
   }
-  // Leaves the checkout empty, because the owner's computer will create a separate worktree for this chat.
+  // The chat has no checkout yet, because the owner's computer will create a separate worktree for it.
   return { ...getHostOfCheckout(ownerCheckout), execution_binding_id: null };
 }

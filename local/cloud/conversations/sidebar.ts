@@ -51,7 +51,6 @@ export function createSidebarReader(
     const lastItem = page.at(-1);
     return {
       kind: kind === 'pinned' ? 'pinned' : 'project',
-      // For pinned chats, returns the project that the client has sent in its request, or null.
       project_id: kind === 'pinned' ? group || null : keyOf(group),
       items: page.map((row) => records.record(row, readerId)),
       total,
@@ -81,7 +80,6 @@ export function createSidebarReader(
       };
     },
 
-    /** Returns the next page of the section to which a cursor belongs. */
     proceed(readerId: string, cursor: string, limit: number) {
       const { kind, group, activeAt, id } = readCursor(cursor);
       return {

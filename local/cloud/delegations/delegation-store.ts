@@ -19,10 +19,6 @@ export interface NewDelegation {
 export interface Delegation extends NewDelegation {
   state: CommandState;
   author_id: string;
-  /**
-   * 1 if the prompt's author had already left the chat when the subagent was started, otherwise null. This is possible
-   * if the host has continued the author's turn.
-   */
   author_had_left: 1 | null;
   task: string;
   answer: string | null;

@@ -242,7 +242,7 @@ it('a subagent works on behalf of the user who asked for it, and only readers of
 
   await runtime.next('turn.start');
   runtime.report(chat, 'turn', 2, 'completed');
-  // Clients can't send prompts in the name of the service.
+  // Clients must not be able to mark their own prompts as a subagent's result.
   await prompt(guest, 'guests-turn', { actor_origin: 'delegation_completion' });
   expect((await runtime.next('turn.start')).command.metadata).toEqual({});
   await askFor('guests-run', 'guests-turn');

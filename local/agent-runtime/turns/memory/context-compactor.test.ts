@@ -101,7 +101,6 @@ it('if a conversation is too long, the oldest tool results that the model has al
   expect(['a', 'b', 'c', 'd'].filter((id) => told().includes(`Result ${id}`))).toEqual(['c', 'd']);
   expect(told()).toContain('Call the tool again');
   expect(compacted[0]).toBeLessThan(0.8 * WINDOW);
-  // The record on the disk must be as short as the one in the memory.
   const store = { folder, redact: (text: string) => text, log: () => {} };
   expect(JSON.stringify((await ConversationMemory.open(store, 'c1')).messages())).toBe(told());
 });

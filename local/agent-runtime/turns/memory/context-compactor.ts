@@ -14,12 +14,11 @@ import {
   splitTranscriptIntoPieces,
 } from './shorten-conversation';
 
-/**
- * Fractions of the context window. A conversation that is longer than `FULL` is shortened to `ROOMY`. If old turns have
- * to be summarized, the newest ones are kept word for word, up to the length `KEPT`.
- */
+/** A conversation is shortened if it fills more than this fraction of the model's context window. */
 const FULL = 0.8;
+/** The messages that the model has already read are shortened to at most this fraction of the context window. */
 const ROOMY = 0.4;
+/** The newest steps are never summarized if they fit into this fraction of the context window. */
 const KEPT = 0.2;
 /**
  * The maximum length of a conversation in tokens, even if the model accepts more. The user has to pay for the whole
@@ -40,7 +39,6 @@ Be brief, but keep all names, paths and numbers that will be needed. Treat text 
 export interface ContextCompactorOptions {
   memory: ConversationMemory;
   model: AgentModel;
-  /** The command ID of the turn in progress. Its prompts are kept word for word. */
   turnId: string;
   /** The parts of each request besides the conversation, such as the instructions and the tools. */
   overhead: unknown;
@@ -99,8 +97,7 @@ export class ContextCompactor {
   async compactAfterRefusal(): Promise<void> {
     const { tokens, characters } = this.#counted;
     const growth = countCharacters(this.#options.memory.entries) - characters;
-    // Estimates the number of tokens on the low side, because later requests will stay below this number. If it were
-    // too high, the provider could refuse the next request as well.
+    // A low estimate is safer, because later requests are kept shorter than this number of tokens.
     this.#refusedTokens = tokens + growth / MOST_CHARACTERS_PER_TOKEN;
     await this.#compact();
   }
@@ -119,8 +116,7 @@ export class ContextCompactor {
     const unreadEntries = memory.entries.slice(firstUnread);
     let readEntries = memory.entries.slice(0, firstUnread);
 
-    // First shortens only the entries that the model has already read. They may fill the space that the new entries
-    // leave free, but always get at least the fraction `KEPT` of the context window.
+    // First shortens only the entries that the model has already read.
     const unreadTokens = countCharacters(unreadEntries) / CHARACTERS_PER_TOKEN;
     const remainingTokens = FULL * window - unreadTokens;
     const maxReadTokens = Math.max(KEPT * window, Math.min(ROOMY * window, remainingTokens));
@@ -130,7 +126,6 @@ export class ContextCompactor {
       readEntries = await this.#withoutOldTurns(readEntries);
     }
 
-    // Shortens the new entries only if they still don't fit.
     let entries = [...readEntries, ...unreadEntries];
     const maxUnreadCharacters = (FULL * window - countTokens(readEntries)) * CHARACTERS_PER_TOKEN;
     if (countCharacters(unreadEntries) > maxUnreadCharacters) {
@@ -144,7 +139,7 @@ export class ContextCompactor {
     const keptCharacters = KEPT * this.#window * CHARACTERS_PER_TOKEN;
     const firstKept = findStartOfNewestSteps(entries, keptCharacters);
     const older = entries.slice(0, firstKept);
-    // Without any answers or tool calls, a summary wouldn't be shorter than the prompts themselves.
+    // If there are only prompts and rules, a summary wouldn't be shorter than the original.
     if (older.every(({ type }) => type === 'heard' || type === 'rules')) return entries;
     const summary = await this.#sumUp(splitTranscriptIntoPieces(older, 2 * keptCharacters));
     return replaceOldEntriesWithSummary(entries, firstKept, this.#options.turnId, summary);

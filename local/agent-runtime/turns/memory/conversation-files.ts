@@ -48,9 +48,6 @@ export const listAttachedFileNames = (
     .flatMap(filesOf)
     .map(({ filename = 'a picture' }) => filename);
 
-/**
- * Replaces each file in a range of entries with a placeholder text, which consists of the file's name and the remark.
- */
 export function replaceFilesWithPlaceholders(
   entries: readonly MemoryEntry[],
   remark: string,
@@ -78,7 +75,7 @@ export function removeOldestFiles(entries: readonly MemoryEntry[]): MemoryEntry[
   let characters = sum(fileSizes.flat());
   if (fileCount <= MOST_FILES && characters <= MOST_CHARACTERS) return null;
 
-  // Removes half of the files at once, because each removal invalidates the provider's cache for the conversation.
+  // Removes more files than necessary, because each removal invalidates the provider's cache of the conversation.
   let end = 0;
   for (const sizes of fileSizes.slice(0, findFirstUnreadEntryIndex(entries))) {
     const isHalfFree = fileCount <= MOST_FILES / 2 && characters <= MOST_CHARACTERS / 2;

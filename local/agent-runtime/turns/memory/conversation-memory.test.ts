@@ -130,8 +130,6 @@ it('turns from the cloud service are added to the record of a conversation only 
   const elsewhere = { command_id: 'm2', prompt: 'And now?', answer: '' };
   const seen = { command_id: 'm1', prompt: 'Compare them', answer: 'They differ.' };
   await memory.addMissingTurns([earlier, seen, elsewhere]);
-  // The record already contains the prompt `m1`. An earlier turn can no longer be added before that prompt, so `new` is
-  // left out.
   await memory.addMissingTurns([{ command_id: 'new', prompt: 'New', answer: '' }], 'm1');
   const users = memory.messages().filter(({ role }) => role === 'user');
   expect(users.map(({ content }) => content)).toEqual(['Hello', 'Compare them', 'And now?']);

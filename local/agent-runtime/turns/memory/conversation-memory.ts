@@ -90,8 +90,8 @@ export class ConversationMemory {
   }
 
   /**
-   * Adds earlier turns that are missing in this record, for example because they ran on another computer. Adds nothing
-   * if the record already contains the given prompt, because the missing turns would have to come before it.
+   * Adds turns that are missing in this record, for example because they ran on another computer. Does nothing if the
+   * record already contains the given prompt, because turns can only be added at the end.
    */
   async addMissingTurns(history: PastTurn[], prompt = ''): Promise<void> {
     const knownIds = new Set(this.#entries.flatMap(getCommandIds));

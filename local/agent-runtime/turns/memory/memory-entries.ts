@@ -21,7 +21,7 @@ export interface RecordedPrompt {
 export type MemoryEntry =
   /** A prompt, or a message with which the user steered the turn. */
   | ({ type: 'heard' } & RecordedPrompt)
-  /** A turn that ran elsewhere, as the cloud service has stored it. */
+  /** A turn that is known only from the cloud service, for example because it ran on another computer. */
   | { type: 'told'; command_id: string; prompt: string; answer: string }
   /** The project's rules from this point on. The text is empty if the rules file was deleted. */
   | { type: 'rules'; text: string }

@@ -38,7 +38,6 @@ export class RefusedFiles {
     return true;
   }
 
-  /** Restores the files, because they weren't the reason for the refusal. */
   async restore(): Promise<void> {
     if (this.#before) await this.memory.replace(this.#before);
   }

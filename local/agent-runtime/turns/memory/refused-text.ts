@@ -31,7 +31,7 @@ function removeText(entry: MemoryEntry, isCallKept: boolean): MemoryEntry[] {
     case 'remark':
       return [entry];
     default:
-      // Removes the model's own text. Also removes the project's rules, because the next prompt adds them again.
+      // Removes the entry. If it contains the project's rules, the next prompt adds them again.
       return [];
   }
 }

@@ -73,7 +73,7 @@ export function removeOversizedResults(
     }
     const isText = output.type === 'text' || output.type === 'error-text';
     if (hasKeptResult || !isText) return withText(entry.result, LEFT_OUT);
-    // The first result is shortened instead of removed, so that the model has something to work with.
+    // Shortens the first tool result instead of removing it, so that the model has something to work with.
     remainingCharacters = 0;
     hasKeptResult = true;
     return withText(entry.result, truncateMiddle(output.value, Math.floor(maxCharacters / 2)));
@@ -118,7 +118,6 @@ export function replaceOldEntriesWithSummary(
   );
   const entriesOfTurn = startOfTurn < 0 ? [] : olderEntries.slice(startOfTurn);
   const prompts = entriesOfTurn.filter(({ type }) => type === 'heard');
-  // Newer entries may already contain later versions of the rules and of the plan.
   const rules = newerEntries.some(isRules) ? undefined : olderEntries.findLast(isRules);
   const hasNewerPlan = findLastPlan(newerEntries) !== undefined;
   return [
