@@ -66,7 +66,7 @@ export interface TurnReport {
   steering_command_ids?: string[];
 }
 
-/** A turn for which a runtime is still responsible. */
+/** A turn that is still running, or whose last report the cloud service hasn't stored yet. */
 export interface OpenTurn {
   conversation_id: string;
   command_id: string;
@@ -100,8 +100,8 @@ export type RuntimeToService =
       proof_digest?: string;
     }
   /**
-   * A report about a turn. The first report, without any units, is sent before the agent does anything. After a crash,
-   * the cloud service starts a turn again only if it was never reported.
+   * Reports the state of a turn. The first report must be sent before the agent does anything, because after a crash,
+   * the cloud service repeats turns that were never reported.
    */
   | { type: 'turn.report'; report: TurnReport }
   /**

@@ -47,7 +47,6 @@ export function delayWritesWhileLocked(
   maxWaitMs = REQUEST_WAITS_MS,
 ): MiddlewareHandler {
   database.pragma(`busy_timeout = ${WRITE_WAITS_MS}`);
-  /** While the database is locked, all delayed requests share one check. */
   const unlocking = new ForcedSingleFlight<void>();
 
   function isUnlocked(): boolean {

@@ -116,8 +116,7 @@ async function requestReplacement(
     });
     return response.ok;
   } catch {
-    // Without a response, the service may already be ending. If it isn't, the next attempt to start this service finds
-    // it again.
+    // The running service may have ended before it could respond, so the caller tries again to start the new one.
     return true;
   }
 }
@@ -175,7 +174,6 @@ async function run() {
       `--sockets=${count}`,
     ]);
   };
-  // Without `--linger`, the program that has started the service restarts it after a crash.
   const restartsAfterCrash = options.linger && process.platform !== 'win32';
   const githubApp = readGitHubApp(process.env);
   const build = await buildOf(process.argv[1]);

@@ -44,14 +44,13 @@ async function waitForPeerOwner(
     const isOwnerKnown = owner !== 'nobody' && owner !== 'away';
     if (isOwnerKnown) return owner;
 
-    // Waits, because the operating system's list may not contain a new connection yet.
     await wait(pauseMs);
     pauseMs = Math.min(pauseMs * 2, LONGEST_PAUSE_MS);
     if (socket.destroyed || performance.now() > deadline) return null;
     if (owner === 'away') return owner;
 
-    // Bun accepts a connection only when the first data arrives, or after a second. Until then, it is enough that the
-    // expected program listens on the port.
+    // A server that runs on Bun may accept a connection only when data arrives. Until then, checks whether the expected
+    // program listens on the port.
     const isExpectedProgram = pid !== undefined && (await ownsPort(pid, Number(socket.remotePort)));
     if (isExpectedProgram) return 'self';
   }
@@ -86,15 +85,15 @@ export async function isProgramOnPortTrusted(
 }
 
 async function isOwn(owner: PeerOwner, port: number, pid?: number): Promise<boolean> {
-  // 'away' means that the port is forwarded, for example into a container. Only root can set that up.
+  // “away” means that the port is forwarded, for example into a container. Only root can set this up, and root is
+  // trusted.
   if (owner === 'self' || owner === 'away') return true;
-  // Some operating systems show users only their own programs. So if a program on this port is listed, it belongs to
-  // the user. If there is no list at all, trusts the program.
+  // Some operating systems list only the user's own programs, so a listed program belongs to the user. If the list
+  // can't be read, the program is trusted.
   if (owner === 'unknown') {
     const listeners = await findListeners(port).catch(() => null);
     return listeners?.some((listener) => listener.pid > 0) ?? true;
   }
-  // A process that root has started may have switched to another user.
   return pid !== undefined && ownsPort(pid, port);
 }
 

@@ -13,17 +13,14 @@ const FIRST_SOCKET = 3;
 export const RETRY_EXIT_CODE = 75;
 
 /**
- * The environment variable with the command that starts the service. It isn't part of the shell's arguments. Otherwise,
- * a user who kills all processes with the service's name would also kill the shell.
+ * The environment variable with the service's start command. If this command were an argument of the shell, a user who
+ * kills the service by its name would also kill the shell.
  */
 const COMMAND_VARIABLE = 'VOSTREL_KEPT_SERVICE';
 const KEEPER_SCRIPT = `service=$${COMMAND_VARIABLE}; unset ${COMMAND_VARIABLE}; read -r farewell; sleep 1
 while eval "$service"; [ $? = ${RETRY_EXIT_CODE} ]; do :; done`;
 
-/**
- * How long a failed service accepts connections to find out whether applications are waiting. They try to connect every
- * two seconds.
- */
+/** How long a failed service waits for requests from applications, which try to connect every two seconds. */
 const RETRY_DELAY_MS = 3000;
 
 /** Returns the file descriptors of inherited sockets, or undefined if there are none. */
@@ -63,8 +60,8 @@ export function restartServiceAfterCrash(
 }
 
 /**
- * Closes all new connections for a while, so that clients learn immediately that the service isn't running. Returns
- * whether an application has tried to connect.
+ * Finds out whether an application is trying to connect. Closes each connection, so that clients learn immediately that
+ * the service isn't running.
  */
 export async function isApplicationWaiting(socketDescriptors: number[]): Promise<boolean> {
   let isAwaited = false;

@@ -80,8 +80,6 @@ export function createServiceModules(options: ServiceModuleOptions) {
       try {
         chats.nameAfterPrompt(String(message.conversation_id));
       } catch (error) {
-        // Only logs the error, because the message was already published. The chat gets its title after the next
-        // change.
         console.error('[cloud] A chat could not be named after its prompt:', error);
       }
     },

@@ -12,7 +12,6 @@ export function createSqlStatementFactory(database: Database.Database) {
       const statement = database.prepare(sql);
       return (...values: unknown[]) => statement.all(...values) as Row[];
     },
-    /** Returns a function that writes, and returns the number of changed rows. */
     run(sql: string) {
       const statement = database.prepare(sql);
       return (...values: unknown[]) => statement.run(...values).changes;

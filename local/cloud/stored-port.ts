@@ -9,11 +9,10 @@ const FIRST_PORT = 21_000;
 const PORT_COUNT = 10_000;
 const ATTEMPTS = 50;
 /**
- * The port for a new service depends on the current time, and changes after each period of this length. This keeps a
- * new service from taking the port of another one that is just restarting.
+ * The port that a new service tries first changes after each period of this length. So a new service is unlikely to
+ * take the port of another one that is just restarting.
  */
 const PERIOD_MS = 100;
-/** How many periods to skip if the port for the current time is taken. */
 const PERIOD_STEP = 3_779;
 
 function pickPort(attempt: number): number {

@@ -8,7 +8,6 @@ import {
   type TurnReport,
 } from '../runtime-link';
 
-/** Simulates an agent runtime. It collects the service's messages, and the test sends its reports. */
 export async function connectTestRuntime(
   address: string,
   accessToken: string,

@@ -42,7 +42,8 @@ const startCollector = (onListed = () => {}) =>
       // The collector calls this function after it has listed the log files, so `onListed` can change the files at that
       // moment.
       onListed();
-      // Makes all files count as completely written.
+      // Returns a later time, because the collector reads the last record of a file only when the file hasn't changed
+      // for a while.
       return Date.now() + 60_000;
     },
   });
@@ -53,7 +54,7 @@ const write = async (...messages: string[]) => {
 };
 const sendAll = async (collector: Collector) => {
   while (await collector.turn()) {
-    // Continues until everything is sent. Each call of `turn` sends one batch.
+    // Each call sends one batch of log records.
   }
 };
 const timesSent = (text: string) => Buffer.concat(sent).toString('latin1').split(text).length - 1;

@@ -124,7 +124,6 @@ export class Collector {
     if (unreadBytes < BATCH_BYTES && !hasWaited) return null;
 
     const batch = new BatchRecords();
-    // The positions in deleted files are no longer needed, so they are left out.
     const newPositions: Positions = {};
     for (const file of files) {
       const position = positions[file.id] ?? 0;
@@ -154,7 +153,7 @@ export class Collector {
       const isAtEnd = slice.length === 0 || position + slice.length >= file.size;
       const hasSettled = isAtEnd && this.now() - file.modifiedAt >= SETTLED_MS;
       let texts = splitLogRecords(slice, hasSettled);
-      // If a record is longer than the part of the file that is read at once, cuts it off there.
+      // The record is longer than the slice, so it is split at the end of the slice.
       if (texts.length === 0 && !isAtEnd) texts = [slice];
       for (const text of texts) {
         const record = parseLogRecord(text.toString());

@@ -25,7 +25,6 @@ const PATTERNS: readonly (readonly [RegExp, string])[] = [
     new RegExp(`(${NAMED}["']?\\s*[:=]\\s*(["'\`]))(?:\\\\.|(?!\\2)[^\\\\])+`, 'gis'),
     `$1${REDACTED}`,
   ],
-  // Passwords may be short and have no quotes.
   [
     /((?<![\w-])[\w-]{0,80}(?:passw(?:or)?d|passphrase|secret)\s*[:=]\s*)[^\s"'`,;&)}\]]+/gi,
     `$1${REDACTED}`,

@@ -56,10 +56,6 @@ export function createAppEnvironmentManager(options: EnvironmentOptions) {
   const seal = (runId: string, values: AppValues) =>
     encryptText(key, runId, JSON.stringify(values));
 
-  /**
-   * Returns the environment values of a deployment. For a live version, they include changes that take effect only with
-   * the next deployment.
-   */
   function decryptValues(
     run: Deployment | null,
     encryptedValues = run?.next_environment ?? run?.environment,
@@ -131,10 +127,6 @@ export function createAppEnvironmentManager(options: EnvironmentOptions) {
       return Object.entries(given).every(([name, value]) => values[name] === value);
     },
 
-    /**
-     * Stores new values for a deployment that hasn't been built yet, together with the existing values of `earlier`. By
-     * default, `earlier` is the same deployment.
-     */
     addValues(runId: string, given: AppValues, earlier = store.read(runId)): Deployment | null {
       const environment = seal(runId, { ...decryptValues(earlier), ...given });
       return store.change(runId, { environment, awaited_names: null });
@@ -146,7 +138,7 @@ export function createAppEnvironmentManager(options: EnvironmentOptions) {
      */
     saveValuesForNextDeployment(lastLive: Deployment, given: AppValues): Deployment | null {
       const next_environment = seal(lastLive.id, { ...decryptValues(lastLive), ...given });
-      // If the app is online, keeps the version number, because the deployment that follows gets the next one.
+      // If the app is online, a new deployment follows, and gets the next version number.
       const environment_version = lastLive.is_deployed
         ? lastLive.environment_version
         : known.highestVersion(lastLive.project_id) + 1;

@@ -9,7 +9,6 @@ afterEach(() => vi.useRealTimers());
 
 const MINUTES = 60_000;
 
-/** Creates apps with these names, the most recently visited first. “pages” consists only of static pages. */
 function openSites(...names: string[]) {
   const runs = new Map<string, (code: number | null) => void>();
   const log: string[] = [];
@@ -66,7 +65,6 @@ it('the five most recently visited apps keep running, and others run only while 
 
   const { answered, finish } = await visit('f');
   expect(news()).toEqual(['start f']);
-  // “f” is now one of the five most recently visited apps, so “e” is ended after a while.
   await vi.advanceTimersByTimeAsync(16 * MINUTES);
   expect(news()).toEqual(['end e']);
   finish();
@@ -74,10 +72,8 @@ it('the five most recently visited apps keep running, and others run only while 
 
   const second = await visit('e');
   expect(news()).toEqual(['start e']);
-  // “e” isn't ended, because it is still sending a response.
   await vi.advanceTimersByTimeAsync(16 * MINUTES);
   expect(news()).toEqual(['end d']);
-  // The replaced version “e” ends only after it has finished its response.
   const retired = sites.retire('e');
   await vi.advanceTimersByTimeAsync(1000);
   expect(news()).toEqual([]);

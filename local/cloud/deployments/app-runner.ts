@@ -202,8 +202,8 @@ export function createAppRunner({ store, start, onEnded }: AppRunnerOptions) {
       const deployment = store.deployedAt(label);
       const successor = deployment && successors.get(deployment.id);
       if (!successor) return deployment;
-      // Doesn't use a former version that was stopped. It may fail to start again, because the new version already uses
-      // its port or database.
+      // A former version that was stopped isn't started again, because the new version may already use its port or
+      // database.
       const isUp = !successor.hasFormerEnded && (await succeeds(siteOf(deployment).site));
       if (store.deployedAt(label)?.id !== deployment.id) continue;
       if (isUp && !successor.hasFormerEnded) return deployment;

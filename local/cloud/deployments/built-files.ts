@@ -14,8 +14,8 @@ interface BuiltFile {
    */
   digest?: string;
   /**
-   * Whether something other than the build has created the file: for example, it came from a submodule, or the app
-   * created it when it started.
+   * Set if the build didn't create the file. For example, the file came from a submodule, or the app created it when it
+   * started.
    */
   isBrought?: true;
 }
@@ -38,9 +38,11 @@ export const CACHE_FOLDERS: readonly string[] = [
   '.cache',
   '.parcel-cache',
 ];
-/** Used in place of the modification time for files that the app had already changed before they were recorded. */
+/**
+ * Recorded as the modification time of a file that the app has changed. It differs from every real time, so the file
+ * always counts as changed.
+ */
 const CHANGED_BY_APP = 0;
-/** Matches the paths of code that builds usually create. */
 const BUILT_CODE =
   /^(?:dist|build|out|lib)\/.*\.(?:[cm]?js|d\.[cm]?ts|css|html|map)$|\.tsbuildinfo$/;
 
@@ -49,7 +51,7 @@ const BUILT_CODE =
  * copied files can keep an older modification time.
  */
 export async function findBuiltFiles(folder: string): Promise<BuiltFiles> {
-  // Git writes this file at the end of a checkout.
+  // Git writes `.git/HEAD` at the end of a checkout, so files with a later time were created after the checkout.
   const endOfCheckout = await lstat(join(folder, '.git/HEAD')).catch(() => null);
   const checkedOutAt = endOfCheckout?.ctimeMs ?? Number.NEGATIVE_INFINITY;
   const builtFiles: BuiltFiles = new Map();
@@ -132,7 +134,6 @@ export async function recordFilesCreatedAtFirstStart(
       previousVersionFolder !== null &&
       (await hasSameContent(versionFolder, previousVersionFolder, path, file.size));
     if (!isBuiltCode && !isSameAsBefore) continue;
-    // If the file has no record yet, the build didn't create it.
     const isBrought = recordedFile ? recordedFile.isBrought : true;
     recordedFiles.set(path, { ...file, isBrought });
   }
@@ -175,19 +176,21 @@ export async function readBuildRecord(folder: string): Promise<BuiltFiles | null
   return note === null ? null : new Map(JSON.parse(note));
 }
 
-/** Returns the recorded files. If there is no record, returns the files that were written after the checkout. */
 export const readOrFindBuiltFiles = async (folder: string): Promise<BuiltFiles> =>
   (await readBuildRecord(folder)) ?? findBuiltFiles(folder);
 
-/** Works like `getProjectFiles`, but `has` finds only files that the build has created. */
+/**
+ * Gives access to the files of a published version. Its `has` method returns true only for files that the build has
+ * created.
+ */
 export async function getBuiltProjectFiles(folder: string): Promise<ProjectFiles> {
   const [built, root] = await Promise.all([readOrFindBuiltFiles(folder), realpath(folder)]);
-  // Follows symbolic links, because some builds create only a link to their pages.
-  const placeOf = (path: string) => realpath(join(root, path)).catch(() => root);
+  // Resolves symbolic links, because the output folder of a build may be a link to another folder.
+  const resolvePath = (path: string) => realpath(join(root, path)).catch(() => root);
   return {
     ...getProjectFiles(folder),
     async has(path) {
-      const file = built.get(relative(root, await placeOf(path)));
+      const file = built.get(relative(root, await resolvePath(path)));
       return file !== undefined && !file.isBrought;
     },
   };

@@ -35,8 +35,8 @@ export function createRepositoryFinder(
     projects.checkoutsOf(projectId, owner).map(({ local_path }) => local_path);
 
   /**
-   * Leaves out folders in repositories of this computer's owner, including submodules. Otherwise, other users could
-   * publish them by registering them as their own.
+   * Leaves out folders in repositories that belong to the owner of this computer. Otherwise, another user could
+   * register such a folder as a checkout, and publish its files.
    */
   async function leaveOutHostFolders(folders: readonly string[]): Promise<string[]> {
     const hostFolders = projects

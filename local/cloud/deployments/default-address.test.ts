@@ -11,7 +11,6 @@ it.each([
   ["process.env.BASE_URL ?? 'http://localhost:3000'", {}, 'BASE_URL'],
   ['process.env["SITE_URL"] || "http://localhost:3000/"', {}, 'SITE_URL'],
   ["process.env.BASE_URL ?? 'http://localhost:3000'", { BASE_URL: 'http://links.localhost' }, null],
-  // This address belongs to another server that the app uses, and not to the app itself, so the user gets no advice.
   ["process.env.MODEL_URL ?? 'http://localhost:11434'", {}, null],
 ])(
   'for the code %s and the variables %o, the user is advised to set this variable: %s',

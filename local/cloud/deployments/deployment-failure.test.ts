@@ -44,19 +44,16 @@ it.each([
 const ENDED = 'The app ended before it responded. See the log for details.';
 
 it.each([
-  // The package's error message mentions the variable.
   [
     '',
     'OpenAIError: Missing credentials. Set the `OPENAI_API_KEY` or `OPENAI_ADMIN_KEY` environment variable.',
     '“OPENAI_API_KEY=”',
   ],
-  // The app's error message mentions the variable.
   [
     'if (!process.env.DB) stop()\nuse(process.env.SHOP_ID)',
     'Error: SHOP_ID is not set',
     'SHOP_ID=',
   ],
-  // The package's error message mentions no variable, so its name is found in the app's code.
   [
     'new Stripe(process.env.STRIPE_KEY); use(process.env.GREETING, process.env.GIVEN_KEY)',
     'Error: Neither apiKey nor config.authenticator provided',
@@ -89,7 +86,6 @@ it.each([
     const text = await describeDeploymentFailure(new Error(ENDED), failed);
     if (named) expect(text).toContain(named);
     else expect(text).toBe(ENDED);
-    // The live version has the same requirement and works, so the user isn't advised to install a newer Node.js.
     const live = { folder, log };
     expect(await describeDeploymentFailure(new Error(ENDED), { ...failed, live })).toBe(ENDED);
   },

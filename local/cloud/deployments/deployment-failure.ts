@@ -19,7 +19,7 @@ const PROGRAM_ENDED = /\bended (?:with exit code|before it responded)|^The app c
 interface FailedVersion {
   folder: string;
   log: string;
-  /** The names of the variables that have a value. */
+  /** The names of the environment variables for which the user has entered a value. */
   given: readonly string[];
   /** The version that is live, if any. */
   live: { folder: string; log: string } | null;
@@ -50,7 +50,6 @@ function findErrorOfLastCommand(folder: string, log: string): string | null {
   return reason && endSentence(reason.replaceAll(`${folder}/`, ''));
 }
 
-/** If a message only refers to the log, replaces the reference with the error in the log. */
 function includeErrorFromLog(message: string, folder: string, log: string): string {
   if (!message.endsWith(REASON_IN_LOG)) return message;
   const reason = findErrorOfLastCommand(folder, log);

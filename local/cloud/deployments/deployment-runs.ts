@@ -102,8 +102,8 @@ export function createDeploymentRunner(options: DeploymentRunOptions) {
     await checkOutCommitWithSubmodules(repository, run.commit_sha, version, ownFolders, signal);
     const environment = await environments.settle(run.id);
     if (!environment) {
-      // There is no environment if the deployment has to wait for values from the user, or if it was deleted. Deletes
-      // the files in both cases. A waiting deployment checks out the commit again later.
+      // The deployment was deleted, or is waiting for the user to enter values. If it continues later, the commit is
+      // checked out again.
       await removeVersion(run.id);
       signal.throwIfAborted();
       return;
@@ -218,8 +218,6 @@ export function createDeploymentRunner(options: DeploymentRunOptions) {
       controller: new AbortController(),
       ended: Promise.resolve(),
     };
-    // Cancels the deployment again if the user had already canceled it, but the service ended before the build had
-    // stopped.
     if (nextRun.is_cancelled) running.controller.abort();
     beingBuilt = running;
     underWay.set(nextRun.project_id, running);

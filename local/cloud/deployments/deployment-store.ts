@@ -185,7 +185,6 @@ export function createDeploymentStore(database: Database.Database, now: () => nu
         return live;
       })(),
 
-    /** Returns whether the project has a deployment that hasn't ended, and doesn't wait for values from the user. */
     isBusy: (projectId: string) =>
       underWayOf(projectId).some(({ awaited_names }) => awaited_names === null),
     underWayOf,

@@ -51,7 +51,6 @@ it('an app keeps its address when a new version is published, and can be taken o
   expect(seen.text).toMatch(/^first \d+ \/basket$/);
   expect(await sendOverUpgradedConnection(address, 'Anybody there?')).toBe('Anybody there?');
 
-  // The live version stays online if a new one can't be built, or doesn't start.
   const unbuilt = {
     ...createTestServerFiles('second'),
     'package.json': JSON.stringify({
@@ -166,10 +165,9 @@ it('visitors get the pages of the latest build, even if there are older pages or
   const write = (file: string) => `mkdir -p $(dirname ${file}) && mv next ${file}`;
   const build = write('dist/shop/browser/index.html');
   expect(await seen({ next: 'New' }, { build, start: 'ng serve' })).toBe('New');
-  // The copied page must count as built, although it has an old modification time.
   const copy = 'mkdir _site && cp -p index.html _site && touch -d 2001-01-01 _site/index.html';
   expect(await seen(old, { build: copy })).toBe('Source');
-  // Replaces the version with a copy, so that the files' timestamps don't reveal which files the build has created.
+  // Replaces the folder with a copy, so that the service can't recognize built files by their timestamps.
   const [version = ''] = (await site.list()).filter(({ deployed }) => deployed).map(({ id }) => id);
   const folder = join(service.dataFolder, 'deployments', version);
   await service.restart();
@@ -207,7 +205,6 @@ it('submodules and Git LFS files are copied only from the user’s own folders',
   writeFileSync(join(page.folder, 'lost.txt'), pointer('0'.repeat(64)));
   page.git('add', '.gitattributes', 'film.txt', 'lost.txt');
   page.git('commit', '--quiet', '--message', 'Show a film');
-  // Deletes the submodule's repository, so that its address no longer works.
   part.remove();
   const run = await page.publish(page.git('rev-parse', 'HEAD'));
   const address = String((await page.until(run, 'live')).cloud_run_uri);
@@ -235,7 +232,6 @@ it('the host’s files are not published if another user registers the host’s 
   }
   await name(other.folder);
   await other.until(await other.publish(other.commit({ 'index.html': 'Mine' })), 'live');
-  // The host can still publish the commit, although the other user has registered the host's folder.
   await shop.until(await shop.publish(commit), 'live');
 });
 
@@ -282,8 +278,7 @@ it('a canceled build leaves no processes, and the next deployment begins', async
   expect(foreign.status).toBe(404);
   expect((await stranger.request('POST', `/deployments/${run.id}/cancel`)).status).toBe(404);
 
-  // Deletes the file that the build creates, so that the test notices when the build runs again. After a restart, the
-  // service repeats an interrupted build once. If the build is interrupted again, the deployment fails.
+  // The service repeats an interrupted build after the first restart, but not after the second one.
   rmSync(note);
   await service.restart();
   while (!existsSync(note)) await wait(20);

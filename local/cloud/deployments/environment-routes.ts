@@ -88,11 +88,12 @@ export function addEnvironmentRoutes(
     throw new CloudError(409, 'not_published', 'Publish the app first.');
   }
 
-  /** Returns the newest version if it failed and its error names one of the variables, otherwise the live one. */
+  /**
+   * Returns the version to publish with the new values: the live one, unless a newer one has failed with an error that
+   * mentions one of these variables.
+   */
   function versionToPublish(live: Deployment, given: AppValues): Deployment {
     const runs = store.shown(live.project_id);
-    // Ignores deployments of the live commit. If that commit was published again, one of them may be newer than the
-    // failed version.
     const isLive = ({ commit_sha }: Deployment) => commit_sha === live.commit_sha;
     const newerRuns = runs.slice(0, runs.findLastIndex(isLive));
     const newest = newerRuns.find((run) => !isLive(run)) ?? live;
@@ -108,7 +109,7 @@ export function addEnvironmentRoutes(
     const givenNames = Object.keys(given);
     const existingNames = (await environments.describe(live)).map(({ name }) => name);
     const repeatedName = added.find((name) => existingNames.includes(name));
-    // If all values are already saved, the client has only repeated a request whose response was lost.
+    // A client that received no response sends its request again. The variable then already exists with the same value.
     if (repeatedName && !environments.has(live, given))
       throw new CloudError(409, 'name_declared', `The app already has a variable ${repeatedName}.`);
 

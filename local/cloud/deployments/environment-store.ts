@@ -27,7 +27,6 @@ export function createEnvironmentStore(database: Database.Database) {
       `SELECT * FROM deployments WHERE project_id = ? AND status = 'live' AND environment IS NOT NULL`,
     ),
     highestVersion: (projectId: string) => highest(projectId)?.version ?? 0,
-    /** Returns the version number of the newest values if the app couldn't go live with them, otherwise null. */
     failedVersion: ({ project_id, environment_version }: Deployment) =>
       failed(project_id, environment_version)?.version ?? null,
     addedNames: (projectId: string) => names(projectId).map(({ name }) => name),

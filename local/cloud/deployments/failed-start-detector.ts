@@ -5,7 +5,7 @@ interface StartingApp {
   pid: number | undefined;
   /** The port on which the app should listen. */
   port: number;
-  /** How long an app that seems to have failed gets to respond after all, before it is ended. */
+  /** How long the app may still take to respond after it seems to have failed. */
   patienceMs: number;
 }
 
@@ -69,8 +69,7 @@ export class FailedStartDetector {
     this.lostSince = null;
 
     if (!(await this.idleTime.isIdleFor(patienceMs))) return null;
-    // If a port was taken, reports this as the reason. The server has then ended, and only a program such as `tsx
-    // watch` is still running.
+    // The server may have ended because its port was taken, while a program such as `tsx watch` is still running.
     return this.takenPort ? this.endDescription : IS_IDLE;
   }
 

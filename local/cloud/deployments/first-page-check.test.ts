@@ -23,9 +23,8 @@ beforeAll(async () => {
 afterAll(() => firstPage[Symbol.asyncDispose]());
 
 /**
- * Checks an app that serves these files. If a file contains only an address, the app redirects there. If it contains
- * only a number, the app responds with this status. The file "*" is sent for unknown paths. Requests with a cookie get
- * the file "NAME+" instead of "NAME".
+ * Checks an app that serves these files. The text “500” stands for a response with this status, and an address stands
+ * for a redirect.
  */
 function check(files: Files, requests: string[] = [], use = firstPage): Promise<string | null> {
   const site = {

@@ -42,7 +42,7 @@ export async function prepareFirstPageCheck(host: string, profileFolder: string)
     BrowserProcess.launch({ executable, profileFolder, arguments: [...SWITCHES, rules] }),
   );
   const opening = launching.then(openTab);
-  // Ignores a missing browser. The check then finds only errors and redirects.
+  // Without a browser, checks only the page's status and redirects.
   opening.catch(() => {});
 
   return {
@@ -52,7 +52,7 @@ export async function prepareFirstPageCheck(host: string, profileFolder: string)
         const { method = '', url, headers } = request;
         // Corrects the host of requests from `ask`, because `fetch` always sets the host to the address of this proxy.
         if (headers.host === proxyHost) headers.host = host;
-        // Refuses the icon, which browsers always request, because some apps store data for each requested address.
+        // Browsers request this icon automatically, and some apps would store the request as data.
         const isRead = /^(?:GET|HEAD)$/.test(method) && url !== '/favicon.ico';
         if (isRead && headers.host === host)
           version.answer(request, response).catch(() => response.destroy());
@@ -66,7 +66,7 @@ export async function prepareFirstPageCheck(host: string, profileFolder: string)
       if (!response) throw new Error(`The first page of the app did not load. ${REASON_IN_LOG}`);
       const [target] = /^https?:\/\/[^/]+/.exec(response.headers.get('location') ?? '') ?? [];
       if (target && target !== address.origin) {
-        // A redirect that keeps each page's path comes from a wrong address in the settings, not from a sign-in.
+        // If the redirect keeps the path `/about`, the app's address is wrong, and this isn't a sign-in.
         const otherAnswer = await ask('/about');
         if (otherAnswer?.headers.get('location') !== `${target}/about`) return null;
         return `All pages redirect to ${target}, but the app’s address is ${address.origin}. Correct the address in the app’s configuration.`;

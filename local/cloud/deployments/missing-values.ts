@@ -36,7 +36,6 @@ async function findMissingNames(folder: string, log: string, givenNames: readonl
     const names = (error.match(VARIABLE) ?? []).filter(
       (name) => namesInCode.includes(name) || (isAboutEnvironment && hasNoValue(name)),
     );
-    // If the error lists alternatives, one of them is enough.
     const listsAlternatives = / or\b/.test(error);
     return listsAlternatives ? names.slice(0, 1) : names;
   });

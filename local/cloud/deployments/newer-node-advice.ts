@@ -37,7 +37,6 @@ export async function adviseOnNewerNode(folder: string, log: string): Promise<st
   const manifest = await readPackageManifest(getProjectFiles(folder));
   const requiredRanges = [recordOrEmpty(manifest?.engines).node, ...findRangesInLog(log)];
 
-  // For each requirement that the installed version doesn't meet, finds the oldest version that does.
   const oldestVersions = requiredRanges.flatMap((range) => {
     if (typeof range !== 'string' || !semver.validRange(range)) return [];
     if (semver.satisfies(installed, range)) return [];

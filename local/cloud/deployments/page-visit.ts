@@ -36,7 +36,6 @@ export async function openTab({ connection }: BrowserProcess): Promise<ProtocolS
 /** Loads a page, clicks its buttons, and reports what a visitor would notice. */
 export async function visitPage(tab: ProtocolSession, address: URL, stopAnswering: () => void) {
   const visit = {
-    /** The path and status after all redirects. */
     pathname: '/',
     status: 0,
     /** Paths of the app's scripts, styles, images, and data files that did not load. */
@@ -60,9 +59,9 @@ export async function visitPage(tab: ProtocolSession, address: URL, stopAnswerin
   tab.on('Network.responseReceived', ({ type, frameId, response: { url, status, mimeType } }) => {
     const { host, pathname } = new URL(url);
     if (type === 'Document' && frameId === tab.targetId) Object.assign(visit, { pathname, status });
-    // Ignores errors at addresses without a file extension. These are usually APIs, whose errors may be intended.
+    // Ignores addresses without a file extension, because an API may return errors intentionally.
     const expected = /Script|Stylesheet|Image|XHR|Fetch/.test(type) && getMimeType(pathname);
-    // Some apps send their first page instead of error 404.
+    // Some apps send an HTML page for missing files.
     const isOtherPage = mimeType === 'text/html' && !`${expected}`.includes('html');
     const isError = status >= 400 && status !== 401 && status !== 403;
     if (host === address.host && expected && (isError || isOtherPage)) visit.missing.add(pathname);
@@ -78,7 +77,7 @@ export async function visitPage(tab: ProtocolSession, address: URL, stopAnswerin
     tab.send('Runtime.evaluate', { expression, awaitPromise: true, returnByValue: true });
   let state = { isLoaded: false, isEmpty: false };
   const isQuiet = () => state.isLoaded && performance.now() > lastRequest + QUIET_MS;
-  /** Returns false after a blocked request, because the page may be empty only for that reason. */
+  /** A page can be empty because one of its requests was blocked. */
   const isEmpty = () => state.isEmpty && visit.status < 400 && !isBlocked;
   const { errorText } = await tab.send('Page.navigate', { url: address.href });
   const deadline = performance.now() + (errorText ? 0 : LOAD_MS);

@@ -78,10 +78,6 @@ async function openSite(files: Record<string, string>) {
   };
 }
 
-/**
- * A server that sends any file in its folder, as beginners often write it. For one private file, the server has a page
- * at the same address, which may be sent.
- */
 const SHOWS_ALL = `const { createServer } = require('node:http');
   const { readFile } = require('node:fs');
   createServer((request, response) => {

@@ -7,7 +7,7 @@ import type { ProjectFiles } from '../../../base/node/project/project-files';
 
 /** Matches names that begin with a dot, such as `.git` or `.env`, except `.well-known`, which browsers request. */
 export const HIDDEN_PATH = /(?:^|\/)\.(?!well-known(?:\/|$))/;
-/** Matches databases, code and settings, which usually belong to a server. Public only if a page names them. */
+/** Matches databases, code and settings. Visitors may read such a file only if a page refers to it. */
 const SERVER_FILE =
   /(?:^|\/)(?:package(?:-lock)?\.json|(?:docker-)?compose[^/]*\.ya?ml)$|\.(?:db|sqlite3?|sql|ini|py|[cm]?ts|go|java|cs|rs|kt)$/i;
 const PROGRAM = /\.(?:inc|rb|pl|cgi|pyc)$/i;
@@ -28,7 +28,7 @@ const NAMED = /(?:["'`=]|^)([^\s"'`<>]+)/gm;
 const IMPORTED = /\b(?:from|import)\s*\(?\s*["']([^\s"']+)/g;
 /** Matches the alias for the folder “src” that many projects use in imports. */
 const SOURCE_ALIAS = /^[@~]\//;
-/** Matches file names in a server's source code, except in HTML that the server writes (`src="…"`). */
+/** Matches quoted file names in server code, except in HTML attributes such as `src="…"`. */
 const LOADED = /(?<!=)["'`]([^\s"'`<>]+)["'`]/g;
 /** The maximum size of searched files, in bytes. Larger ones may be videos, which can also have the extension `.ts`. */
 const LONGEST_SOURCE = 256 * 1024;
@@ -77,7 +77,6 @@ export function createPrivateFileCheck(root: string, isBuilt: ProjectFiles['has'
     const files = new Set(await listFiles(root));
     const servers = new Set<string>();
     const loaded = new Set<string>();
-    /** The names of all data files that servers mention. The files may be created later. */
     const dataNames = new Set<string>();
     const follow = async (path: string, text: string): Promise<void> => {
       for (const name of namesIn(text, LOADED)) {
@@ -111,7 +110,7 @@ export function createPrivateFileCheck(root: string, isBuilt: ProjectFiles['has'
       const imported = namesIn(text, IMPORTED);
       for (const written of namesIn(text, NAMED)) {
         const name = written.replace(SOURCE_ALIAS, '/src/');
-        // Imports are relative to the script that contains them, other addresses to the page or the site's top folder.
+        // Imports are relative to the script, but other addresses in a script are relative to the page.
         for (const folder of new Set([name.startsWith('/') ? '' : dirname(path), page])) {
           const target = join(folder, name).replace(/^\//, '');
           const file = (imported.includes(written) && findModule(files, target)) || target;
@@ -133,7 +132,6 @@ export function createPrivateFileCheck(root: string, isBuilt: ProjectFiles['has'
     const path = fullPath.replace(APPENDED, '');
     if (HIDDEN_PATH.test(path) || PROGRAM.test(path) || isSensitiveEvenIfCommitted(path))
       return true;
-    // A file with such a name can also be an ordinary page without server code.
     if (TEMPLATE.test(path)) return /<[?%]|^$/.test(await read(path));
     const { servers, loaded, dataNames } = await serverParts;
     const isForBrowsers = PUBLIC_FOLDER.test(path) || (await isBuilt(path));

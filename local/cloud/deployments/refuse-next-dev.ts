@@ -4,10 +4,6 @@ import { createPreviewProcessManager } from '../../../base/node/system/create-op
 
 const system = createPreviewProcessManager();
 
-/**
- * Throws an error if an app has started the development server of Next.js. Vostrel starts the production server
- * instead, but can't do so if the "start" script runs another script that starts the server.
- */
 export async function assertNotNextDevServer(pid: number | undefined): Promise<void> {
   const tree = pid ? getProcessTree(pid, await listProcesses().catch(() => [])) : [];
   const programs = await Promise.all(tree.map((one) => system.previewProcess(one.pid)));

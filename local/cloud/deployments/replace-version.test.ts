@@ -6,9 +6,6 @@ import { requestLikeBrowser, startTestPublishingService } from './deployment-fix
 const { service, open, close } = await startTestPublishingService();
 afterAll(close);
 
-/**
- * Sends requests continuously. Returns a function that stops this, and returns all different responses in their order.
- */
 function keepSendingRequests(address: string) {
   const seen = new Set<string>();
   let isOver = false;
@@ -90,8 +87,7 @@ it('the live version ends first if the new one needs its port or database, and i
     expect(await stop(), name).toEqual(['200 first', '200 second']);
   }
 
-  // Replaces a version that can't start again after it was stopped, because the new one already uses its database.
-  // Visitors have to wait for the new version.
+  // While the new version uses the database, the former one can't start, so visitors have to wait for the new one.
   const resting = await open('Resting');
   const early = await resting.publish(resting.commit(withDatabase('first')));
   const address = String((await resting.until(early, 'live')).cloud_run_uri);

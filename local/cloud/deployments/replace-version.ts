@@ -71,7 +71,7 @@ export async function replacePublishedVersion(
     const formerPorts = (await formerSite?.otherPorts()) ?? [];
     const hasConflict = () => formerSite !== null && conflict.mayBeCausedByPorts(formerPorts);
     const isOver = () => signal.aborted || hasConflict();
-    // Waits for the ports of all servers, because some servers don't report that their port is taken.
+    // Some servers don't report that their port is taken. So the new version must open as many ports as the former one.
     const hasAllServers = !newSite || (await waitForPorts(newSite, formerPorts.length, isOver));
 
     const canRunTogether = hasAllServers && !hasConflict();

@@ -39,7 +39,7 @@ function removeConnectionHeaders(headers: OutgoingHttpHeaders): OutgoingHttpHead
   return rest;
 }
 
-/** Requests the whole file without compression, so that the response can be compared with private files. */
+/** Asks the app for a complete, uncompressed response, so that Vostrel can check whether it contains a private file. */
 function requestWholeFile(headers: OutgoingHttpHeaders): OutgoingHttpHeaders {
   const { range, ...rest } = headers;
   return { ...rest, 'accept-encoding': 'identity' };

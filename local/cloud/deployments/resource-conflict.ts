@@ -21,7 +21,6 @@ export class ResourceConflict {
     if (this.isDatabaseLocked) return true;
     if (this.portMessage === null) return false;
     const matches = [...this.portMessage.matchAll(PORT_NUMBER)];
-    // If the message names no port, the app may have tried to use any of these ports.
     if (matches.length === 0) return ports.length > 0;
     return matches.some((match) => ports.includes(Number(match[1])));
   }

@@ -25,7 +25,7 @@ function decode(url: string): string {
   return address.normalize('NFKC').toLowerCase().replaceAll('\\', '/');
 }
 
-/** Returns the first characters of each private file that may be at a URL. "" matches every response. */
+/** Returns the beginnings of the private files at a URL. An empty string blocks every response. */
 async function findPrivateStarts(files: PrivateFileCheck, address: string, requestedAt: number) {
   if (NEVER_PUBLIC.test(address)) return [''];
   const privateStarts = new Set<string>();
@@ -37,7 +37,7 @@ async function findPrivateStarts(files: PrivateFileCheck, address: string, reque
     if (!address.includes(name)) continue;
     if (HIDDEN_PATH.test(name) && address.includes(`/${name}`)) return [''];
     const starts = (await files.isPrivate(path)) ? privateStarts : publicStarts;
-    // Code that a server compiles for browsers can't be compared. The empty string stands for any such response.
+    // A server may compile this code for browsers, so the response can't be compared with the file.
     const isCode = starts === publicStarts || servers.has(path) || loaded.has(path);
     if (isCode && /\.[cm]?[jt]sx?$/.test(name) && address.includes(`/${name}`)) starts.add('');
     const file = join(files.root, path);
@@ -45,13 +45,13 @@ async function findPrivateStarts(files: PrivateFileCheck, address: string, reque
     const status = await stat(file).catch(() => null);
     if (!bytes || !status) continue;
     const start = textOf(bytes);
-    // If the file has just changed, the app may have sent its former content, which usually begins the same way.
+    // If the file has just changed, compares only two characters, because the app may have sent the old content.
     starts.add(status.ctimeMs > requestedAt ? start.slice(0, 2) : start);
   }
   return [...privateStarts].filter((start) => !publicStarts.has(start));
 }
 
-/** Returns a check for the response at an address, or null if none is needed. Many servers send any file they have. */
+/** Returns a function that checks whether a response contains a private file, or null if none is needed. */
 export async function findResponseCheck(url: string, privateFiles: PrivateFileCheck) {
   // Uses a slightly earlier time, because file systems may record changes up to 10 ms too early.
   const requestedAt = Date.now() - 20;

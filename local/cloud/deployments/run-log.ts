@@ -35,7 +35,6 @@ export class RunLog {
     if (lines.length > 0) this.#add(lines);
   };
 
-  /** Adds the incomplete last line of each stream, if there is one. */
   endLine(): void {
     for (const [stream, line] of this.#incompleteLines) if (line !== '') this.append('\n', stream);
   }
@@ -46,7 +45,6 @@ export class RunLog {
     this.append(`[${new Date().toLocaleString()}] ${text}\n`);
   }
 
-  /** Adds the command that runs next. */
   heading(text: string): void {
     this.endLine();
     this.append(`$ ${text}\n`);

@@ -67,7 +67,6 @@ async function findUnchangedFiles(versionFolder: string): Promise<Set<string>> {
   return unchangedFiles;
 }
 
-/** Returns the files that an app has created, or changed since they were built or committed. */
 async function findWrittenFiles(
   versionFolder: string,
   files: readonly string[],
@@ -108,7 +107,8 @@ export async function findFilesSavedByApp(versionFolder: string): Promise<string
     unchangedCommittedFiles,
   );
 
-  // Adds unchanged files that belong to the changed ones: databases with a journal, and files in the same top folder.
+  // Also includes unchanged files that belong to changed ones: the database of a changed journal, and files in the same
+  // top-level folder.
   const databases = new Set([...writtenFiles].map((path) => path.replace(JOURNAL, '')));
   const writtenFolders = new Set([...writtenFiles].map(getFirstFolder));
   writtenFolders.delete(null);
@@ -117,7 +117,8 @@ export async function findFilesSavedByApp(versionFolder: string): Promise<string
     const isInWrittenFolder = writtenFolders.has(getFirstFolder(path));
     return databases.has(path) || (isInWrittenFolder && !unchangedCommittedFiles.has(path));
   });
-  // The changed files come last. If moving the files is interrupted, they are needed to find the others again.
+  // The files are moved in this order. If the move is interrupted, the remaining changed files show which related files
+  // still have to be moved.
   return [...relatedFiles, ...writtenFiles];
 }
 

@@ -40,8 +40,8 @@ interface VersionStartOptions {
   onOutput: OnOutput;
   lostAfterMs?: number;
   /**
-   * Whether the version was already live. If so, its pages are served even if a new version with the same files would
-   * be refused.
+   * Whether the version was already live. If so, some checks for new versions are skipped, so that the app stays
+   * online.
    */
   wasLive?: true;
 }
@@ -100,7 +100,6 @@ async function startApp(
       if (loss) throw new Error(loss);
       await wait(CHECK_INTERVAL_MS, undefined, { signal });
     }
-    // Apps that are already live with a development server aren't interrupted.
     if (!options.wasLive) await assertNotNextDevServer(app.pid);
   } catch (error) {
     await app.end();
@@ -134,7 +133,6 @@ async function hasNextBuild(folder: string): Promise<boolean> {
 export async function startAppVersion(options: VersionStartOptions): Promise<Site> {
   const files = getProjectFiles(options.folder);
   const built = await getBuiltProjectFiles(options.folder);
-  // Pages that were already live stay online, even if a new version with the same files would be refused.
   const livePages = options.wasLive && (await files.has('index.html')) ? { pages: '' } : null;
   // A live version without a build was started with `next dev`, so it is started in the same way again.
   const keepNextDev = options.wasLive && !(await hasNextBuild(options.folder));

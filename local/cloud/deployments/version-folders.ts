@@ -11,8 +11,8 @@ interface VersionFolderOptions {
   /** The path of the folder that contains a subfolder for each published version of an app. */
   versions: string;
   /**
-   * The path of the folder that contains a subfolder for each project, with the files that the apps of former versions
-   * have stored in their code folders.
+   * The path of the folder for files that apps have stored in their code folders. These files are kept when a version
+   * is deleted.
    */
   savedFiles: string;
 }

@@ -108,7 +108,6 @@ export async function createHostedTestProject(
           .on('error', reject)
           .end(JSON.stringify(action));
       }),
-    /** Sends a request about pull requests with a user's access token, like the application. */
     async ask(who: TestCaller, action: object) {
       const answer = await who.request('POST', '/forge/pull-requests', {
         project_id: id,

@@ -75,7 +75,7 @@ describe('Vostrel Git', () => {
     await mkdir(heads, { recursive: true });
     await writeFile(join(heads, 'main.lock'), '');
     await expect(project.git('push', address, 'main')).rejects.toThrow('main.lock');
-    // The service keeps the lock file as long as any git process is running on this computer, so the first attempts may
+    // The service deletes the lock file only when no git process is running on this computer, so the first pushes may
     // fail.
     await vi.waitFor(async () =>
       project.git('push', project.address(await project.mint()), 'main'),

@@ -72,7 +72,6 @@ export function createGitHostModule({
           enabled: endpoint !== null,
           push_base_url: endpoint?.address ?? null,
           certificate: endpoint?.certificate ?? null,
-          // Backups work without moving any chat to the cloud.
           handoff_required: false,
         });
       });
@@ -92,9 +91,9 @@ export function createGitHostModule({
       app.post('/forge/pull-requests', async (c) => {
         const { project_id, ...wanted } = readBody(c, pullRequestBody);
         const answer = await pullRequests.perform(c.get('caller'), project_id, wanted);
-        // Clients of this endpoint expect comments as a plain list, without the information about further pages.
-        const isFramed = wanted.action === 'comments.list';
-        return c.json(isFramed ? (answer as { items: unknown[] }).items : answer);
+        // Clients of this endpoint expect an array of comments, without the information about further pages.
+        const isPaged = wanted.action === 'comments.list';
+        return c.json(isPaged ? (answer as { items: unknown[] }).items : answer);
       });
 
       app.post('/agents/sidecar/runtimes/repository-session', async (c) => {

@@ -68,7 +68,7 @@ export function createRepositorySessionIssuer(services: RepositorySessionService
       const expires_in = Math.floor((Date.parse(expires_at) - context.now()) / 1000);
       return { username: 'x-access-token', password, expires_at, expires_in };
     }
-    // Keeps the repository's name as the checkout writes it, unless the repository was renamed.
+    // Keeps the upper and lower case of the requested name, unless the repository was renamed.
     const fullName = isSameRepositoryName(now, name) ? name : now;
     return {
       repository_context: {

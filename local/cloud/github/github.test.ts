@@ -191,8 +191,6 @@ it('a GitHub token is renewed only after its reported validity has ended, and is
   expect(minutes).toBeLessThanOrEqual(5);
   expect(await credential(setup)).toMatchObject({ password: first.password });
 
-  // A client got the first token at 4.9 minutes, and may still be using it at 5.1 minutes. So the token isn't renewed
-  // yet, although it was reported as valid for only 5 minutes.
   for (const [minute, isSame] of [
     [4.9, true],
     [5.1, true],

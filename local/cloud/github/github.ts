@@ -56,7 +56,10 @@ const migrationBody = z.object({
 
 const NOT_CONFIGURED = { configured: false, connected: false, state: 'disconnected' };
 
-/** Publishing needs no permissions on GitHub, because the local service reads the commits from the user's folder. */
+/**
+ * Tells the desktop application that the GitHub App has access to the repository. Publishing doesn't need this access,
+ * because the cloud service reads the commits from the user's folder.
+ */
 const PREFLIGHT = { enabled: true, installed: true };
 
 /** Connects accounts with GitHub through the user's own GitHub App. */

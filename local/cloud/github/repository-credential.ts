@@ -72,7 +72,6 @@ export function createRepositoryCredentialProvider(
       throw createGitHubConnectionRequiredError();
     }
     if (!repository) throw unavailable();
-    // Another repository may have got the same name in the meantime.
     const isOtherRepository =
       requestedRepository.id !== null && requestedRepository.id !== String(repository.id);
     if (isOtherRepository) throw unavailable();

@@ -28,7 +28,6 @@ export async function createDesktopRequestSender(
   /** The subject on which the server reports connecting and disconnecting clients. */
   noticesSubject: string,
 ): Promise<RequestDesktop> {
-  /** The subject of each connected desktop, by the ID of its connection. */
   const subjects = new Map<number, string>();
   const waitingRequests = new Set<WaitingRequest>();
 

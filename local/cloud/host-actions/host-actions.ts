@@ -36,8 +36,8 @@ const operationBody = z.object({
 });
 
 /**
- * The fields of a request that determine where a desktop works, and with whose permissions. Only the service may set
- * them. Otherwise, a collaborator could push the host's project to any address.
+ * The fields that clients may not set, because they determine the folder, repository and permissions for an action.
+ * Otherwise, a collaborator could push the host's project to any address.
  */
 const SERVICE_FIELDS = [
   'projectPath',
@@ -121,7 +121,7 @@ export function createHostActionModule(
     if (ABOUT_PULL_REQUESTS.test(operation_name)) {
       Object.assign(result, await sources.sourceOf(checkout.projectId));
     }
-    // Tells the desktop to use the GitHub App, because users who have connected it may not have installed `gh`.
+    // Lets the desktop use the GitHub App instead of the command-line tool `gh`, which may not be installed.
     if (sources.isOnGitHub(checkout.projectId)) result.repositoryClientEnabled = true;
     return result;
   }

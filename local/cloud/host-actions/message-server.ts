@@ -30,8 +30,8 @@ const USUAL_FOLDERS = ['/usr/local/bin', '/usr/local/sbin', '/usr/sbin', '/opt/h
 const RESPONSE_WITHIN_NANOSECONDS = 10 * 60 * 1e9;
 
 /**
- * If the server doesn't answer two pings, the service closes the connection and starts a new server. Desktops send
- * pings more often, so they have already noticed the failure by then, and don't respond to the old server.
+ * The ping interval must be longer than that of the desktops, so that they disconnect from a hanging server before the
+ * service replaces it.
  */
 const PINGS = { pingInterval: 10_000, maxPingOut: 2 };
 
@@ -66,10 +66,6 @@ interface MessageServer {
   url: string;
   connection: NatsConnection;
   request: RequestDesktop;
-  /**
-   * Creates the credentials file for a desktop. The credentials only allow the desktop to receive requests on its own
-   * subject, and to respond to them.
-   */
   desktopCredentials(subject: string, expiresAt: Date): Promise<string>;
 }
 

@@ -69,8 +69,6 @@ function readHeader<Schema extends z.ZodType>(
   try {
     return schema.parse(JSON.parse(Buffer.from(text, 'base64url').toString()));
   } catch {
-    // The desktop application may have another version, and send another format. The service also works without this
-    // information.
     return null;
   }
 }

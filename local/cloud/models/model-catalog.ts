@@ -141,7 +141,6 @@ export const MODEL_CATALOG: CatalogModel[] = [
   },
 ];
 
-/** The names of the catalog's models in the providers' APIs. */
 export const RESOLVED_MODEL_NAMES = Object.fromEntries(
   MODEL_CATALOG.map(({ id, apiName }) => [id, apiName]),
 );

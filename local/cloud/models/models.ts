@@ -62,8 +62,7 @@ export function createModelModule({
       app.get('/config/credentials/readiness', (c) =>
         c.json(getCredentialReadiness(readDesktopCredentials(c))),
       );
-      // These endpoints only return what the desktop application has sent, because the application itself checks for
-      // credentials.
+      // The desktop application checks for credentials itself, and sends the result with its request.
       app.on(
         ['GET', 'POST'],
         ['/config/credentials/machine/detect', '/config/credentials/machine/recheck'],

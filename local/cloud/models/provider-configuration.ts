@@ -31,7 +31,7 @@ export function needsSubscriptionCheck(
   now: number,
 ) {
   const { last_successful_model_discovery_at: succeededAt, checked_at } = credentials.machine.codex;
-  // If the plan was never checked, the age is NaN and doesn't count as recent.
+  // If the subscription was never checked, `age` is NaN, and the comparison below is false.
   const age = now - Date.parse(succeededAt ?? checked_at ?? '');
   const wasCheckedRecently = age <= SUBSCRIPTION_CHECK_LASTS_MS;
   return paidBySubscription(model, credentials) && !wasCheckedRecently;

@@ -79,7 +79,7 @@ export function registerMembershipRoutes(
       throw createInvitationNotFoundError();
     }
     const account = accounts.byEmail(invitation?.email ?? '');
-    // This message only makes the account's clients reload their invitations. The account's access hasn't changed.
+    // The account's access hasn't changed, but this message makes its clients reload their invitations.
     if (account) access.project(account.id, id, 'granted');
     return c.body(null, 204);
   });

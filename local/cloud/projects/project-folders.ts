@@ -43,10 +43,6 @@ const deviceBody = z.object({
   runtime_generation: optional(z.number().int()),
 });
 
-/**
- * Updates a project's repository to that of the owner's folder. Does nothing if the folder has no repository, or if
- * another member has sent the request.
- */
 export function updateProjectRepository(
   projects: ProjectStore,
   userId: string,
@@ -75,8 +71,7 @@ function linkFolder(
     const name = projects.project(existingCheckout.project_id)?.name ?? 'another project';
     throw new CloudError(409, 'folder_already_linked', `This folder is already linked to ${name}.`);
   }
-  // A project has only one folder on each computer. If another folder was linked before, the project was moved from
-  // there.
+  // A project has only one folder on each computer. So if another folder is linked, the project was moved.
   const checkoutOnDevice = projects
     .checkoutsOf(projectId, userId)
     .find(({ device_id }) => device_id === facts.device_id);

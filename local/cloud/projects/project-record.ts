@@ -30,15 +30,13 @@ export function createProjectRecord(project: ProjectRow, view: ProjectView) {
     name: project.name,
     path: checkout?.local_path ?? null,
     access_role: role,
-    // Members without the project's files work on the owner's computer, so the project can be shared only if that
-    // computer has the files.
+    // Other members may work on the owner's computer, so a project can be shared only if its files are there.
     shareable: view.ownerHasFiles && !awaitsRepository,
     is_host_away: view.isHostAway,
     checkout_binding_id: checkout?.id ?? null,
     repository_full_name: repository,
     repository_link_status: repository ? 'linked' : null,
     source_provider: project.source_provider,
-    // Vostrel Git hosts all projects that have no other git host.
     custody_state: repository ? 'local_only' : 'managed',
     project_origin: project.project_origin,
     foundation_exception: project.foundation_exception
@@ -47,7 +45,7 @@ export function createProjectRecord(project: ProjectRow, view: ProjectView) {
     gradient: project.gradient ?? 1,
     icon: project.icon ?? 'folder',
     can_download_project: missingHere && repository !== null,
-    // Only a repository proves that a folder belongs to the project. Without one, only the owner may link a folder.
+    // Without a repository, nothing proves that a folder contains this project, so only the owner may link one.
     can_link_existing_folder: missingHere && (repository !== null || role === 'owner'),
     conversation_count: view.conversationCount,
     created_at: project.created_at,

@@ -66,10 +66,6 @@ export function registerProjectRoutes(
   const { context, projects, conversations, access, chats } = services;
   const isConnected = createCheckoutPresenceCheck(projects, services.actors);
 
-  /**
-   * Returns the caller's checkout of a project on the computer that sends the request. If the request doesn't name the
-   * computer, returns the last used checkout, or null if the request has the parameter `local_view`.
-   */
   function checkoutFor(c: Context<CloudEnvironment>, projectId: string): Checkout | null {
     const deviceId = c.req.header('X-Vostrel-Device-Id');
     const ownCheckouts = projects.checkoutsOf(projectId, c.get('caller').userId);

@@ -50,8 +50,8 @@ export function createRealtimeChannelManager({ now }: Pick<CloudContext, 'now'>)
         recoverable: true,
         positioned: true,
         epoch: log.epoch,
-        // If the client has missed messages, returns the client's old position, because the client itself advances the
-        // position with each message that it receives.
+        // The client advances its position with each missed message, so the response contains the position from the
+        // request.
         offset: missed ? request.offset : log.offset,
         ...(request.recover ? { was_recovering: true, recovered: missed !== null } : {}),
         ...(missed ? { publications: missed } : {}),

@@ -47,8 +47,7 @@ export function createMessageCandidateFinder(database: Database.Database) {
   const { all } = createSqlStatementFactory(database);
   const columns = `m.rowid AS place, conversation_id, user_message_id, assistant_message_id, prompt, answer,
      json_extract(record, '$.command.metadata.actor_origin') AS actor_origin`;
-  // Running turns aren't in the index yet. The plus sign in `+m.rowid` keeps SQLite from scanning the whole table in
-  // the order of its rows.
+  // The plus sign in `+m.rowid` keeps SQLite from scanning the whole table.
   const readRunningTurns = all<Message>(
     `SELECT ${columns} FROM conversation_commands m
      WHERE state IN ('pending', 'processing') AND execution_sequence IS NOT NULL ORDER BY +m.rowid DESC`,
@@ -90,7 +89,6 @@ export function createMessageCandidateFinder(database: Database.Database) {
     return [`${first} ${third}`, `${first}  `, ...others];
   }
 
-  /** Returns the variants of each trigram in a text. A message must contain at least one variant of each. */
   function listTrigrams(letters: string[]): string[][] {
     const trigrams: string[][] = [];
     for (let start = 0; start + TRIGRAM_LENGTH <= letters.length; start += 1) {

@@ -41,7 +41,8 @@ export function createSearchModule(
     const canSee = ({ conversationId }: Found) =>
       context.conversationRole(readerId, conversationId) !== null &&
       conversations.conversation(conversationId)?.parent_id === null;
-    // The matches by row number, because a turn that ends during the search is found twice.
+    // By row number, because a turn that ends during the search is found twice: first as a running turn, then in the
+    // index.
     const matches = new Map<number, Found>();
     for (const page of messages.pages(words)) {
       for (const message of page) {

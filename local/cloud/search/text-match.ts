@@ -28,8 +28,8 @@ export function createMessageSearchPattern(searchText: string): RegExp {
 const countCodePoints = (text: string) => [...text].length;
 
 /**
- * How many characters before and after the match are converted to plain text. To remove Markdown characters that occur
- * in pairs, such as those around bold text, the part must include both.
+ * How many characters before and after a match are converted to plain text. Bold text, for example, is recognized only
+ * if its start and its end are included.
  */
 const EXAMINED_LENGTH = 1000;
 

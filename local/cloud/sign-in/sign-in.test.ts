@@ -213,7 +213,6 @@ describe('a session', () => {
         detail: 'Your session has ended. Sign in again.',
       });
     }
-    // Even if the response with the third token is lost several times, the second token still works.
     expect((await refresh(second.refresh_token)).status).toBe(200);
     expect((await refresh(second.refresh_token)).status).toBe(200);
     expect((await refresh(third.refresh_token)).status).toBe(200);

@@ -1,4 +1,5 @@
-// Adds line breaks, so that the last letters of a text are also the beginning of a trigram.
+// The search index consists of trigrams, which are sequences of three characters. The line breaks let a search for one
+// or two characters also find the end of a text.
 const text = (row: string) =>
   `${row}prompt || char(10, 10) || coalesce(${row}answer, '') || char(10, 10)`;
 

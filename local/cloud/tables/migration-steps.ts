@@ -11,8 +11,8 @@ import { TASKS } from './tasks';
  */
 export const MIGRATION_STEPS: string[] = [
   FIRST_TABLES,
-  // Someone who has answered an invitation may not be a member. Such people may see only the name that the project had
-  // when they answered.
+  // After a response, an invitation keeps the project's name, because people who aren't members must not see later
+  // names.
   `ALTER TABLE project_invitations ADD COLUMN name_when_answered TEXT;
    UPDATE project_invitations SET name_when_answered = (SELECT name FROM projects WHERE id = project_id)
      WHERE status <> 'pending';`,
@@ -49,7 +49,6 @@ export const MIGRATION_STEPS: string[] = [
      PRIMARY KEY (project_id, name)
    ) WITHOUT ROWID`,
   'ALTER TABLE deployments ADD COLUMN declared_names TEXT',
-  // Speeds up the search for a cancellation that has arrived before its command.
   'CREATE INDEX conversation_commands_unpublished ON conversation_commands (conversation_id) WHERE published = 0',
   // Removes the built-in rehearsal model, which needs no AI provider, from chats that got it only because no provider
   // was connected.

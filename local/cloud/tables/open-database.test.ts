@@ -7,7 +7,6 @@ import { startTestService } from '../test-service';
 import { MIGRATION_STEPS } from './migration-steps';
 import { openDatabase } from './open-database';
 
-// A database from the last build without migration steps.
 const EARLIER_BUILD = readFileSync(join(import.meta.dirname, 'earlier-build.sql'), 'utf8');
 
 function fill(path: string, sql: string) {
@@ -97,7 +96,7 @@ describe('a database', () => {
     fill(path, `UPDATE conversations SET model_selection = '${rehearsal}'`);
     fill(path, `UPDATE conversations SET model_selection = '${opus}' WHERE rowid = 1`);
     expect(new Set(models())).toEqual(new Set([opus, null]));
-    // If the user chooses the rehearsal model after the migration, the next start of the service keeps this choice.
+    // The migration runs only once, so it doesn't remove a model that the user chooses later.
     fill(path, `UPDATE conversations SET model_selection = '${rehearsal}'`);
     expect(new Set(models())).toEqual(new Set([rehearsal]));
   });

@@ -1,6 +1,6 @@
 /**
- * The tasks of projects, and the pull requests that are linked to them. `moved_for` is the pull request's state that
- * last moved the task, so that the same state doesn't move it again.
+ * The tasks of projects, and the pull requests that are linked to them. `moved_for` is the pull request's state, such
+ * as “merged”, that last changed the task's status.
  */
 export const TASKS = `
   CREATE TABLE tasks (

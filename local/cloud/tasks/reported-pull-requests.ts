@@ -88,7 +88,7 @@ export function createPullRequestReportHandler(
     return {
       committed: changed.length > 0,
       results: results.map(({ observation, outcome, from, task }) => {
-        // Another pull request in the same report may have changed the task again.
+        // Reads the task again, because another pull request in the same report may have changed it.
         const latest = task && store.read(task.id);
         return {
           task_id: observation.task_id,

@@ -95,7 +95,7 @@ export function createPullRequestMerger({
     } catch (error) {
       const references = await refs.references(project_id);
       const reached = references.get(baseBranch);
-      // Git may report an error, such as a timeout, although the branch has moved.
+      // Git may report an error, such as a timeout, after it has already updated the branch.
       if (reached === commit) return;
       if (references.get(headBranch) !== head) throw createHeadBranchChangedError();
       throw reached === base ? error : createBaseBranchChangedError(branches.base);
@@ -151,8 +151,8 @@ export function createPullRequestMerger({
         );
       }
 
-      // Stores the merge commit before the branch moves to it. If the service is interrupted, the branch then shows
-      // whether the merge has succeeded.
+      // Stores the merge commit before the base branch is updated. After an interruption, the merge counts as
+      // successful if the base branch contains this commit.
       const { commit } = merged;
       store.change(pullRequest, { merge_commit: commit, merged_by: caller.userId });
       await moveBase(pullRequest, { head, base }, commit);

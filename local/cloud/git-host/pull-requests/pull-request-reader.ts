@@ -36,8 +36,6 @@ export function createPullRequestReader(store: PullRequestStore, refs: PullReque
       case 'merged':
         return store.change(stored, { state: 'merged', merged_at: store.time() });
       case 'reached': {
-        // A merge was started here, but the commits reached the base branch in another way. So the details of this
-        // merge are removed.
         const merge = { merge_commit: null, merged_by: null, merged_at: store.time() };
         return store.change(stored, { state: 'merged', ...merge });
       }

@@ -19,8 +19,8 @@ export interface ProposedCommits {
 }
 
 /**
- * How pushes have affected a pull request. "reached" means that the pull request's commits were pushed to the base
- * branch, without a merge by this host.
+ * The state of a pull request after a push. “merged” means that Vostrel Git has merged it, and “reached” means that its
+ * commits were pushed directly to the base branch.
  */
 export type PushOutcome = 'open' | 'merged' | 'reached' | 'closed';
 
