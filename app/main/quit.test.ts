@@ -35,7 +35,7 @@ describe('setupAsyncQuitGate', () => {
       },
       quiesce: () => {
         order.push('quiesce');
-        // Simulates that closing the last window requests to quit again.
+        // Closing the last window also requests to quit. This second request must be ignored.
         application.quit();
       },
       cleanUp: async () => {

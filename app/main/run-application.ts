@@ -92,8 +92,7 @@ export async function runApplication(
   });
 
   application.on('window-all-closed', () => {
-    // If the last window has closed although the application isn't quitting, the window couldn't be shown. The
-    // application then exits with an error.
+    // The user can only close the last window by quitting. If it has closed without that, it couldn't be shown.
     if (!isQuitting()) application.exit(1);
   });
   application.on('second-launch', mainWindow.focus);

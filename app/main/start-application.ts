@@ -41,9 +41,8 @@ async function requireWritable(folder: string): Promise<void> {
 }
 
 /**
- * Performs the first part of the startup: sets the application's name and folders, makes sure that no other process
- * uses them, and opens the window. Opening the window takes longest, so `runApplication` does everything that isn't
- * needed for it. Returns null if this process must exit.
+ * Opens the first window as early as possible, because this takes longer than the rest of the startup. Returns null if
+ * this process must exit, for example because the application is already running.
  */
 export async function startApplication(
   shellStart: ShellStart,
@@ -78,11 +77,11 @@ export async function startApplication(
 
   await requireWritable(userDataPath);
 
-  // Collects links from the beginning, because other launches may pass theirs on before a service can handle them.
+  // Collects links that the user opens during the startup, until a service can handle them.
   const openingLinks = collectLaunchLinks(application);
   const onlyHandsOver = env[SETTING.handOverOnly] === '1';
-  // A process that only passes a link to the running application exits soon, so other launches must not pass their
-  // links to it.
+  // A process that only forwards a link exits immediately afterwards, so other processes must not forward their links
+  // to it.
   if (onlyHandsOver) application.markAsEnding();
   // Continues only in one process for each data folder, because everything below may write to it.
   const isAlone = await application.acquireInstanceLock();

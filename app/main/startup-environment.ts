@@ -76,7 +76,7 @@ export function loadStartupEnv(options: StartupEnvOptions): string | null {
     if (isPackaged || processEnv[name] === undefined) processEnv[name] = value;
   }
   if (isPackaged) {
-    // Removes settings that this build doesn't have, because they come from an earlier build.
+    // After an update, the environment may still contain build settings that the new version no longer has.
     for (const name of PACKAGED_BUILD_METADATA_KEYS) {
       if (settings[name] === undefined) delete processEnv[name];
     }

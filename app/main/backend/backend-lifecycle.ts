@@ -32,7 +32,7 @@ export interface BackendLifecycleOptions<Link extends BackendLink> {
   onLinkFailed?: () => void;
   /** Called before an account's connection closes, to withdraw the permission prompts of its agents. */
   onLinkGone?: () => void;
-  /** Announces a simulated agent runtime to the window. If this is present, no real runtime is started. */
+  /** For tests: called instead of starting the real agent runtime. */
   emitMockedRuntimeReady?: () => void;
 }
 
@@ -45,8 +45,8 @@ export interface BackendLifecycle<Link extends BackendLink> {
   /** Closes the connection permanently, when the application quits. */
   close(): Promise<void>;
   /**
-   * Must be called when the access token has been replaced. Checks whether the account has changed, and calls
-   * `onAccountChanged` if so. The next call of `propagateAccessTokenChange` uses the result.
+   * Must be called before `propagateAccessTokenChange`, because it records whether the new token belongs to another
+   * account.
    */
   handleDesktopAccessTokenAssigned(previous: string | null, next: string | null): void;
   propagateAccessTokenChange(reason: string): Promise<void>;
@@ -127,8 +127,7 @@ export function createBackendLifecycle<Link extends BackendLink>({
     }
     isInitializing = false;
     if (isInitialized || isClosed || !getAccessToken()) return;
-    // Creates a new connection immediately if the user signed out and in again while the first one was being
-    // initialized.
+    // Retries without a delay if the initialization was interrupted because the user signed out and in again.
     if (failure === null && built !== backend) void initialize();
     else retry.schedule(initialize);
   };

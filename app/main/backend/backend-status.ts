@@ -23,10 +23,6 @@ function findRequirementBeforeConnection(
   return { name: 'application', hasFailed: reason !== null, reason };
 }
 
-/**
- * Returns the status of the agent runtime for the window. If agents can't work yet, `missingLink` contains the first
- * requirement that isn't met.
- */
 export function readBackendStatus(
   lifecycle: Pick<BackendLifecycle<Backend>, 'current' | 'getFailure'>,
   session: Pick<DesktopSessionSupervisor, 'getSnapshot'>,

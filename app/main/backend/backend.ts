@@ -228,7 +228,6 @@ export class Backend extends EventEmitter<BackendEvents> {
 
   async shutdown(): Promise<void> {
     this.shuttingDown = true;
-    // Also stops accepting host actions. `hostActions.stop()` below waits for those that are still running.
     this.forgetRuntime();
     await this.client?.stop();
     this.client = null;

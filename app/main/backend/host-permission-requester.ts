@@ -20,9 +20,6 @@ export interface HostApprovalRequestOptions {
 
 const TIMEOUT_MS = 15_000;
 
-/**
- * Creates the prompt that asks the user of this computer to allow a collaborator's action. It can only be allowed once.
- */
 function createPrompt(question: HostQuestion, askedBy: string): PermissionPrompt {
   const { conversationId, operationName, projectPath, description, target, patch } = question;
   const requestId = randomUUID();
@@ -89,7 +86,6 @@ export function createHostPermissionRequester({
     const { isArchived, name } = await readChatState();
     if (isArchived) throw createArchivedError();
     if (!name) return false;
-    /** Returns whether to keep asking. Ends the question if the chat is archived or the collaborator has left. */
     const isStillAllowedToAsk = async () => {
       const now = await readChatState();
       return now.name !== null && !now.isArchived;

@@ -23,7 +23,7 @@ export function describeRuntimeProcessFailure(lastError: string): string {
   if (lastError.startsWith(TIMED_OUT_PREFIX)) return 'The program took too long to start.';
   const hasExited = lastError.startsWith(SIDECAR_EXITED_PREFIX);
   const exitDetails = hasExited ? lastError.slice(SIDECAR_EXITED_PREFIX.length) : '';
-  // The details consist of the exit code and the output, for example " 1: No module named x".
+  // Matches the exit code and the output, for example " 1: No module named x".
   const exit = /^ (?<code>\w+):?(?<output>.*)$/s.exec(exitDetails)?.groups;
   const output = exit?.output ?? lastError;
   // Uses only the last line of the output, which is usually the most informative one.

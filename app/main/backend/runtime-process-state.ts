@@ -68,7 +68,6 @@ export class RuntimeProcessState {
   /** Resets the state, because the runtime's process has ended or been replaced. */
   begin(): void {
     this.epoch += 1;
-    // Forgets the preparation of the previous process, so that the next one doesn't wait for it.
     this.preparing = null;
     this.completedSteps = 0;
     this.failure = null;
@@ -82,7 +81,6 @@ export class RuntimeProcessState {
     this.hasBeenReady = false;
   }
 
-  /** Performs the remaining preparation steps, and schedules a retry if one of them fails. */
   prepare(): Promise<void> {
     if (this.preparing) return this.preparing;
     const { epoch } = this;

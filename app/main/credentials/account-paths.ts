@@ -31,8 +31,7 @@ export function getAccountPaths(homeFolder: string) {
       await ensurePrivateDirectory(accounts);
       await rename(earlierFolder, folder);
     } catch {
-      // If the folder couldn't be renamed, continues to use it, unless another operation has renamed it in the
-      // meantime.
+      // Renaming also fails if another call has just renamed the folder. In that case, the new folder exists.
       if (!(await pathExists(folder))) return earlierFolder;
     }
     return folder;

@@ -30,8 +30,8 @@ async function writeJson(path: string, content: object): Promise<void> {
 }
 
 /**
- * Stores the detected sign-ins in the account's folder. Only the file at `machineDetectionPath` is read again; the
- * other two help with troubleshooting.
+ * Stores which sign-ins to Claude Code and Codex were detected on this computer. The application only reads
+ * `detection.json`; `meta.json` and `cache.json` are for troubleshooting.
  */
 export function createSignInDetectionStorage(accountPaths: AccountPaths): SignInDetectionStorage {
   return {

@@ -57,7 +57,6 @@ afterAll(async () => {
   await removeFolderWithRetries(programs);
 });
 
-/** Returns the number of the saved key, after checking that its label and status belong to it. */
 async function readSavedNumber(): Promise<number> {
   const secrets = createSealedSecrets(createFakeShell().secrets);
   const store = createProviderCredentialStore(getAccountPaths(home), secrets);

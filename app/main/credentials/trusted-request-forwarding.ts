@@ -17,8 +17,7 @@ import {
 } from './trusted-credential-headers';
 
 /**
- * How long most requests wait for the detection of the sign-ins on this computer. After that, they use an earlier
- * result, so that the window doesn't have to wait for the responses.
+ * The time limit for checking whether Claude Code and Codex are signed in. After that, the last known result is used.
  */
 const DETECTION_TIMEOUT_MS = 2000;
 

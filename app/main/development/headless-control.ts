@@ -52,10 +52,7 @@ export interface HeadlessControlOptions {
   output?: Writable;
 }
 
-/**
- * Lets another program call functions of the window's bridge. The program writes one JSON request per line to the
- * standard input of this process.
- */
+/** Lets a script control the application through JSON requests on standard input, one per line. */
 export function setupHeadlessOutageControl({
   application,
   getMainWindow,

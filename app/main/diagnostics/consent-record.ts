@@ -44,8 +44,8 @@ export const fromRemote = (remote: RemoteDiagnosticsConsent, now: number): Local
 });
 
 /**
- * Returns the cloud service's record, but without the proof of consent if the user gave the consent on another computer
- * or for other privacy terms. Without the proof, this computer doesn't share logs.
+ * The consent to share logs counts only on the computer where it was given, and only for the current privacy terms.
+ * Removes any other consent from the cloud service's record.
  */
 export function removeConsentFromOtherDevices(
   remoteRecord: LocalConsentRecord,

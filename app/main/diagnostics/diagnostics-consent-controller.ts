@@ -147,8 +147,8 @@ export class DiagnosticsConsentController {
   }
 
   /**
-   * Returns the stored decision while there is no access token. Throws an error unless sharing is turned off, because
-   * only the cloud service can confirm that it is allowed.
+   * Without an access token, only a refusal to share logs can be returned, because the cloud service must confirm a
+   * consent.
    */
   private async readAlone(): Promise<DiagnosticsConsentStatus> {
     const accountId = this.options.getAccountId();
@@ -183,7 +183,7 @@ export class DiagnosticsConsentController {
     return this.accept(scope, fromRemote(remoteConsent, this.now()));
   }
 
-  /** Ends sharing on this computer, even if the cloud service can't be reached. */
+  /** Stops sharing logs immediately, even if the cloud service can't be reached. */
   private async denyHere(
     scope: string,
     current: LocalConsentRecord,
@@ -206,8 +206,8 @@ export class DiagnosticsConsentController {
       // sharing again.
       await this.options.store.remove(scope).catch(() => {});
     }
-    // Waits for sharing to end only after storing the decision, because the user may quit the application during the
-    // wait.
+    // Stopping may take a while, so the decision is stored first, in case the user quits the application in the
+    // meantime.
     await ended;
   }
 

@@ -80,8 +80,6 @@ export class DiagnosticsRuntime implements LogSink {
   async deactivate(epoch?: string): Promise<void> {
     const current = this.desired?.epoch ?? this.store?.identity.epoch;
     if (epoch !== undefined && current !== undefined && epoch !== current) return;
-    // Discards incomplete log lines only if logs were shared. Otherwise, these lines would needlessly be missing from
-    // the local log.
     if (current !== undefined) this.options.captureBoundary();
     this.want(null);
     this.stopActive();

@@ -24,7 +24,6 @@ export interface GrantIdentity {
 
 const remove = (path: string) => rm(path, { recursive: true, force: true, maxRetries: 3 });
 
-/** The files for sharing logs with one consent: the logs themselves, and the collector's own data. */
 export class SharingStore {
   private constructor(
     readonly folder: string,

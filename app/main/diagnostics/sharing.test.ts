@@ -190,7 +190,7 @@ it('the cloud service is told that log sharing was turned off, even if the colle
   await controller.setConsent(true);
   const removal = vi.spyOn(runtime, 'deactivate').mockRejectedValue(new Error('No right.'));
   await expect(controller.setConsent(false)).rejects.toThrow('No right.');
-  // Checks that the cloud service has stored the end of sharing as revision 2. Otherwise, this change would fail.
+  // The cloud service accepts this change only if it has stored the previous one as revision 2.
   expect(await change('allowed', 2)).toMatchObject({ revision: 3 });
   removal.mockRestore();
 });

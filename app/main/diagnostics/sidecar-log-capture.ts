@@ -68,7 +68,7 @@ export class SidecarLogCapture {
     line.isDiscarding = true;
   }
 
-  /** Discards lines that have already begun, including the parts that haven't arrived yet. */
+  /** Discards all incomplete lines, including the rest of their text when it arrives. */
   discardPending = (): void => {
     for (const line of Object.values(this.unfinished)) {
       if (line.isEmpty()) continue;

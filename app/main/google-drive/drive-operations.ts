@@ -66,7 +66,6 @@ const withoutEmptyValues = <Value extends object>(values: Value): Partial<Value>
     Object.entries(values).filter(([, value]) => value && value.length !== 0),
   ) as Partial<Value>;
 
-/** Builds a request for a file's metadata, and for its content if there is any. */
 const buildFileRequest = (
   metadata: Record<string, unknown>,
   file: Parameters<typeof uploadMultipart>[1],

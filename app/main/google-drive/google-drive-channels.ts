@@ -28,7 +28,7 @@ const connectedIds = ({ connections }: GoogleDriveStatus): string =>
 export function setupGoogleDriveIpc(
   channels: ChannelRegistry,
   service: ConnectionService,
-  /** Updates the list of tools for agents. The Google Drive tools are available only while an account is connected. */
+  /** Updates the list of tools for agents, because the Google Drive tools need a connected account. */
   onConnectionsChanged: (reason: string) => Promise<void>,
 ): Unsubscribe {
   const answer = async (

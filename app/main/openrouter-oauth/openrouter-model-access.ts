@@ -35,7 +35,7 @@ export class OpenRouterModelAccess {
     return { ...snapshot, metadata: { ...snapshot.metadata, openrouter } };
   }
 
-  /** Does the same as `snapshot`, but asks OpenRouter first if there is no recent check. */
+  /** Returns the saved keys, after asking OpenRouter whether its key has credits. Reuses a recent answer. */
   async refresh(
     snapshot: LocalProviderCredentialSnapshot,
   ): Promise<LocalProviderCredentialSnapshot> {

@@ -39,7 +39,7 @@ beforeEach(async () => {
   asked = [];
   archives = new Map();
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
-  // Replaces the Python that comes with the application with a script that can only unpack archives.
+  // The application unpacks archives with its own Python. In these tests, a shell script takes its place.
   const python = join(folder, 'resources/vostrel-sidecar-runtime/python/bin');
   await mkdir(python, { recursive: true });
   await writeFile(join(python, 'python3'), '#!/bin/sh\nexec tar -xzf "$2" -C "$3"\n', {
@@ -54,8 +54,11 @@ afterEach(async () => {
   await rm(folder, { recursive: true });
 });
 
-/** Packs a small program that prints its version, and returns its entry for the list of programs to install. */
-async function pin(provider: string, version: string, change = async (_program: string) => {}) {
+async function publishProgram(
+  provider: string,
+  version: string,
+  change = async (_program: string) => {},
+) {
   const built = await mkdtemp(join(folder, 'built-'));
   const text = `#!/bin/sh\necho "${provider} ${version}"\n`;
   const program = join(built, 'bin', provider);
@@ -82,7 +85,7 @@ async function pin(provider: string, version: string, change = async (_program: 
 }
 
 async function setUp(
-  runtimes: Awaited<ReturnType<typeof pin>>[],
+  runtimes: Awaited<ReturnType<typeof publishProgram>>[],
   options: Partial<ProviderSetupOptions> = {},
 ) {
   const resourcesPath = join(folder, 'resources');
@@ -114,7 +117,7 @@ async function setUp(
 const installed = (provider: string) => readdir(join(folder, 'runtimes', provider));
 
 it('agent programs are downloaded and verified once, and reused at the next start', async () => {
-  const pins = [await pin('claude', '2.0.1'), await pin('codex', '0.9.0')];
+  const pins = [await publishProgram('claude', '2.0.1'), await publishProgram('codex', '0.9.0')];
   const { environment, phases } = await setUp(pins);
   expect(phases).toContain('downloading');
   expect(phases.at(-1)).toBe('starting');
@@ -147,7 +150,10 @@ it.each<[string, (program: string) => Promise<void>]>([
   ['has other rights', (program) => chmod(program, 0o777)],
   ['has another content', (program) => writeFile(program, '#!/bin/sh\necho "claude 2.0.2"\n')],
 ])('an agent program is not installed if its file %s', async (_name, change) => {
-  const pins = [await pin('claude', '2.0.1', change), await pin('codex', '0.9.0')];
+  const pins = [
+    await publishProgram('claude', '2.0.1', change),
+    await publishProgram('codex', '0.9.0'),
+  ];
   const { environment, phases } = await setUp(pins);
   expect([environment, phases.at(-1)]).toEqual([null, 'retrying']);
   expect(await installed('claude')).toEqual([]);
@@ -156,7 +162,7 @@ it.each<[string, (program: string) => Promise<void>]>([
 });
 
 it('the download of an agent program is repeated until its archive is correct', async () => {
-  const pins = [await pin('claude', '2.0.1'), await pin('codex', '0.9.0')];
+  const pins = [await publishProgram('claude', '2.0.1'), await publishProgram('codex', '0.9.0')];
   const whole = archives.get('/codex.tgz') ?? Buffer.alloc(0);
   const answers = [Buffer.concat([whole, whole]), whole.subarray(1), undefined, whole];
   const retried = vi.fn(() => {
@@ -180,7 +186,7 @@ it('the download of an agent program is repeated until its archive is correct', 
 
 it('if the user has their own Claude Code, only Codex is downloaded, and one older version of Codex is kept', async () => {
   const own = join(folder, 'lsof');
-  const pins = [await pin('claude', '2.0.1'), await pin('codex', '0.9.0')];
+  const pins = [await publishProgram('claude', '2.0.1'), await publishProgram('codex', '0.9.0')];
   for (const [minor, age] of [
     [1, 300],
     [2, 100],

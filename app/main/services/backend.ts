@@ -170,7 +170,8 @@ export const backendLifecycle: Service<BackendLifecycle<Backend>, BackendNeeds> 
             isProjectRootRegistered: services.projectRoots.isRegistered,
             hostOperations: services.hostOperations,
             sidecarLog: services.sidecarLog,
-            // Closes all repository sessions, because a runtime that has ended can't report when its commands are done.
+            // Closes the agents' repository sessions. Normally, the runtime requests this after each command, but it
+            // has ended.
             onRuntimeLost: () => void services.agentRepositories.host.dispose(),
             onTurnEnded: (conversationId) =>
               void services.codeBackups.backups.turnEnded(conversationId),

@@ -1,7 +1,6 @@
 import type { Backend } from '../backend/backend';
 import { getReadySidecarClient } from '../backend/ready-sidecar-client';
 
-/** Delivers the current credentials to the agent runtime, and tells it to prepare the move of a chat to the cloud. */
 export async function prepareCloudHandoffCredentials(
   backend: Backend,
   originRuntimeId: string,

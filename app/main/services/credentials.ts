@@ -187,8 +187,8 @@ export const accountCredentials: Service<AccountCredentials, AccountCredentialNe
         return credentials[provider]?.api_key ?? null;
       },
       forRuntime: {
-        // Returns an earlier result if the detection fails or takes too long, so that the agent runtime doesn't have to
-        // wait for the API keys.
+        // Uses the last known result if the detection takes too long, because the agent runtime receives its API keys
+        // only after this function has returned.
         async detectMachineCredentials(force) {
           const accountId = currentAccountId();
           const detection = detectOrReadSaved(accountId, (runtimeEnv) =>

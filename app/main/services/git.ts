@@ -160,8 +160,8 @@ export const gitWorktrees: Service<Unsubscribe, GitWorkNeeds> = {
 };
 
 /**
- * Updates the project folders after a restart: adds merged work that they don't have yet, corrects the path of the
- * credential helper in their git settings, and deletes unused records of chats.
+ * Updates the project folders when the application has started, mainly by adding merged commits that they don't contain
+ * yet.
  */
 export const dueMerges: Service<
   Unsubscribe,

@@ -14,10 +14,13 @@ export interface ProjectSource {
 
 export interface ProjectClientOptions {
   apiBaseUrl: string;
-  /** Waits while the token is being renewed, and rejects if it can't be renewed at the moment. */
+  /**
+   * Returns the access token, or null if no user is signed in. Rejects if an expired token can't be renewed at the
+   * moment.
+   */
   accessTokenForRequest: () => Promise<string | null>;
   getAccessToken: () => string | null;
-  /** Sent with each request, because a project has a different path on each device. */
+  /** Returns the ID of this computer. The cloud service needs it to find the project's folder on this computer. */
   getDeviceId: () => string;
   fetchImpl?: typeof fetch;
 }

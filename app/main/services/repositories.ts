@@ -143,8 +143,7 @@ export const agentRepositories: Service<AgentRepositories, Needs> = {
 };
 
 /**
- * Gives the application access to the repositories of the account's projects, for its own operations rather than those
- * of agents.
+ * Lets the application itself access repositories, for example to list pull requests. Agents use `agentRepositories`.
  */
 export const repositorySessions: Service<
   Unsubscribe,

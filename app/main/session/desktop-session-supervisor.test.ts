@@ -257,7 +257,7 @@ it('a profile that is already known is updated from the cloud service, and a rej
   await restarted.supervisor.bootstrap();
   await vi.waitFor(() => isCalled('Three', restarted.supervisor.getSnapshot()));
 
-  // Checks that a late response doesn't replace a profile that the user has changed since the request was sent.
+  // The user changes the profile while a request for it is running. The late response must not undo the change.
   let answer = () => {};
   answers['/auth/me'] = () =>
     new Promise((resolve) => {

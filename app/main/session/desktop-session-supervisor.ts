@@ -444,7 +444,6 @@ export class DesktopSessionSupervisor {
       const response = await this.post('/auth/logout', { refresh_token: refreshToken }).catch(
         throwServiceUnavailable,
       );
-      // Status 507 means that the cloud service's disk is full, so that it can't save the end of the session.
       if (response.status === 507) throw new Error(DISK_FULL);
       if (!response.ok) {
         throw new Error(`Authentication logout returned HTTP ${response.status}.`);

@@ -76,7 +76,7 @@ export function createRefreshTokenStorage(
   /** Moves the token of an earlier version to the encrypted file when it is first read. */
   const migrate = async () => {
     const earlier = await readFile(join(userDataPath, EARLIER_PLAIN_FILE), 'utf8').catch(() => '');
-    // If this fails, keeps the earlier version's file, so that the next read tries again.
+    // If this fails, the unencrypted file remains, and the token is moved when it is read the next time.
     if (earlier) await persist(earlier).catch(() => {});
     return earlier || null;
   };

@@ -26,7 +26,7 @@ export interface SessionStorageOptions {
   hostName?: () => string;
 }
 
-/** Stores the ID and name of this computer, and the account for which its agent runtime last worked. */
+/** Stores the ID and name of this computer, and the account for which the agent runtime was last started. */
 export class SessionStorage {
   private readonly path: string;
   /**

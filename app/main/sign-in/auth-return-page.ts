@@ -53,7 +53,6 @@ const returnLink = (autoOpen: boolean) =>
 <p class="hint">If Vostrel doesn’t open automatically, use the button above.<br>You can close this tab after returning to the app.</p>`
     : '<p class="hint">You can close this tab.</p>';
 
-/** Returns the page that the system browser shows when a sign-in has returned to this computer. */
 export function authReturnPage({ title, message, autoOpen = false }: AuthReturnPageFacts): string {
   return `<!doctype html>
 <html lang="en">

@@ -21,8 +21,8 @@ export interface CallbackServerOptions {
   refusal: string;
   path: string;
   /**
-   * The port that is registered with the service. If it is given, the callback address contains "localhost" instead of
-   * an IP address.
+   * The port of the callback address "http://localhost:PORT" that is registered with the service. By default, any free
+   * port is used.
    */
   registeredPort?: number;
   timeoutMs: number;

@@ -22,8 +22,8 @@ export interface BrowserLoginOptions extends AuthorizationTarget {
 export function createBrowserLogin(options: BrowserLoginOptions) {
   let pending: LoginAttempt | null = null;
   /**
-   * The servers that wait for the browser. Those of earlier sign-ins remain, to tell the user that a newer one has
-   * replaced them.
+   * The local servers for the browser's callbacks. Those of earlier sign-ins keep running, so that their pages can say
+   * that a newer sign-in has replaced them.
    */
   const servers = new Set<OAuthLoopbackServer>();
 
@@ -90,7 +90,8 @@ export function createBrowserLogin(options: BrowserLoginOptions) {
         await options.openUrl(address);
       } catch (error) {
         if (isSuperseded()) return;
-        // If only the browser couldn't be opened, keeps waiting, because the user can still open the page manually.
+        // If the address is known, only opening the browser has failed. The server keeps running, because the user can
+        // still open the address manually.
         if (!address) {
           server?.close();
           pending = null;

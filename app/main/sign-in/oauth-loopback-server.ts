@@ -92,7 +92,6 @@ export async function startOAuthLoopbackServer(
               }
             : { title: 'Sign-in incomplete', message: formatAuthLoginError(result.error) },
         ),
-        // Closes the server after the first valid result.
         after() {
           listener.close();
           if (isTicket) onTicket(result.ticket);

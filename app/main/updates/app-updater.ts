@@ -122,7 +122,7 @@ export class AppUpdater {
     return this.checkInFlight;
   }
 
-  /** Repeats a check that failed because no user was signed in. */
+  /** Checks for updates again if the last check failed because no user was signed in. */
   async resumeAfterAuthentication(): Promise<void> {
     const { status, message } = this.getState();
     const hasWaited = status === 'attention' && message === this.missingSignIn;

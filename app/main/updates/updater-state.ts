@@ -113,8 +113,7 @@ export function getNextUpdaterState(
       return show({ ...NO_DETAILS, status: 'checking', message: 'Checking for updates...' });
 
     case 'update-found':
-      // Offers the update that is already downloaded. The server still reports it, because it knows only the version
-      // that is running.
+      // The server also reports an update that has already been downloaded, but not installed.
       if (downloaded?.version === event.version) return show(ready(downloaded), { retries: 0 });
       return show(
         {

@@ -23,7 +23,6 @@ import type { WindowPositionStore } from './window-position';
 
 export interface MainWindow {
   current(): ShellWindow | null;
-  /** Opens an empty window. This takes some time, so it happens before the page can be loaded. */
   open(): void;
   /** Loads the interface into the open window. */
   load(): void;

@@ -80,6 +80,6 @@ async function fitHeight(dialog: ShellWindow): Promise<void> {
       dialog.setBounds({ ...dialog.bounds(), height });
     }
   } catch {
-    // Ignores the error, and keeps the window's initial size.
+    // Keeps the initial height if the page can't be measured.
   }
 }

@@ -13,7 +13,6 @@ it('the stored position of a maximized window includes its previous size', async
   const window = createFakeShell().windows.create({ title: 'Shop', width: 1200, height: 800 });
   const place = createWindowPositionStore(file);
   place.follow(window);
-  // Shows the window for the first time, when no position is stored yet.
   window.show();
   window.isMaximized = () => true;
   window.setBounds({ x: 0, y: 0, width: 1920, height: 1080 });

@@ -116,7 +116,7 @@ export class WireframePreviewManager {
       await load(record, html);
     } catch (error) {
       check();
-      // Tries again with a new view if this one existed before, because its browser process may have ended.
+      // Tries again with a new view if an existing one was reused, because its browser process may have ended.
       if (!existing) throw error;
       this.records.delete(previewId);
       existing.cleanUps.run();
@@ -144,7 +144,8 @@ export class WireframePreviewManager {
       view.onNavigation(isOwnAddress),
       session.handleScheme(SCHEME, ({ url }) => respondToRequest(url, record)),
       window.on('closed', close),
-      // Closes the wireframe when the window loads another page, because the new page wouldn't close it.
+      // Closes the wireframe together with the page that has opened it. Otherwise, it would stay in front of the next
+      // page.
       window.contents.on('navigated', ({ isSameDocument }) => {
         if (!isSameDocument) close();
       }),

@@ -50,7 +50,6 @@ it('a restarted application has the same command-line arguments, except for the 
     stdio: ['ignore', 'pipe', 'inherit'],
     env,
   });
-  // Waits until both processes have ended, which closes the pipe that they share.
   expect(await text(child.stdout)).toBe('--flag vostrel-dev://invite/a /a/b\n--flag /a/b\n');
 });
 

@@ -131,7 +131,7 @@ export class ChromiumApplication extends Emitter<ApplicationEvents> implements S
   relaunch(): void {
     const { VOSTREL_RESTART_EXIT_CODE: restartCode } = process.env;
     if (restartCode) {
-      // The start script starts the application again if it ends with this exit code.
+      // Exits with `restartCode`, which tells the start script to start the application again.
       process.once('exit', () => {
         process.exitCode = Number(restartCode);
       });

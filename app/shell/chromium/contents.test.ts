@@ -52,7 +52,7 @@ it.each([
   const contents = new TestContents();
   contents.show('first', 'http://localhost/');
   contents.say('Page.loadEventFired');
-  // Simulates that the browser has already loaded another document before `reportErrorPage` can read the reason.
+  // The second attempt succeeds before the error page of the first one has been read.
   if (comes) contents.show('second');
   contents.answer(comes ? '' : 'ERR_CONNECTION_REFUSED');
   await new Promise(setImmediate);

@@ -98,7 +98,6 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
     const subscriptions = [
       session.on('Page.frameStartedNavigating', ({ frameId, url, navigationType }) => {
         if (isOnStartPage && url === startPage) return;
-        // Doesn't clear `unreachable` yet, because the browser may only be trying to load the failed page again.
         const load = this.currentLoad;
         if (isMain(frameId) && load?.reload === 'asked') load.reload = 'under-way';
         common.emit('navigation-started', {
@@ -115,8 +114,7 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
         const load = this.currentLoad;
         this.showsAddress = frame.unreachableUrl === undefined;
         if (frame.unreachableUrl) {
-          // Reports this failure later, with the reason from the browser's error page. A load that the main process has
-          // started reports its own failure, unless it is a reload.
+          // `load()` reports its own errors, except for those of reloads. `reportErrorPage()` reports all others.
           if (!load || load.reload) unreachable = frame.unreachableUrl;
           if (load?.reload) load.reload = 'failed';
           return;
@@ -155,7 +153,7 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
         // while it is still loading.
         this.loadedDocument = this.document;
         const load = this.currentLoad;
-        // Also completes a reload without a `loaderId`, which means that the browser has created no new document.
+        // A reload is also complete if the browser has stopped loading without creating a new document.
         if (load?.loaderId || load?.reload === 'under-way') load.settle();
       }),
       session.on('Page.frameDetached', ({ frameId }) => this.stopLoading(frameId)),
@@ -301,8 +299,8 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
   }
 
   /**
-   * Reports why a document couldn't be loaded. Reads the reason from the browser's error page. If that page is empty,
-   * the website has asked the user to sign in.
+   * Reports the error that the browser's error page shows. This page is empty if the website requires HTTP
+   * authentication.
    */
   private async reportErrorPage(session: ProtocolSession, url: string): Promise<void> {
     const { document } = this;

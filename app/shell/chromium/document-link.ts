@@ -21,7 +21,7 @@ export class DocumentLink {
   private readonly outbox: string[] = [];
   private activeSocket: PageStream | null = null;
   private readonly openSockets = new Map<string, DocumentSocket>();
-  /** The ID of the document whose messages all arrive over its socket now, and no longer over the debugging pipe. */
+  /** The ID of the document that has switched from the debugging pipe to its WebSocket for sending messages. */
   private switchedDocumentId: string | null = null;
 
   constructor(
@@ -35,7 +35,7 @@ export class DocumentLink {
     return this.document !== null;
   }
 
-  /** Starts to send texts to a document. `receiver` is the id of the function in the document that receives them. */
+  /** `receiver` is the object ID of the document's function that handles messages. */
   open(session: ProtocolSession, receiver: string): void {
     this.document = { session, receiver };
   }

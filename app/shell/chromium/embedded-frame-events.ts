@@ -32,8 +32,8 @@ const SCRIPT = `(() => {
   if (tabs) Object.assign(tabs, { update: follow, create: follow });
   if (windows) windows.create = follow;
   if (!fileSystem) return;
-  // Lets the page save the original file, because only the page knows the names of files that it has created. A file
-  // with the user's annotations can only be saved by the PDF viewer itself.
+  // Lets the window's page save the original PDF file, because only the page knows the file's name. Only the PDF viewer
+  // itself can save a file with annotations.
   addEventListener('save', (event) => {
     if (event.detail !== 'ORIGINAL') return;
     event.stopImmediatePropagation();

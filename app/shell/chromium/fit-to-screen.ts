@@ -31,8 +31,8 @@ export function fitToScreen(
   // Keeps the bounds from the last run if the window fits the screen, and the user can still drag it.
   if (isReachable && !isTooWide && !isTooHigh && !isNewWindow) return windowBounds;
 
-  // Keeps the window's upper edge in place if possible. The desktop may have drawn a title bar above the window, which
-  // would leave the screen if the window moved up. The browser doesn't know about such title bars.
+  // Reduces the height instead of moving the window up, because a title bar drawn by the desktop could then leave the
+  // screen.
   const availableHeight = isReachable ? screenBottom - y : screen.height;
   const height = Math.max(minimumSize.height, Math.min(windowBounds.height, availableHeight));
   return {

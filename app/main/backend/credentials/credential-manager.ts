@@ -186,7 +186,6 @@ export class CredentialManager {
         conversation_ready,
       });
     } catch (error) {
-      // Only logs the error, because agents don't need the saved file.
       console.warn('[credentials] Could not keep the state of the credentials:', error);
     }
   }

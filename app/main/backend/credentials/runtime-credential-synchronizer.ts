@@ -113,7 +113,9 @@ export class RuntimeCredentialSynchronizer {
   private acknowledged: {
     payload: string;
     token: ValidToken;
-    /** The first version of the credentials that contained this access token. */
+    /**
+     * Each delivery of credentials has a version number. This is the number of the first one with this access token.
+     */
     tokenSince: number;
     client: DeliveryClient;
   } | null = null;
@@ -296,8 +298,7 @@ export class RuntimeCredentialSynchronizer {
       applied &&
       current &&
       (current.generation > applied.generation || current.accessToken !== applied.accessToken);
-    // Doesn't renew the token if the runtime has never received the current one, because only an older token can have
-    // been rejected.
+    // The access token isn't renewed yet, because the runtime still has an older one, and may accept the current one.
     if (force && isNewer) return current;
 
     const failed = (reason: string | null): TokenResolution => {
@@ -330,10 +331,9 @@ export class RuntimeCredentialSynchronizer {
     try {
       await this.enqueue(async () => {
         const { tokenSince = 0 } = this.acknowledged ?? {};
-        // Doesn't renew the access token if an earlier delivery has already replaced the rejected one.
-        const isRenewed =
+        const hasReceivedNewerToken =
           observedCredentialVersion !== undefined && observedCredentialVersion < tokenSince;
-        if (!isRenewed) await this.deliverUpdate(true);
+        if (!hasReceivedNewerToken) await this.deliverUpdate(true);
       });
       if (this.epoch !== epoch) return;
       this.refreshRetry.reset();

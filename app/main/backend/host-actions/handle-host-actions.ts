@@ -116,8 +116,8 @@ async function answerMessage(
 }
 
 /**
- * Handles requests until `isCurrent` returns false or the subscription ends, and then waits for the remaining
- * responses. Requests are handled at the same time, because some of them wait for the host's permission.
+ * Handles host actions, which are operations that the cloud service requests from this computer. They run concurrently,
+ * because some of them wait for the user's permission.
  */
 export async function consumeHostActions(
   execute: HostActionExecutor,

@@ -19,9 +19,8 @@ export interface HostActionLinkOptions {
   requestCredential?: RequestHostActionCredential;
   execute?: HostActionExecutor;
   /**
-   * Checks whether an operation may run, for example by asking the user about a collaborator's request. Returns null
-   * immediately if no check is needed. Otherwise, returns a promise of null if the operation may run, or of the
-   * response that rejects it.
+   * Returns null if the operation may run, or the response that rejects it. Returns a promise if the decision takes
+   * time, for example because the user is asked.
    */
   admit?: (
     request: HostActionRequest,
@@ -69,7 +68,7 @@ export class HostActionLink {
 
   getStatus = (): HostActionResponderStatus => this.status;
 
-  /** Receives host actions for the given runtime session from now on, or none if it is null. */
+  /** Starts receiving requests for the given runtime session, and stops receiving those for the previous one. */
   follow(identity: RuntimeSessionIdentity | null): void {
     const { requestCredential } = this.options;
     const isSame =

@@ -33,7 +33,7 @@ export interface SupervisorOptions {
 
 const STEP_TIMEOUT_MS = 10_000;
 const MIN_LIFETIME_MS = 11_000;
-/** The minimum time for which new credentials must be valid to replace those of a working connection. */
+/** A working connection is only replaced if the new credentials remain valid for longer than this. */
 const MIN_REPLACEMENT_LIFETIME_MS = 14_000;
 
 /** Loads the NATS client only when it is first needed. */

@@ -246,8 +246,6 @@ describe('HostActionLink', () => {
       await server.close();
       await rm(folder, { recursive: true, force: true });
     });
-    // Waits for the NATS server first. The link has only a limited time to request credentials, and would otherwise
-    // spend it on the server's start.
     await vi.waitFor(server.running);
   });
 
@@ -329,7 +327,6 @@ describe('HostActionLink', () => {
     link.follow(IDENTITY);
     await reaches('connected');
     lifetimeMs = 3_600_000;
-    // Remembers how many credentials have been issued so far. On a slow computer, there may already be several.
     const before = issued;
     const slow = ask();
     await vi.waitFor(() => expect(issued).toBeGreaterThan(before));

@@ -234,8 +234,7 @@ it("detecting sign-ins waits once, for a limited time, until the agents' program
     expect(asked).rejects.toThrow('still being installed'),
   );
   await Promise.all(both);
-  // Stops the timers. The next call must fail immediately: if it waited for the installation again, its time limit
-  // would never pass.
+  // With fake timers, this call would never settle if it waited for the installation again.
   vi.useFakeTimers();
   await expect(getEnvironment()).rejects.toThrow('still being installed');
   vi.useRealTimers();

@@ -95,13 +95,11 @@ export class MachineCredentials {
     const signIns = await this.detectMachineCredentials(accountId, env);
     let grounds = await this.hashInputs(accountId, env);
     if (grounds.claudeFiles !== detection.inputs.claudeFiles) {
-      // Asks Claude Code again if its files have changed since the detection began. Claude Code changes some of them
-      // itself when it starts, but the user may also have signed in.
+      // The user may have signed in to Claude Code during the detection. Checks only once more, because each check can
+      // change these files itself.
       signIns.claude = await detectClaude(env, this.homeFolder);
       grounds = await this.hashInputs(accountId, env);
     }
-    // Starts the detection again if other files or settings have changed, for example because the user has signed in to
-    // Codex.
     if (grounds.others !== detection.inputs.others) {
       detection.pending = null;
       return this.getMachineCredentials(accountId, env);

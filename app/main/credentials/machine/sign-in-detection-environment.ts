@@ -4,8 +4,8 @@ import type { Environment } from '../../../../base/common/setting-names';
 const INSTALLATION_TIMEOUT_MS = 10_000;
 
 /**
- * Returns a function that provides the environment for detecting sign-ins. At the first start of the application, it
- * waits for a limited time until the agents' programs are installed.
+ * Creates a function that returns the environment variables for Claude Code and Codex. While these programs are being
+ * installed, the function waits for a limited time.
  */
 export function createDetectionEnvironmentGetter(
   programInstallation: Promise<unknown>,

@@ -17,7 +17,7 @@ interface HostState {
   scripts: Promise<string[]>;
   world: number;
   views: Map<number, ChromiumOverlayView>;
-  /** The stream through which the window's page learns where to show overlay views. */
+  /** Sends the positions of overlay views, which are guest pages in front of the window's own page. */
   viewsStream: PageStream | null;
 }
 
@@ -99,7 +99,6 @@ export function createGuestService(options: GuestServiceOptions): GuestService {
       try {
         await receive(JSON.parse(String(data)) as MessageFromGuestElement);
       } catch (error) {
-        // Ignores the error if the element has been removed in the meantime.
         if (!isOpen) return;
         channels.warnOnce(
           `Could not handle a message from the element that shows a guest page: ${error}`,

@@ -32,7 +32,7 @@ export class EmbeddedFrames {
       autoAttach: true,
       waitForDebuggerOnStart: true,
       flatten: true,
-      // Includes workers, because the browser pauses them too, and they only continue after a call of `resume`.
+      // Includes workers only to resume them, because the browser also pauses them when they start.
       filter: [{ type: 'iframe' }, { type: 'worker' }, { type: 'worklet' }],
     });
   };

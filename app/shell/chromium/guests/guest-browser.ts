@@ -22,7 +22,7 @@ export interface GuestPage {
   reportRefusedWindow(request: Pick<NewWindowRequest, 'url' | 'hasPostBody'>): void;
   /** Called when the page has tried to download a file, which is always refused. */
   reportRefusedDownload(url: string): void;
-  /** Called when a response has tried to open an address in another program, which is always refused. */
+  /** Called when a redirect would have opened another program, which is always refused. */
   reportRefusedProgram(): void;
 }
 
@@ -41,8 +41,8 @@ const GRAPHICS_SWITCHES =
   process.platform === 'linux' && !existsSync('/dev/dri') ? ['--use-angle=swiftshader'] : [];
 
 /**
- * How long to wait for the address of a refused window before closing it. Some pages open an empty window first, and
- * request its address from a server afterwards.
+ * How long a window that a guest page has opened may exist without requesting an address. Some pages open an empty
+ * window first, and set its address later.
  */
 const REFUSAL_MS = 10_000;
 
@@ -64,7 +64,10 @@ function dismissDialogs(target: ProtocolSession): void {
 export class GuestBrowser {
   private readonly pages = new Map<string, GuestPage>();
   private readonly sessions = new Map<GuestSession, string | undefined>();
-  /** The refused windows that are still open. Maps the target ID of each one to that of the page that has opened it. */
+  /**
+   * The windows that guest pages have opened, until they are closed. Maps each window's target ID to that of its
+   * opener.
+   */
   private readonly refused = new Map<string, string | undefined>();
   /** Maps each session to the function that removes the listener for changes of its rules. */
   private readonly followed = new Map<GuestSession, Unsubscribe>();
@@ -77,8 +80,7 @@ export class GuestBrowser {
   ) {
     const { connection } = process;
     connection.on('Target.attachedToTarget', (event) => {
-      // Skips sessions that this process has requested with `Target.attachToTarget`, because the browser doesn't pause
-      // them.
+      // Our own calls of `Target.attachToTarget` also cause this event, but the browser doesn't pause their pages.
       if (event.waitingForDebugger) void this.handleNewTarget(event);
     });
     connection.on('Browser.downloadWillBegin', ({ frameId, url }) =>
@@ -166,7 +168,6 @@ export class GuestBrowser {
     if (session) this.inTurn(() => this.deleteUnusedStorage(session)).catch(() => {});
   }
 
-  /** Deletes the data of a partition without storage after its last page has closed. */
   private async deleteUnusedStorage(session: GuestSession): Promise<void> {
     const browserContextId = this.sessions.get(session);
     const isUsed = [...this.pages.values()].some((page) => page.session === session);
@@ -186,7 +187,7 @@ export class GuestBrowser {
       browserContextId: this.sessions.get(session),
       // Opens a window for each page, because the browser would draw only one of several tabs in the same window.
       newWindow: true,
-      // Makes the invisible window small, because the browser draws into it anyway, and a small window is drawn faster.
+      // The browser also draws invisible windows, which is faster if they are small.
       width: 100,
       height: 100,
     });
@@ -242,8 +243,8 @@ export class GuestBrowser {
   }
 
   /**
-   * Decides whether a new page or worker may run. The browser pauses it until then. Windows that pages have opened are
-   * always closed, but only after they have requested an address, so that the address can be reported.
+   * Resumes a new page. Windows that guest pages have opened are closed later, because their address is known only once
+   * they request it.
    */
   private async handleNewTarget({
     sessionId,
@@ -304,8 +305,8 @@ export class GuestBrowser {
       if (!page.allowsNavigation(url)) return this.refuse(requestId, 'Aborted');
       await this.permit(page.session, new URL(url).origin);
     }
-    // Applies the rules of all sessions to the requests of workers, because the browser doesn't report to which page a
-    // worker belongs.
+    // The browser doesn't report which page a worker belongs to, so a worker's requests must comply with the rules of
+    // all sessions.
     const owner = this.pageOf(frameId);
     const sessions = owner ? [owner.session] : [...this.sessions.keys()];
     if (!sessions.every((session) => session.allowsRequest(url))) {
