@@ -68,7 +68,7 @@ export interface CopiedContent {
 
 export type MessageFromGuestElement =
   | ({ kind: 'attach' } & GuestRequest)
-  /** Sent instead of `attach` by an element that shows an overlay view of the main process. */
+  /** Requests an overlay view, which is a page that the main process shows on top of the window's page. */
   | { kind: 'show-view'; view: number }
   | { kind: 'layout'; layout: ElementLayout }
   | { kind: 'pointer'; pointer: PointerMessage }
@@ -134,10 +134,7 @@ export interface PageDialog {
   defaultText: string;
   /** Whether the page has opened dialogs before. If so, the user can block further ones. */
   isRepeated: boolean;
-  /**
-   * Whether the dialog gets the keyboard focus. This is the case if the user has caused it from outside of the page,
-   * for example by closing the page's tab.
-   */
+  /** Whether the dialog gets the keyboard focus even if the user is typing outside of the page. */
   takesKeyboard: boolean;
 }
 
@@ -177,9 +174,8 @@ export const RECORDING_REQUESTED = 'shell-recording-wanted';
 export const PRINTING_REQUESTED = 'shell-printing-wanted';
 
 /**
- * Returns whether the browser would open this address in another program. Guest pages can't do that, because the
- * browser would first ask the user in an invisible window, which would block all further input. Returns false for
- * email addresses, because the browser opens them without asking.
+ * Returns whether the browser would ask the user before opening this address in another program. Guest pages must not
+ * open such addresses, because the question would appear in an invisible window and block all further input.
  */
 export const opensExternalProgram = (url: string): boolean =>
   !/^(https?|about|blob|data|file|mailto):/i.test(url);

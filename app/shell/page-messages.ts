@@ -55,21 +55,21 @@ export const DIALOG_IN_FRONT = event<boolean>('shell:dialog-in-front');
 export interface PageLink<Endpoint = unknown> {
   send(frame: string): void;
   /**
-   * The URL at which the main process accepts byte arrays and streams from this window. It contains a secret
-   * key.
+   * The URL of the local server through which the page exchanges data with the main process. It contains a secret key.
    */
   road: string;
   /** The window's icon, as a data URL. */
   icon: string | null;
-  /** Makes the endpoint available to the scripts that run after this call. */
+  /** Sets the variable `shellEndpoint`, through which the application's scripts reach the main process. */
   provide(endpoint: Endpoint): void;
 }
 
 /**
- * The name of the WebSocket stream for messages. Until the stream is open, messages are sent over the slower debugging
- * connection. `LAST_MESSAGE_PREFIX` marks the last message there.
+ * The name of the WebSocket stream that carries the messages. Until it is open, messages use the slower debugging
+ * connection.
  */
 export const CHANNEL_STREAM = 'channels';
+/** Marks the last message that is sent over the debugging connection. */
 export const LAST_MESSAGE_PREFIX = 'move ';
 
 /** The maximum size of byte arrays inside a message. Longer ones are transferred separately, which is faster. */

@@ -61,7 +61,7 @@ export interface ShellSessions {
   /** Closes the guest pages of a persistent partition, and deletes all data that they have stored. */
   erase(partition: string): Promise<void>;
   /**
-   * Allows guest pages to open addresses with this URL scheme, which count as secure. It has to be called
+   * Lets guest pages load URLs with this scheme, and treats these pages as secure, like HTTPS pages. Must be called
    * before the application is ready.
    */
   declareScheme(scheme: string): void;

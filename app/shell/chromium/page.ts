@@ -59,8 +59,8 @@ ${scripts.map((script) => `try {\n${script}\n} catch (error) { console.error(err
 })();`;
 
 /**
- * The page of one application window. It remains after the browser has crashed, and opens the window again with the
- * next load.
+ * The page of one application window. If the browser crashes, this object stays usable, and the next call of `load`
+ * opens a new window.
  */
 export class ChromiumPage extends ChromiumContents<PageEvents> implements PageContents, HostPage {
   readonly kind = 'page';
@@ -142,10 +142,6 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
     super.reload();
   }
 
-  /**
-   * Returns whether the page is being left for another document. Otherwise, it is being closed together with its
-   * window.
-   */
   isChangingDocument = () => this.expected.size > 0 || this.isNavigating;
 
   /** Returns whether the id belongs to this page or to a guest page in its document. */
@@ -165,13 +161,10 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
     return this.options.road.serveStream(name, accept);
   }
 
-  /**
-   * Takes control of the page in a new window, which first shows the start page. Returns a function that gives up
-   * control. The browser installs the shell's scripts only after a first document has started to load. Requests for
-   * other documents are held back until then, because these documents would lack the scripts.
-   */
+  /** Connects this object to the page in a new browser window, and returns a function that disconnects it. */
   attachTo(session: ProtocolSession, startPage: string, source: string): Unsubscribe {
     const stopWatching = this.watch(session, startPage);
+    // Don't await this here: the browser installs the scripts only after a first document has started to load.
     const scripted = Promise.all([
       session.send('Runtime.addBinding', { name: BINDING }),
       session.send('Page.addScriptToEvaluateOnNewDocument', {
@@ -216,8 +209,8 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
         else this.options.channels.warnOnce('Refused a call from an embedded frame.');
       }),
       session.on('Page.domContentEventFired', () => {
-        // Simulates a user gesture, because without one, the browser closes the window without the page's
-        // "beforeunload" dialog.
+        // Simulates a user gesture, because the browser opens a "beforeunload" dialog only after one. This dialog tells
+        // the main process that the user is closing the window.
         this.evaluate<string>('document.title', { userGesture: true })
           .then((title) => this.describe({ title }))
           .catch(() => {});

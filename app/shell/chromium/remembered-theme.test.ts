@@ -21,7 +21,7 @@ it("the application starts with the last run's theme, whether the user chose it 
   };
   const nextIs = (source: string, isDark: boolean) =>
     vi.waitFor(async () => {
-      // Gives the next run a copy of the theme file, because that run may change it.
+      // Uses a copy of the theme file, because `start` may change it.
       await copyFile(file, `${file}-next`);
       const { source: next, prefersDark } = await start(`${file}-next`);
       expect([next, prefersDark()]).toEqual([source, isDark]);
@@ -31,8 +31,7 @@ it("the application starts with the last run's theme, whether the user chose it 
   expect(first.source).toBe('light');
   first.updateSystemDark(true);
   first.source = 'system';
-  // Checks that the next run doesn't start in dark mode: this desktop doesn't report changes, so it may have become
-  // light since the last run.
+  // A dark desktop isn't saved if it doesn't report changes, because it may be light at the next start.
   await nextIs('system', false);
   first.follow(false);
   first.updateSystemDark(true);

@@ -69,7 +69,7 @@ export const DARK_BACKGROUND = { r: 23, g: 24, b: 29 };
 
 const DEFAULT_BACKGROUND = `light-dark(#fff, rgb(${DARK_BACKGROUND.r} ${DARK_BACKGROUND.g} ${DARK_BACKGROUND.b}))`;
 
-/** Spaces that fill the title bar, so that the text behind them can't be seen. */
+/** Spaces that push the rest of a window title out of view. */
 const TITLE_PADDING = ' '.repeat(300);
 
 /** Returns the address of an empty page in the window's colors, which is shown until the real page has loaded. */
@@ -83,14 +83,14 @@ function createStartPage(
   const html =
     `<meta charset="utf-8"><meta name="color-scheme" content="${scheme}">` +
     `<title>${text(title)}</title><style>html{background:${text(background)}}</style>`;
-  // Until this page has loaded, the browser shows the address up to the question mark as the window's title. The spaces
-  // move most of it out of sight.
+  // The browser shows this address up to the question mark as the window's title until the page has loaded. The spaces
+  // hide most of it.
   return `data:${TITLE_PADDING}text/html;${TITLE_PADDING}?${token},${encodeURIComponent(html)}`;
 }
 
 /**
- * Starts a server that accepts connections, but never responds. It runs until the application ends, because the browser
- * may connect long after the window has opened, and would show an error page if the connection failed.
+ * Starts a server that accepts connections but never responds, so that the first window stays empty until the user
+ * interface loads. It must keep running, because the browser would show an error page if it couldn't connect.
  */
 async function startSilentServer(): Promise<Server> {
   const server = createServer((socket) => socket.on('error', () => {}).resume());
@@ -191,20 +191,19 @@ export class WindowBrowser {
           started.ended().then(async (ending) => {
             if (ending !== 0)
               throw new Error(`The browser exited unexpectedly (${ending}). ${started.complaint}`);
-            // Waits at most another second for the window. If the process has passed it on to a browser that is about
-            // to close, the window never arrives, and the loop tries again.
+            // The process has exited, because a running browser opens the window instead. If that browser is closing,
+            // the window never appears, and the loop tries again after a second.
             return Promise.race([arrival, delay(1000, null, { ref: false })]);
           }),
           delay(deadline - Date.now(), null, { ref: false }),
         ]);
-        // Sets the window's title. Until the user interface has loaded, the browser would show the address of the
-        // silent page.
+        // Sets the title, because the browser would show the address of the empty page until the user interface has
+        // loaded.
         if (window && silentServer) setTitle(window, request.title);
         if (window) return window;
       }
     } finally {
-      // Closes all further windows that open for this request. There may be several, because a slow browser was started
-      // several times.
+      // Closes duplicate windows that open later, because the loop may have started a slow browser several times.
       this.expectedWindows.set(token, closeDuplicateWindow);
     }
     throw new Error('The browser did not open a window.');
@@ -277,7 +276,7 @@ export class WindowBrowser {
    * window until its page has been drawn.
    */
   private desktopTheme(): Record<string, string> {
-    // Keeps the desktop's own theme selected, because it may tell the browser whether the system is dark.
+    // Keeps the desktop's own theme, because the browser may use it to detect whether the system is dark.
     if (this.theme === 'system') return {};
     return {
       GTK_THEME: this.theme === 'dark' ? 'Vostrel:dark' : 'Vostrel',

@@ -37,7 +37,7 @@ function openWindow(
 
 it('a window gets the requested size even if its page reports another size before the window has opened', async () => {
   const { bounds, frame, letBrowserAnswer } = openWindow(1000, 700);
-  // Simulates a window whose frame takes 87 pixels of its height.
+  // The window is 700 pixels high. Its frame takes 87 of them, which leaves 613 for the page.
   await frame.follow({ width: 1000, height: 613, screen });
   await letBrowserAnswer();
   expect(bounds.height).toBe(787);
@@ -68,8 +68,7 @@ it('a window that is too small gets exactly its minimum size, even if its page n
   await frame.follow({ width: 700, height: 700, screen });
   vi.runAllTimers();
   expect(bounds.width).toBe(800);
-  // Simulates that the pointer enters the page. This makes the page report its size, which is still the one from before
-  // the window was resized.
+  // Simulates a page that reports its old size once more, because it hasn't adapted to the resized window yet.
   await frame.follow({ width: 700, height: 700, screen });
   vi.runAllTimers();
   await frame.follow({ width: 800, height: 700, screen });

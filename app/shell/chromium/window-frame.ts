@@ -148,9 +148,7 @@ export class WindowFrame {
     this.changeState(fullScreen ? 'fullscreen' : 'normal');
   }
 
-  /**
-   * Updates the size, position and state after the page has reported new sizes, or when the window may have been moved.
-   */
+  /** Updates this object when the page has reported new sizes, or when the user may have moved the window. */
   async follow(reportedSizes: Partial<PageSizes> = {}): Promise<void> {
     if (!this.window) this.earlySizes = reportedSizes;
     const { screen, ...size } = reportedSizes;
@@ -165,7 +163,6 @@ export class WindowFrame {
       y: windowBounds.top ?? before.y,
     };
     if (size.width) {
-      // Uses the window's size from the browser, because the one that the page knows may be outdated.
       next.frameWidth = (windowBounds.width ?? next.width) - next.width;
       next.frameHeight = (windowBounds.height ?? next.height) - next.height;
       this.reportedSize = { width: next.width, height: next.height };
@@ -199,7 +196,6 @@ export class WindowFrame {
     this.settle();
   }
 
-  /** Returns whether the page still has the size that matched its window before the last resize. */
   private isPageOutdated({ frameWidth, frameHeight }: typeof this.area): boolean {
     if (Math.min(frameWidth, frameHeight) < -ROUNDING) return true;
     const { area, previousSize: former } = this;

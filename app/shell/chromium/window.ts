@@ -29,8 +29,7 @@ interface BrowserWindow {
   leave: Unsubscribe;
 }
 
-/** How long a window may stay hidden after its page has loaded. After that, it is minimized. */
-const HIDING_MS = 1000;
+const MINIMIZE_DELAY_MS = 1000;
 
 /** How long a dialog stays open if no window is visible. */
 const UNSEEN_DIALOG_MS = 1000;
@@ -74,11 +73,10 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
       markFirstPageLoaded();
       this.emit('ready-to-show');
       if (parts.browser.isHeadless) return;
-      // Minimizes the window if the application doesn't show it soon, because browsers show every new window
-      // immediately.
+      // Browsers can't open a hidden window, so this minimizes the window if the application hasn't called `show` yet.
       setTimeout(() => {
         if (!this.visible && !this.destroyed) this.minimize();
-      }, HIDING_MS).unref();
+      }, MINIMIZE_DELAY_MS).unref();
     });
     this.host().catch(() => {});
   }
@@ -231,8 +229,8 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
     };
     void this.applyTheme(session);
     this.frame.open(session.connection, session.targetId, parent?.bounds()).catch(() => {});
-    // Resumes the window only after the callers of this function have requested their page, so that the browser shows
-    // that page immediately instead of the start page.
+    // Waits until the caller has started to load its page, because the browser would otherwise show the start page
+    // first.
     setImmediate(() => session.send('Runtime.runIfWaitingForDebugger').catch(() => {}));
     return session;
   }
@@ -247,7 +245,6 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
         features: [{ name: 'prefers-color-scheme', value }],
       })
       .catch(() => {});
-    // Sets the background of pages that have no styles yet.
     const isDark = value ? value === 'dark' : await prefersDark(session).catch(() => false);
     const color = isDark ? DARK_BACKGROUND : undefined;
     session.send('Emulation.setDefaultBackgroundColorOverride', { color }).catch(() => {});
@@ -285,7 +282,7 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
       if (this.destroyed) return;
       const isCrash = typeof ending === 'number' && ending !== 0;
       this.contents.handleProcessEnd(isCrash ? 'crashed' : 'killed', isCrash ? ending : 0);
-      // Stops here if a listener has loaded a page into the window again, or has closed the window.
+      // Returns if the application has already loaded the page again, or has closed the window.
       if (this.hosting || this.destroyed) return;
     }
     if (this.isPreventedByListener('close-requested'))
@@ -303,8 +300,7 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
   }
 
   /**
-   * Focuses a window that is no longer minimized. Otherwise, the browser would show it in front, but not send key
-   * presses to its page.
+   * Focuses a window that the user has restored after minimizing it. Otherwise, its page wouldn't receive key presses.
    */
   private async followVisibility(isVisible: boolean): Promise<void> {
     const wasMinimized = this.isMinimized();

@@ -100,7 +100,7 @@ export function createFakeShell(options: Partial<FakeApplicationOptions> = {}): 
     images: new FakeImages(),
     theme: new FakeTheme(),
     power: new FakePowerMonitor(),
-    // Uses the real implementation, because it needs only an update feed, which a test can provide.
+    // This isn't faked, because tests can provide a fake update feed instead.
     updates,
     call: (channel, ...args) => callFrom(page(), channel, ...args),
     callFrom,

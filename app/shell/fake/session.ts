@@ -14,7 +14,6 @@ export class FakeSession implements ShellSession {
   private readonly hooks = new Set<{ addresses: string[]; hook: HeaderHook }>();
   private readonly schemes = new Map<string, SchemeHandler>();
 
-  /** The rules for permissions, downloads and requests, until the tested code sets its own. */
   permits = (_permission: string, _origin: string) => false;
   allowsDownload = (_url: string, _suggestedName: string) => false;
   allowsRequest = (_url: string) => true;

@@ -55,7 +55,7 @@ export function isBrowserShortcut(event: Key, isMac: boolean, hasDeveloperTools:
   const letter = getShortcutLetter(event);
   const name = `${altKey ? 'alt+' : ''}${shiftKey ? 'shift+' : ''}${letter}`;
   if (hasDeveloperTools && INSPECTION.has(name)) return false;
-  // Keeps F11 for full-screen mode, Shift+F10 for the context menu, and Alt+F4 for closing the window.
+  // Disables all function keys except F11 (full screen), Shift+F10 (context menu) and Alt+F4 (close window).
   if (/^F\d+$/.test(key)) return !['F11', 'shift+F10', 'alt+F4'].includes(name);
   if (event.getModifierState('AltGraph')) return false;
   // Disables Shift+Escape, which opens the browser's task manager.

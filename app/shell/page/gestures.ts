@@ -23,7 +23,7 @@ export function disableBrowserGestures(): void {
       return;
     }
     window.addEventListener('wheel', preventZoom, { passive: false });
-    // Requests a new frame, because the browser uses the new listener only from the next frame on.
+    // Makes the browser draw a frame, because the new `wheel` listener has no effect before that.
     requestAnimationFrame(() => {});
   };
   for (const name of ['keydown', 'keyup', 'pointermove'] as const) {

@@ -78,7 +78,8 @@ export function synchronizeClipboard(
   };
 
   window.addEventListener('copy', copyContentToPaste, true);
-  // Prevents the default action, because `execCommand('copy')` would otherwise do nothing while no text is selected.
+  // `execCommand('copy')` does nothing while no text is selected, unless a `beforecopy` listener prevents the default
+  // action.
   window.addEventListener(
     'beforecopy',
     (event) => {

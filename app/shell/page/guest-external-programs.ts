@@ -10,8 +10,8 @@ export function blockExternalProgramsInFrames(onBlocked: () => void): void {
   document.addEventListener('securitypolicyviolation', ({ originalPolicy }) => {
     if (originalPolicy === POLICY) onBlocked();
   });
-  // Does nothing in empty frames, which already have a document at this point, because they inherit the policy of the
-  // page that contains them.
+  // Skips empty frames, which already have a document at this point. They inherit the policy of the page that contains
+  // them.
   if (document.documentElement) return;
   const create = (name: string) => document.createElementNS('http://www.w3.org/1999/xhtml', name);
   const [root, head, policy] = [create('html'), create('head'), create('meta')];
@@ -19,7 +19,7 @@ export function blockExternalProgramsInFrames(onBlocked: () => void): void {
   policy.setAttribute('content', POLICY);
   root.append(head);
   head.append(policy);
-  // Applies the policy, and removes its element at once to hide it from the page's scripts.
   document.append(root);
+  // Removes the element immediately to hide it from the page's scripts. The policy stays in effect.
   root.remove();
 }

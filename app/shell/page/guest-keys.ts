@@ -11,8 +11,8 @@ export const isApplicationShortcut = (event: KeyboardEvent): boolean =>
   !EDITING_LETTERS.test(getShortcutLetter(event));
 
 /**
- * Returns whether a key press is handled by a guest page instead of the application. Web pages get all keys, but in
- * overlay views of the main process, the application's shortcuts continue to work.
+ * Returns whether a key press goes to a guest page instead of the application. Application shortcuts don't go to
+ * overlay views, which are pages that the main process shows on top of the window's page.
  */
 export function isKeyForGuestPage(event: KeyboardEvent): boolean {
   const { target } = event;

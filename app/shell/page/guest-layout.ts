@@ -40,8 +40,8 @@ export function watchElementLayout(
     update();
   });
   intersectionObserver.observe(element);
-  // Detects changes of `visibility`, for which there is no event, by the end of the very short transition that
-  // `visibilityProbe` has.
+  // No event reports changes of the CSS property `visibility`, so `visibilityProbe` has a very short transition that
+  // fires `transitionend`.
   visibilityProbe.addEventListener('transitionend', update);
   document.addEventListener('visibilitychange', update);
   const watchResolution = () => {

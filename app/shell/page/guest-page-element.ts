@@ -130,7 +130,6 @@ export abstract class GuestPageElement extends HTMLElement implements GuestEleme
       for (const frame of this.waiting.splice(0)) this.send(frame);
     });
     stream.addEventListener('close', () => {
-      // If the stream is closed before a guest page was attached, the browser for guest pages could not start.
       if (stream === this.stream && this.attachedId === null && !this.isRefused) {
         this.tell('guest-process-gone', { reason: 'launch-failed' });
       }
@@ -146,10 +145,6 @@ export abstract class GuestPageElement extends HTMLElement implements GuestEleme
     });
   }
 
-  /**
-   * Focuses the page's dialog when the element is no longer inert. The element is inert for a moment while another page
-   * is loading.
-   */
   attributeChangedCallback(): void {
     if (this.inert || !this.isDialogFocusPending) return;
     this.isDialogFocusPending = false;
@@ -260,8 +255,8 @@ export abstract class GuestPageElement extends HTMLElement implements GuestEleme
       field.select();
     };
     window.addEventListener('mousemove', markInField, { capture: true, signal });
-    // Cancels the selection when the user leaves the window, because it would replace text that the user selects in
-    // another program.
+    // Cancels the selection when the user leaves the window. Otherwise, the middle mouse button could
+    // paste this text instead of text that is selected in another program.
     window.addEventListener('blur', () => this.pendingSelection.abort(), { signal });
   }
 

@@ -2,7 +2,7 @@ import type { PickerField } from '../guest-messages';
 
 const TYPES = ['color', 'date', 'datetime-local', 'month', 'time', 'week'];
 const OPEN_FIELD = TYPES.map((type) => `input[type="${type}"]:open`).join();
-/** The events that may have opened a picker, either by default or through the page's scripts. */
+/** The events that can open the picker of a date, time or color field. */
 const OPENING_EVENTS = ['click', 'keydown', 'focusin'];
 
 /** Returns the field whose picker is open. It may be in the shadow tree in which the event occurred. */

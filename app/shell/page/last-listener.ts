@@ -1,6 +1,6 @@
 /**
- * Adds a listener that runs after the document's own listeners, so that it can ignore events that they have
- * already handled. To remain the last one, it is removed and added again each time such an event occurs.
+ * Adds a listener that runs after the document's own listeners, so that it can skip events that they have already
+ * handled. It is added again at the start of each event, because listeners run in the order in which they were added.
  */
 export function addListenerAfterOthers<Name extends keyof WindowEventMap>(
   name: Name,

@@ -56,7 +56,8 @@ export function interceptShortcuts(connection: PageConnection, serverUrl: string
   window.addEventListener(
     'keydown',
     (event) => {
-      // Skips keys for guest pages, which the main process checks when they are forwarded.
+      // Skips key presses in guest pages, because the main process checks them before it forwards them to the guest
+      // page.
       if (!event.isTrusted || isKeyForGuestPage(event)) return;
       if (!mayBeShortcut(event) || !isKeptFromDocument(event)) return;
       event.preventDefault();
@@ -68,8 +69,7 @@ export function interceptShortcuts(connection: PageConnection, serverUrl: string
   addListenerAfterOthers('keydown', (event) => {
     if (event.defaultPrevented) return;
     if (isReloadShortcut(event)) {
-      // Reloads the page from this script. If the browser did it, the main process would think that the user is closing
-      // the window.
+      // Replaces the browser's own reload, because the main process would treat that as an attempt to close the window.
       event.preventDefault();
       location.reload();
       return;

@@ -50,13 +50,12 @@ export function reportWindowState(connection: PageConnection): void {
     reportFocus();
     reportSizes();
   });
-  // Waits a moment, because the window still has the focus if it has only moved to a frame inside the page.
+  // This event also occurs when the focus moves to an embedded frame. A moment later, `document.hasFocus()` shows
+  // whether the window still has the focus.
   window.addEventListener('blur', () => setTimeout(reportFocus, 50));
 }
 
-/**
- * Replaces the page's icon with the window's own, because the desktop shows the page's icon for the window.
- */
+/** Replaces the page's favicon, because the desktop shows the favicon as the window's icon. */
 export function setWindowIcon(iconUrl: string): void {
   document.addEventListener('DOMContentLoaded', () => {
     for (const link of document.querySelectorAll('link[rel~="icon"]')) link.remove();

@@ -56,12 +56,12 @@ describe.skipIf(!hasBus)('with a D-Bus message bus', () => {
       desktop.prepareForSleep(true);
       desktop.prepareForSleep(false);
     };
-    // Simulates sleeping and waking up until a signal is reported, because the power monitor may not be listening yet.
+    // Repeats the signals, because the power monitor may not be listening yet.
     await vi.waitFor(() => {
       sleepAndWake();
       expect(resume).toHaveBeenCalled();
     });
-    // Checks that no signal is reported twice now that the power monitor is listening.
+    // Checks that the power monitor reports each wake-up only once.
     const before = sleepCount;
     while (sleepCount < 2 * before) sleepAndWake();
     await vi.waitFor(() => expect(resume.mock.calls.length).toBeGreaterThan(before));

@@ -150,8 +150,8 @@ export const osascript: DialogProgram = {
     ),
     title,
   ],
-  // Splits the output at each separator that is followed by a path. The path of an application ends with a slash
-  // itself, because it is a folder.
+  // An application's path ends with a slash, because it is a folder. So the separator is the `//` directly before the
+  // next path.
   chosenFiles: (output) => output.split(/\/\/(?=\/[^/])/),
   saveFile: ({ title, suggestedName }) => [
     ...scriptArguments(

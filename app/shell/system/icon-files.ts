@@ -32,7 +32,7 @@ export async function getLargestIconPicture(
   // Refuses a false size in the picture's header, because the decoder would trust it, and could take minutes for a
   // small file.
   const statedWidth = picture.readUInt32LE(4);
-  // The stated height is doubled, because it includes the picture's mask.
+  // The header contains twice the picture's height, because it includes the height of a mask.
   const statedHeight = picture.readUInt32LE(8) / 2;
   if (Math.max(statedWidth, statedHeight) > LARGEST_SIDE) {
     throw new Error('The icon is too large.');

@@ -44,20 +44,20 @@ afterAll(async () => {
   await rm(folder, { recursive: true });
 });
 
-/**
- * Starts the test program. `says` returns the next line that the program prints. `told` contains the messages that the
- * program has sent to the start script.
- */
 function start(userDataFolder: string, ...more: string[]) {
   const child = spawn(process.execPath, [program, userDataFolder, ...more], {
     cwd: folder,
     stdio: ['ignore', 'pipe', 'inherit', 'ipc'],
   });
   started.push(child);
-  const told: string[] = [];
-  child.on('message', ({ line }: { line: string }) => told.push(line));
+  const startScriptMessages: string[] = [];
+  child.on('message', ({ line }: { line: string }) => startScriptMessages.push(line));
   const lines = createInterface({ input: child.stdout as Readable })[Symbol.asyncIterator]();
-  return { child, told, says: async () => JSON.parse((await lines.next()).value ?? 'null') };
+  return {
+    child,
+    startScriptMessages,
+    readLine: async () => JSON.parse((await lines.next()).value ?? 'null'),
+  };
 }
 
 it('only one of several processes that start at the same time gets the lock, and it receives the command lines of the others', async () => {
@@ -65,13 +65,13 @@ it('only one of several processes that start at the same time gets the lock, and
   const links = Array.from({ length: 8 }, (_, index) => `vostrel-dev://invite/${index}`);
   for (let round = 0; round < 3; round++) {
     const starts = links.map((link) => start(userDataFolder, link));
-    const answers = await Promise.all(starts.map(({ says }) => says()));
+    const answers = await Promise.all(starts.map(({ readLine }) => readLine()));
     // Finds the one process that got the lock. All others print `false`.
     const won = answers.findIndex((answer) => answer !== false);
     expect(answers.filter((answer) => answer === false)).toHaveLength(7);
-    const { child, says } = starts[won] as (typeof starts)[number];
+    const { child, readLine } = starts[won] as (typeof starts)[number];
     const heard = [answers[won]];
-    while (heard.length < 8) heard.push(await says());
+    while (heard.length < 8) heard.push(await readLine());
     const told = heard.filter((word) => word !== true).map((launch) => launch.arguments.at(-1));
     expect(told.sort()).toEqual(links.filter((_, index) => index !== won));
     child.kill('SIGKILL');
@@ -82,20 +82,20 @@ it('only one of several processes that start at the same time gets the lock, and
 it('a process with the lock accepts command lines of any length, but none once it is about to end', async () => {
   const userDataFolder = join(folder, 'ending');
   const first = start(userDataFolder);
-  expect(await first.says()).toBe(true);
+  expect(await first.readLine()).toBe(true);
   const long = Array.from({ length: 12 }, () => 'x'.repeat(100_000));
-  expect(await start(userDataFolder, ...long).says()).toBe(false);
-  expect((await first.says()).arguments.slice(2)).toEqual(long);
+  expect(await start(userDataFolder, ...long).readLine()).toBe(false);
+  expect((await first.readLine()).arguments.slice(2)).toEqual(long);
 
   first.child.kill('SIGTERM');
-  expect(await first.says()).toBe('ending');
-  expect(await start(userDataFolder).says()).toBe(true);
-  expect(await first.says()).toBeNull();
+  expect(await first.readLine()).toBe('ending');
+  expect(await start(userDataFolder).readLine()).toBe(true);
+  expect(await first.readLine()).toBeNull();
 });
 
 it('a second process explains how to update only if the application was built again after the first one had started', async () => {
   const userDataFolder = join(folder, 'updated');
-  expect(await start(userDataFolder).says()).toBe(true);
+  expect(await start(userDataFolder).readLine()).toBe(true);
   onTestFinished(() => void vi.unstubAllEnvs());
   for (const [builtAt, advice] of [
     [Date.now() - 60_000, /its window\.$/],
@@ -107,7 +107,7 @@ it('a second process explains how to update only if the application was built ag
     vi.stubEnv('VOSTREL_BUILT_AT', String(builtAt));
     const second = start(userDataFolder);
     await once(second.child, 'close');
-    expect(second.told).toEqual([expect.stringMatching(advice)]);
+    expect(second.startScriptMessages).toEqual([expect.stringMatching(advice)]);
   }
 });
 
@@ -115,12 +115,12 @@ it('a second process finds the first one even if it uses a symbolic link to the 
   const link = join(folder, 'link');
   await symlink(folder, link);
   const first = start(folder);
-  expect(await first.says()).toBe(true);
-  expect(await start(join(folder, 'another')).says()).toBe(true);
+  expect(await first.readLine()).toBe(true);
+  expect(await start(join(folder, 'another')).readLine()).toBe(true);
 
   const second = start(link, 'vostrel-dev://auth/return?"x"');
-  expect(await second.says()).toBe(false);
-  expect(await first.says()).toEqual({
+  expect(await second.readLine()).toBe(false);
+  expect(await first.readLine()).toEqual({
     arguments: [program, link, 'vostrel-dev://auth/return?"x"'],
     workingFolder: folder,
   });

@@ -19,11 +19,7 @@ export interface InstanceLock {
 }
 
 const ANSWER_TIMEOUT_MS = 10_000;
-/**
- * The two answers of the process that holds the lock to a second process: it has received the command line, or it is
- * about to end.
- */
-const TAKEN = 'taken';
+const COMMAND_LINE_RECEIVED = 'taken';
 const ENDING = 'ending';
 
 const HOW_TO_UPDATE =
@@ -66,7 +62,7 @@ export function createInstanceLock(onSecondLaunch: (launch: SecondLaunch) => voi
       if (!message.endsWith('\n')) return;
       try {
         const launch = readLaunch(message);
-        socket.end(isEnding ? ENDING : TAKEN);
+        socket.end(isEnding ? ENDING : COMMAND_LINE_RECEIVED);
         if (isEnding) return;
         onSecondLaunch(launch);
       } catch {
@@ -85,7 +81,7 @@ export function createInstanceLock(onSecondLaunch: (launch: SecondLaunch) => voi
         lockServer = server;
         if (lockServer) return true;
         const holderAnswer = await tellHolder(address);
-        if (holderAnswer === TAKEN) {
+        if (holderAnswer === COMMAND_LINE_RECEIVED) {
           const notice = 'Vostrel is already running. Switching to its window.';
           reportToStartScript(isOlderThanBuild(address) ? `${notice} ${HOW_TO_UPDATE}` : notice);
           return false;

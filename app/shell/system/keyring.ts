@@ -32,8 +32,8 @@ export async function getKeyFromKeyring({
     }
   };
 
-  // Searches for the key first, because this starts the key store's service without blocking and without asking for a
-  // password. If `open` had to start the service, it would block the main thread.
+  // Searches for the key before calling `open`, because `open` would block the main thread if it had to start the
+  // system's key store.
   let searchError: unknown = null;
   try {
     const credentials = await keyring.findCredentialsAsync(SERVICE);
@@ -44,8 +44,8 @@ export async function getKeyFromKeyring({
   }
   const entry = open();
   if (!entry) return null;
-  // A failed search can mean that the key store is locked. In this case, reading the key would ask the user for the
-  // password.
+  // The search may have failed because the key store is locked. `getPassword` would then ask the user for the key
+  // store's password.
   if (searchError !== null && !mayAskUser) throw searchError;
   const password = (await entry.getPassword()) ?? (await create(entry, createKey));
   return Buffer.from(password, 'base64');

@@ -21,7 +21,10 @@ export function quoteForDesktopEntry(argument: string): string {
   return quoted.replaceAll('\\', '\\\\').replaceAll('\n', '\\n').replaceAll('%', '%%');
 }
 
-/** Returns the prefix of the command that sets the user-data folder, so that links reach this application. */
+/**
+ * Returns the start of the command that opens links. It sets the user-data folder, so that a link reaches the running
+ * application instead of starting another one.
+ */
 function userDataFolderPrefix(): string[] {
   const folder = process.env[SETTING.userDataPath];
   return folder ? ['env', `${SETTING.userDataPath}=${folder}`] : [];

@@ -16,7 +16,6 @@ describe.skipIf(!hasDesktopTools)('with the desktop tools', () => {
 
   beforeAll(async () => {
     folder = await mkdtemp(join(tmpdir(), 'opening-'));
-    // Installs a fake browser that writes its arguments to a file.
     browser = join(folder, 'browser');
     await writeFile(browser, `#!/bin/sh\nprintf '%s\\n' "$@" > "${folder}/opened"\n`);
     await chmod(browser, 0o755);

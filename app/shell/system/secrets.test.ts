@@ -18,7 +18,7 @@ let programs: string;
 beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), 'secrets-'));
   await Promise.all(['run', 'data', 'one', 'two'].map((name) => mkdir(join(folder, name), 0o700)));
-  // Puts the program in the project folder, where it finds `node_modules`, because it can't be bundled completely.
+  // Creates the program inside the project, because it imports packages from `node_modules`.
   await mkdir('dist', { recursive: true });
   programs = await mkdtemp(join('dist', 'secrets-'));
   await build({
@@ -28,7 +28,7 @@ beforeAll(async () => {
         const [folder, action, value] = process.argv.slice(2);
         const secrets = createSecretEncryption();
         await secrets.open(folder);
-        // "open" may have returned before a slow key store has responded, so this waits for the key.
+        // Waits for the key, because secrets.open returns without it if the key store is slow.
         while (!process.env.IS_LOCKED && !secrets.isAvailable()) {
           await new Promise((resolve) => setTimeout(resolve, 20));
         }

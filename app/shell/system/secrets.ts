@@ -134,8 +134,8 @@ export function createSecretEncryption(): SystemSecrets {
       folder = userDataFolder;
       opened = Promise.race([
         begin.then(() => read(true)),
-        // Stops waiting for the key store after a while. If a key file is being created, waits until it is finished,
-        // because that never requires a password.
+        // Stops waiting after a while, because the key store may be waiting for the user's password. If a key file is
+        // being created, waits until it is finished, because this needs no password.
         delay(LONGEST_WAIT_MS, undefined, { ref: false }).then(async () => {
           if (isCreatingKeyFile) await reading;
         }),

@@ -5,17 +5,8 @@ import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { findOrCreatePrivateFolderIn } from '../../../base/node/private-file';
 
-/**
- * The result of an attempt to get a lock that only one process can hold. The process holds the lock by listening on a
- * socket. The operating system closes the socket when the process ends, even after a crash.
- *
- * The socket's file remains, and must be deleted before the next process can create its own socket. A second lock, the
- * gate, lets only one process do this at a time. Otherwise, two processes could delete each other's new socket.
- *
- * The socket is created at its final path. If it were renamed, programs that clean up temporary files would delete it.
- */
 export interface SocketLockResult {
-  /** The path at which other processes can connect to the holder. */
+  /** The path of the socket at which other processes can connect to the process that holds the lock. */
   address: string;
   /** The listening server if this process got the lock; null if another process has it or is about to get it. */
   server: Server | null;
@@ -36,8 +27,8 @@ export function isSocketListening(socketPath: string): Promise<boolean> {
       socket.destroy();
       resolve(true);
     });
-    // Only these two errors mean that no process is listening. Others, such as a full queue or a missing permission,
-    // come from a socket that is in use.
+    // `ECONNREFUSED` and `ENOENT` mean that no process is listening. Other errors, such as a missing permission, come
+    // from a socket that is in use.
     socket.once('error', ({ code }: NodeJS.ErrnoException) =>
       resolve(code !== 'ECONNREFUSED' && code !== 'ENOENT'),
     );
@@ -58,7 +49,10 @@ async function listen(address: string, onConnection: (socket: Socket) => void): 
 export const getLockNameForPath = (path: string): string =>
   createHash('sha256').update(path).digest('hex').slice(0, 32);
 
-/** Tries once to get the lock. `name` must be short, and consist of letters and digits. */
+/**
+ * Tries once to get the lock. A process holds it by listening on a socket, which the operating system closes when the
+ * process ends. `name` must be short, and consist of letters and digits.
+ */
 export async function trySocketLock(
   name: string,
   onConnection: (socket: Socket) => void,
@@ -68,13 +62,16 @@ export async function trySocketLock(
   const folder = privateFolder();
   const address = join(folder, name);
   if (await isSocketListening(address)) return { address, server: null };
+  // Only the process that has the gate, a second lock, may replace the socket file. Otherwise, two processes could
+  // delete each other's new socket.
   const gate = await enterGate(join(folder, `gate-${name}`));
   if (!gate) return { address, server: null };
   try {
-    // Checks again, because another process may have got the lock before this one got the gate.
+    // Checks again, because another process may have got the lock since the first check.
     if (await isSocketListening(address)) return { address, server: null };
     // Deletes the socket's file if a process has left it behind.
     rmSync(address, { force: true });
+    // Creates the socket at its final path. If it were renamed, programs that clean up temporary files would delete it.
     return { address, server: await listen(address, onConnection) };
   } finally {
     gate.close();
@@ -101,12 +98,11 @@ export async function withSocketLock<Result>(
 }
 
 /**
- * Tries to get the gate, the lock under which a process may replace the socket file. Returns the gate's server, or null
- * if another process has the gate. The process has the gate until it closes the server or ends.
+ * Tries to get the gate, the lock that a process needs to replace the socket file. Returns a server that must be closed
+ * to release the gate, or null if another process has it.
  *
- * `folder` contains numbered files, which are hard links to sockets. The process that listens on the socket with the
- * highest number has the gate. When it has ended, another process gets the gate by creating the next number, which can
- * succeed only once. The file with the highest number is never deleted, so each gate needs a folder of its own.
+ * The files in `folder` are sockets with numbers as names. The process that listens on the highest number has the gate.
+ * To get the gate, a process creates the next number, which only one process can do.
  */
 async function enterGate(folder: string): Promise<Server | null> {
   mkdirSync(folder, { recursive: true, mode: 0o700 });
@@ -135,14 +131,14 @@ async function enterGate(folder: string): Promise<Server | null> {
       }
       const numbers = listNumbers();
       if (numbers.at(-1) === ownNumber) {
+        // Keeps the file with the highest number. Without it, two processes could get the gate at the same time.
         for (const earlierNumber of numbers.slice(0, -1)) {
           rmSync(getPath(earlierNumber), { force: true });
         }
         hasGate = true;
         return gate;
       }
-      // Deletes the new file, because it is outdated: other processes have had the gate in the meantime, and have
-      // deleted the earlier file with this number.
+      // Tries again, because other processes have created files with higher numbers in the meantime.
       rmSync(getPath(ownNumber), { force: true });
     }
   } finally {

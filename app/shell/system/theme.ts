@@ -32,7 +32,7 @@ export class SystemTheme extends Emitter<{ changed: [] }> implements ShellTheme 
 
   constructor() {
     super();
-    // Reads the color scheme only after the first page has loaded, because the first window gets it from the browser.
+    // Waits until the first page has loaded, because that page gets the color scheme from the browser.
     waitForFirstPage()
       .then(() => this.followPortal())
       .catch(() => this.askOnce())
@@ -43,7 +43,7 @@ export class SystemTheme extends Emitter<{ changed: [] }> implements ShellTheme 
     return this.chosen;
   }
 
-  /** Emits `changed` for each new choice, even if the colors stay the same, so that the choice itself is saved. */
+  /** Emits `changed` even if the new theme has the same colors, because the listeners also save the user's choice. */
   set source(source: ThemeSource) {
     if (source === this.chosen) return;
     this.chosen = source;
@@ -59,12 +59,11 @@ export class SystemTheme extends Emitter<{ changed: [] }> implements ShellTheme 
     if (this.chosen === 'system') this.emit('changed');
   }
 
-  /** Must be called when the desktop reports whether it is dark. This also proves that the desktop reports changes. */
+  /** Sets whether the desktop is dark. Must be called only if the desktop also reports later changes. */
   follow(isDark: boolean): void {
     this.receivesSystemChanges = true;
     if (isDark !== this.systemIsDark) this.updateSystemDark(isDark);
-    // Emits the event even if the desktop is still dark, as in the last run. The dark theme is saved only once it is
-    // known that the desktop reports changes.
+    // Emits `changed` again, because the listeners save a dark desktop only after `receivesSystemChanges` is set.
     else if (isDark) this.emit('changed');
   }
 

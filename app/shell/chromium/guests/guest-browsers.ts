@@ -69,13 +69,14 @@ export class GuestBrowsers {
 
   /** Ends a partition's browser, even if it is in use, and deletes the data that its pages have stored. */
   async erase(session: GuestSession): Promise<void> {
-    // Keeps the browser running if the partition has no storage, because such partitions share a browser. The
-    // partition's data is deleted when its last guest page closes.
+    // Partitions that aren't persistent share one browser, which must keep running. Their data is deleted when their
+    // last guest page closes.
     if (!session.isPersistent) return;
     const key = getBrowserKey(session);
     const entry = this.entries.get(key);
     await (entry ? this.end(key, entry) : this.closing.get(key));
-    // Kills the browser's child processes, which may run a little longer than the browser and create the folder again.
+    // Kills child processes of the browser that are still running, because they could create the profile folder again
+    // after it is deleted.
     await entry?.browser.then((browser) => browser.kill()).catch(() => {});
     await removeTree(this.profileFolder(key), 5);
   }

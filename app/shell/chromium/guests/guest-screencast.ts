@@ -10,7 +10,9 @@ const MOST_UNDRAWN = 3;
 const REST_MS = 300;
 /** A lossless picture with more Base64 characters than this is too large for a smooth animation. */
 const SLOW_LENGTH = 600_000;
-/** How many large pictures in a row count as an animation. Each must follow within `MOTION_MS` of the previous one. */
+/**
+ * After this many large screenshots in a row, the page is sent as JPEG instead of PNG, because JPEG files are smaller.
+ */
 const SLOW_FRAMES = 3;
 const MOTION_MS = 300;
 

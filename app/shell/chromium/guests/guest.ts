@@ -243,8 +243,7 @@ export class ChromiumGuest
     };
     const isResponsive = isResponding(target);
     let isSettled = await close();
-    // Tries to close the page again if the browser has ignored the first request. This happens while an earlier dialog
-    // of the page is closing.
+    // Tries again, because the browser ignores the command to close a page while one of the page's dialogs is closing.
     if (!isSettled && !this.isLeaveOpen && (await isResponsive)) isSettled = await close();
     // If the page has asked the user to confirm leaving it, waits for the answer without a time limit.
     if (!isSettled && this.isLeaveOpen) await settled;
@@ -276,7 +275,6 @@ export class ChromiumGuest
     });
   }
 
-  /** Calls `endUnlessItAnswers`. If a call is already running, waits for that one. */
   private endIfStuck(): Promise<void> {
     this.probe ??= this.endUnlessItAnswers().finally(() => {
       this.probe = null;
@@ -297,14 +295,13 @@ export class ChromiumGuest
     if (this.awaitsDocument) return;
     if ((await isResponding(page)) || this.isDestroyed()) return;
     this.isEnding = true;
-    // Waits until the process has ended. Otherwise, the next page could be loaded in this process and end with it.
+    // Waits until the page's process has ended, because the browser might otherwise load the next page in this process.
     await new Promise<void>((resolve) => {
       const end = () => {
         stopListening();
         resolve();
       };
       const stopListening = page.on('Inspector.targetCrashed', end);
-      // Continues even if this command fails, because the process has then already ended, or the guest page is closed.
       page.send('Page.crash').catch(end);
     });
     this.isEnding = false;
@@ -331,7 +328,6 @@ export class ChromiumGuest
    */
   override emit<Name extends keyof GuestEvents>(name: Name, ...args: GuestEvents[Name]): void {
     const emitEvent = () => super.emit(name, ...args);
-    // Releases the delayed events, because the history of a page that is gone can no longer be read.
     if (name === 'destroyed') this.releaseEvents();
     if (this.heldEvents && !canBeHeldBack(name)) {
       this.heldEvents.push(emitEvent);
@@ -439,8 +435,8 @@ export class ChromiumGuest
 
   receiveDrag({ type, x, y, files }: DragMessage): void {
     const { scale } = this.pane;
-    // Until the files are dropped, the browser doesn't reveal their paths. The guest page gets the path of any existing
-    // file instead, so that it knows that files are being dragged.
+    // Uses the path of an existing file as a placeholder while the user is dragging, because the browser reveals the
+    // real paths only after the drop.
     const data = {
       items: [],
       files: type === 'drop' ? files : [process.execPath],
@@ -524,8 +520,6 @@ export class ChromiumGuest
 
   allowsNavigation(url: string): boolean {
     if (this.expected.has(url)) return true;
-    // Allows only the first request of a reload. Later requests for this address come from the document itself, and
-    // have to be checked.
     const isReload = url === this.reloaded;
     this.reloaded = null;
     if (isReload) return true;
@@ -648,7 +642,8 @@ export class ChromiumGuest
       if (reason === 'remove') this.frames.delete(frameId);
     });
     session.on('Page.windowOpen', ({ url, windowFeatures }) => {
-      // Forgets an earlier popup without an address, because it could be mistaken for the new one.
+      // Removes the entry of an earlier blank popup, because the next request comes from the window that is opening
+      // now.
       this.popups.delete(BLANK);
       // Ignores windows with a toolbar, because only windows without one are popups.
       if (windowFeatures.includes('toolbar')) return;
@@ -729,8 +724,8 @@ export class ChromiumGuest
       message: this.question,
       defaultText: defaultPrompt,
       isRepeated: this.dialogs.count > 1 && !this.isLeaveOpen,
-      // The dialog gets the keyboard focus only if the user has caused it from outside of the page, for example by
-      // closing the page's tab. Otherwise, it could interrupt the user's typing in another place.
+      // Takes the keyboard focus only if the page is being closed or replaced. Any other dialog could interrupt a user
+      // who is typing elsewhere.
       takesKeyboard: this.isLeaveOpen && (this.awaitsDocument || this.isClosing),
     });
   }

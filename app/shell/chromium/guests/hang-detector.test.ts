@@ -10,26 +10,25 @@ afterEach(() => {
 
 it("a page is reported as stuck if it doesn't respond in time, and as working again once it responds", async () => {
   let isExcused = true;
-  const told = vi.fn();
-  const silence = new HangDetector(() => isExcused, told);
+  const onChange = vi.fn();
+  const detector = new HangDetector(() => isExcused, onChange);
   const never = new Promise(() => {});
-  void silence.heed(never);
+  void detector.heed(never);
   await vi.advanceTimersByTimeAsync(HANG_TIMEOUT_MS);
-  expect(told).not.toHaveBeenCalled();
-  // Checks that the detector has stopped its timer until the next request.
+  expect(onChange).not.toHaveBeenCalled();
   expect(vi.getTimerCount()).toBe(0);
 
   isExcused = false;
   let answer = () => {};
-  const late = silence.heed(new Promise<void>((resolve) => (answer = resolve)));
+  const late = detector.heed(new Promise<void>((resolve) => (answer = resolve)));
   await vi.advanceTimersByTimeAsync(HANG_TIMEOUT_MS - 1);
-  // Checks that the response to any request counts as a sign that the page is working.
-  await silence.heed(Promise.resolve());
+  // A response to another request restarts the timeout.
+  await detector.heed(Promise.resolve());
   await vi.advanceTimersByTimeAsync(HANG_TIMEOUT_MS - 1);
-  expect(told).not.toHaveBeenCalled();
+  expect(onChange).not.toHaveBeenCalled();
   await vi.advanceTimersByTimeAsync(1);
-  expect(told).toHaveBeenLastCalledWith(true);
+  expect(onChange).toHaveBeenLastCalledWith(true);
   answer();
   await late;
-  expect(told).toHaveBeenLastCalledWith(false);
+  expect(onChange).toHaveBeenLastCalledWith(false);
 });

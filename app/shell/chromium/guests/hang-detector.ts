@@ -17,7 +17,7 @@ export class HangDetector {
     private readonly onChange: (isStuck: boolean) => void,
   ) {}
 
-  /** Watches a request to which a working page responds immediately, and returns the response. */
+  /** Waits for a response from the page, and reports the page as stuck if this takes longer than `HANG_TIMEOUT_MS`. */
   async heed<Answer>(response: Promise<Answer>): Promise<Answer> {
     this.open++;
     this.alarm ??= this.setAlarm();

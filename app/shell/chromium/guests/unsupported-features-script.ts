@@ -14,8 +14,8 @@ export const UNSUPPORTED_FEATURES_SCRIPT = `(() => {
     dispatchEvent(new Event('${PRINTING_REQUESTED}'));
     print();
   };
-  // Replaces the action of the print button in the browser's PDF viewer, which doesn't call \`print\`. Otherwise, the
-  // viewer would try to print, and would no longer show the file.
+  // Prevents the print button of the browser's PDF viewer from printing, because the viewer would stop showing the
+  // file.
   if (location.protocol === 'chrome-extension:') {
     addEventListener('click', (event) => {
       if (!event.composedPath().some(({ id }) => id === 'print')) return;
