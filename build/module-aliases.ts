@@ -11,8 +11,8 @@ export const moduleAliases = {
 };
 
 /**
- * The files in which Vite searches for packages to prepare before it serves the page. They include the worker, which
- * can't start if its packages are found only afterwards.
+ * The files in which Vite's development server searches for packages to bundle in advance. They include the web worker,
+ * which can't start if its packages are found only later.
  */
 export const pageEntries = [
   'index.html',

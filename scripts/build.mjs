@@ -111,7 +111,7 @@ async function bundleNode(entries, { head = '', bundled = [], partsFolder, const
     plugins: [zodInEnglish],
     banner: { js: head },
     define: constants,
-    // Bundles this package from its source code, because it is part of the repository.
+    // `vostrel-sidecar-runtime` is a folder of this repository, not an installed package.
     alias: {
       'vostrel-sidecar-runtime': join(root, 'vostrel-sidecar-runtime'),
       ...Object.fromEntries(bundled.map((name) => [name, installed(name)])),
@@ -151,10 +151,7 @@ async function asCommonJs({ path, text }) {
   ];
 }
 
-/**
- * How many files from earlier builds are kept, for applications that are still running. This is enough for a day with
- * many builds.
- */
+/** How many files from earlier builds are kept, because applications that are still running may load them. */
 const OLD_PARTS_KEPT = 60;
 
 /**
@@ -338,8 +335,8 @@ const targets = {
       // rest of the start.
       bundled: ['zod', 'ws'],
       partsFolder: 'main/parts',
-      // Inserts the data as a string, which is parsed only when it is needed. If the data were an object, each start
-      // would have to create it.
+      // Inserts the project template as a JSON string, which is parsed only when it is needed. An object would be
+      // created each time the application starts.
       constants: {
         __VOSTREL_SHADCN_FOUNDATION__: JSON.stringify(JSON.stringify(foundation)),
         'import.meta.dirname': '__dirname',

@@ -124,7 +124,6 @@ const MAY_IMPORT = {
     'app/renderer/conversation',
     'app/renderer/transcript',
   ],
-  // Shows the changes in a chat's checkout, both on the chat screen and in the side panel.
   'app/renderer/changes': [
     ...SCREEN,
     'app/renderer/account',
@@ -156,7 +155,7 @@ const MAY_IMPORT = {
     'app/renderer/styles',
     'app/renderer/transcript',
   ],
-  // The window's layout, which contains all screens.
+  // The window's layout may import all screens.
   'app/renderer/frame': [...WINDOW, 'app/renderer'],
 };
 
@@ -312,7 +311,7 @@ const findEntry = (path, table) =>
     .sort((a, b) => lengthOf(a) - lengthOf(b))
     .at(-1);
 
-/** Replaces each `*` in an entry's folder with the actual name from the file's path. */
+/** Returns the part of `path` that matches `folder`, in which `*` stands for any name. */
 const matchingFolderOf = (path, folder) =>
   path.split('/').slice(0, folder.split('/').length).join('/');
 

@@ -71,7 +71,6 @@ function cellLight(moment: number) {
   return 0.15 + 0.85 * (gently(moment / 0.18) - gently((moment - 0.42) / 0.2));
 }
 
-/** The two animations that consist of nine dots. The third animation, "dots", uses the same picture as "drive". */
 const spinners = (['drive', 'orbit'] as const).map((variant) => {
   const { cycleMs, delaysMs } = dotMatrixTimings[variant];
   const shown: Motion['shown'] = (x, y, moment) => {

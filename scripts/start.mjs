@@ -149,7 +149,7 @@ async function start() {
   const tell = (line) => console.log(line);
   tell('Building Vostrel.');
   await build(['proto', 'local'], tell);
-  // Builds the rest while the cloud service starts.
+  // Builds the application while the cloud service starts.
   const rest = build(isDevelopment ? ['main'] : ['main', 'window'], tell);
   const connection = connectCloudService().catch(async (error) => {
     // Waits for the build to end, because its messages would otherwise hide the error.

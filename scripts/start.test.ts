@@ -32,7 +32,7 @@ function runScript(stateFolder = folder, [program = '', ...words] = BY_NODE): vo
       ...process.env,
       VOSTREL_OUTPUT_FOLDER: folder,
       XDG_STATE_HOME: stateFolder,
-      // Prevents this user's cloud service from being started.
+      // If this address is set, the start script doesn't start the local cloud service.
       VOSTREL_API_URL: 'http://127.0.0.1:1',
     },
   });
@@ -46,7 +46,8 @@ async function start(program: string, command = BY_NODE) {
   await writeFile(
     join(folder, 'main', 'main.cjs'),
     `
-    // Simulates that the application isn't running yet, so that the start script can't pass the link to it.
+    // The start script first runs the application with this variable, to pass the link to a running instance. This exit
+    // code means that there is none.
     if (process.env.VOSTREL_HAND_OVER_ONLY) process.exit(Number(process.env.VOSTREL_RESTART_EXIT_CODE));
     const tell = (line) => process.send({ line });
     ${program}`,

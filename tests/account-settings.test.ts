@@ -128,8 +128,7 @@ it('the billing settings show the included usage, and offer credits and plans on
     status: 'applied',
     benefit: { type: 'wallet_credit', amount_usd: '5' },
   });
-  // Waits for the button, which appears after the page has loaded the new offer. The page does this when the window
-  // gets the focus.
+  // The button appears after the page has loaded the billing data, which it does when the window gets the focus.
   const refresh = page.getByRole('button', { name: 'Refresh billing' });
   await eventually(async () => {
     await page.evaluate(`dispatchEvent(new Event('focus'))`);

@@ -238,10 +238,8 @@ async function firstTokenRatio(): Promise<number> {
   return median(whole) / median(bare);
 }
 
-/**
- * Returns the time between two requests to the model while the agent only waits for the output of a background task.
- */
-async function waitingCalls(conversationId: string, count: number): Promise<number> {
+/** Returns how long `count` tool calls take that all wait for the output of the same background task. */
+async function measureWaitingCalls(conversationId: string, count: number): Promise<number> {
   const channel = await watch(conversationId);
   const ended = event(channel, isIdle);
   const asked: number[] = [];
@@ -297,8 +295,8 @@ try {
   const print = (name: string, value: number) => console.log(`${name}\t${value.toFixed(2)}`);
   print('first-token-ratio', await firstTokenRatio());
   const conversationId = await newConversation();
-  const one = await waitingCalls(conversationId, 1);
-  print('read-side-by-side', (await waitingCalls(conversationId, CALLS)) / one);
+  const one = await measureWaitingCalls(conversationId, 1);
+  print('read-side-by-side', (await measureWaitingCalls(conversationId, CALLS)) / one);
   print('paid-share', await paidShare());
   const { bare, whole } = await measureRepositoryCalls(ROUNDS);
   print('repository-call-ratio', median(whole) / median(bare));

@@ -152,8 +152,7 @@ it('a page without live updates is reloaded after an agent has changed files, un
     page,
     [
       use('open', { url: `${url}/live` }),
-      // This change reloads the page, although the page receives live updates: it may not be connected to its server
-      // yet.
+      // The page is reloaded after this change, because it may not be connected to its server for live updates yet.
       'write notes.txt: new',
       look,
       use('wait_for', { ...label('None'), condition: 'visible', timeout_ms: 3000 }),

@@ -86,7 +86,7 @@ export function* publish(): ScriptedAgent {
   return answer;
 }
 
-/** Writes a page with an error that only the build detects, and publishes it. */
+/** Publishes a page with an error that only the build detects, and corrects the error if publishing fails. */
 export function* publishCart({ cart }: BenchmarkProject): ScriptedAgent {
   yield use('write_file', { file_path: cart.path, content: cart.content });
   const [answer = ''] = yield use('publish_current_workspace');

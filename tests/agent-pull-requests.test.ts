@@ -83,7 +83,6 @@ async function proposeNotes(chat: string, proposal: string, author: string): Pro
   });
 }
 
-/** Waits until the merged notes have reached the project folder. */
 const expectNotesIn = (folder: string) =>
   eventually(async () => {
     expect(await readFile(join(folder, 'notes.md'), 'utf8')).toBe('Drafts are kept.\n');

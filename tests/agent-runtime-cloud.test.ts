@@ -77,7 +77,7 @@ beforeEach(async () => {
     }),
     isConnected: () => true,
     onStatusChange() {},
-    // Responds to every host action with the project folder, so that all chats work there.
+    // Makes all chats work in the project folder.
     execute: async ({ actionId, expectedRuntime }) => {
       const result = { git: { mode: 'local', resolved_project_path: project } };
       const completedAt = new Date();
@@ -299,7 +299,6 @@ describe('a chat without a project', () => {
     default_model_selection: { provider: string; model_id: string };
   }
 
-  /** Sends a greeting. Returns what the user reads, and the models that were requested from providers. */
   async function greet(modelId?: string, state?: 'failed') {
     const { default_model_selection } = await request<Configuration>(
       'GET',

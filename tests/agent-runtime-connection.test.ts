@@ -254,7 +254,6 @@ it('shutting down ends the agent runtime, rejects new host actions, and waits fo
   const closing = backend.shutdown();
   await expect(ask('other')).rejects.toThrow();
   await eventually(() => expect(isAlive(agents)).toBe(false));
-  // Completes the host action that is still running.
   finish();
   await Promise.all([closing, running]);
   expect(execute).toHaveBeenCalledTimes(1);

@@ -23,7 +23,7 @@ async function start(faults: Record<string, unknown>): Promise<StartedRuntime> {
   return runtime;
 }
 
-/** Returns the details with which the agent runtime rejects a call, as the desktop reads them. */
+/** Returns the details of the error with which the agent runtime rejects a call. */
 async function refusal(call: Promise<unknown>): Promise<unknown[]> {
   const error = await call.then(
     () => expect.fail('The call was accepted.'),

@@ -47,7 +47,7 @@ export interface TestConversation {
   permissionMode?: string;
   /** The folder in which the desktop lets the chat change files. The default is `folder`. */
   worktree?: string;
-  /** The errors that the desktop returns before it responds with a folder. */
+  /** The errors with which the first requests for a worktree fail. */
   refusals?: { message: string; retryable: boolean }[];
   /** Whether the chat has no folder until it changes files for the first time. */
   isUnbound?: boolean;
@@ -66,10 +66,7 @@ export class SimulatedCloudService {
   readonly events: RuntimeEvent[] = [];
   readonly received: RuntimeToService[] = [];
   participants = [{ user_id: 'user-2', display_name: 'Colin', email: 'colin@example.com' }];
-  /**
-   * The requests for a folder in which a chat can change files. In reality, the cloud service passes them on to the
-   * desktop.
-   */
+  /** The agent runtime's requests for a worktree. */
   readonly placesAsked: Record<string, unknown>[] = [];
   /** The requests to start subagents. */
   readonly delegations: Record<string, unknown>[] = [];
@@ -129,7 +126,6 @@ export class SimulatedCloudService {
     await answered;
   }
 
-  /** Returns the message that starts the turn of a command. */
   createStartMessage(commandId: string): Extract<ServiceToRuntime, { type: 'turn.start' }> {
     const index = this.commands.findIndex(({ command_id }) => command_id === commandId);
     return {
@@ -226,7 +222,6 @@ export class SimulatedCloudService {
     return [200, { duplicate: known >= 0, stored: { command, ...stored } }];
   }
 
-  /** Returns the desktop's response to a request for a folder in which an agent can change files. */
   #place({ folder, refusals, worktree = folder }: TestConversation): object {
     const refusal = refusals?.shift();
     if (refusal) return { error: { code: 'INTERNAL', ...refusal } };

@@ -137,8 +137,8 @@ describe('quitting the application', () => {
       { text: 'All is done.' },
     ]);
     await ask('m1', 'Write them anew.');
-    // Waits until the answer is complete. At this moment, the turn is still running, because its list of changed files
-    // is missing.
+    // Waits until the answer is complete. The turn is still running then, because the list of changed files isn't ready
+    // yet.
     await eventually(() => {
       const told = JSON.stringify(service.reports.at(-1)?.units);
       expect(told).toContain('All is done.');
@@ -196,7 +196,8 @@ describe.each(['anthropic', 'openai', 'openrouter'])('a turn with provider %s', 
       const step = writes(`line${index}`);
       return [{ ...step, fault }, step];
     });
-    // Only this test has a time limit for responses: on a busy computer, others could exceed it without a fault.
+    // Shortens the time limit for responses that never arrive. Other tests keep the default, because a busy computer
+    // could exceed five seconds.
     await start([...steps, { text: 'All are written.' }], { VOSTREL_PROVIDER_SILENCE_MS: '5000' });
     await ask('m1', 'Write the lines.', provider);
     const report = await service.waitForTurnEnd('m1');
@@ -245,7 +246,7 @@ describe.each(['anthropic', 'openai', 'openrouter'])('a turn with provider %s', 
     await Promise.all(names.map((name) => writeFile(join(project, name), `// ${name}\n${source}`)));
     let step = 0;
     await start(({ body }) => {
-      // Answers a request without tools with a summary, because this is how the agent runtime requests one.
+      // If a request offers no tools, the agent runtime is asking for a summary of the chat.
       if (!JSON.parse(body).tools) return { text: 'All files so far are alike.' };
       const read = names.slice(step * 4, ++step * 4);
       return read.length > 0
@@ -268,8 +269,8 @@ describe.each(['anthropic', 'openai', 'openrouter'])('a turn with provider %s', 
     expect(providers.requests.at(-1)?.body).toContain('Read all 60 files');
     const bodies = providers.requests.map(({ body }) => body);
     expect(names.filter((name) => !bodies.some((body) => body.includes(`// ${name}`)))).toEqual([]);
-    // Only OpenRouter tells the agent runtime the size of its context window. The other providers have to reject one
-    // request that is too long.
+    // OpenRouter reports the size of the model's context window. With other providers, the agent runtime learns it only
+    // when a request is rejected as too long.
     const refused = bodies.filter((body) => body.length / 4 > providers.window);
     expect(refused).toHaveLength(provider === 'openrouter' ? 0 : 1);
   });

@@ -26,7 +26,7 @@ afterEach(async () => {
   await removeFolderWithRetries(project);
 });
 
-/** Sends a subagent its only prompt. */
+/** Starts a subagent with this prompt. */
 function begin(id: string, content: string, author_id = 'user-1'): void {
   service.commands.push({
     command_id: id,

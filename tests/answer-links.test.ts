@@ -77,6 +77,6 @@ it("each link in an answer opens its target, or explains why it can't be opened"
     expect(box?.y).toBeGreaterThan(100);
     expect(box?.y).toBeLessThan(700);
   });
-  // Opens another chat. The window must still work after the user has left a file that was opened at a certain line.
+  // Checks that the user can switch to another chat while a file is open at a certain line.
   await showChat(page, await working.newChat());
 });

@@ -61,7 +61,7 @@ export class TestCloud {
     if (this.child) await end(this.child, 'SIGKILL');
   }
 
-  /** Kills the server through which the cloud service sends host actions to desktops. */
+  /** Kills the NATS server, through which the cloud service sends requests to the desktop application. */
   async killMessageServer(): Promise<void> {
     const ids = await findProcesses(`nats-server\0--config\0${this.folder}`);
     for (const id of ids) killIfAlive(id);
@@ -277,7 +277,7 @@ export class TestApplication {
 
   async remove(): Promise<void> {
     await this.recordVisibleText();
-    // Also ends processes that were still shutting down during a restart.
+    // Kills all processes of the application, including those that are still shutting down after a restart.
     await this.simulatePowerFailure();
     await removeFolderWithRetries(this.home);
   }

@@ -17,7 +17,6 @@ type AnyChannel = RequestChannel<readonly unknown[], unknown> | EventChannel<rea
 
 const isChannel = (value: object): value is AnyChannel => 'kind' in value && 'name' in value;
 
-/** Builds the page's functions for a table of channels, including nested tables. */
 export function buildChannelApi<Table extends object>(
   endpoint: BridgeEndpoint,
   channels: Table,

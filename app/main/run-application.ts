@@ -71,8 +71,8 @@ export async function runApplication(
       cancelQuit();
       return false;
     }
-    // If a signal told the application to quit while the confirmation was open, checks again whether unsent text would
-    // be lost, because the user may have continued to write. Skips this check if the user has just accepted the loss.
+    // If the application was told to quit while the confirmation was open, checks again for unsent text, because the
+    // user may have written some in the meantime.
     if (getUnconfirmedQuitSignal().aborted) return isLoss || confirmQuit();
     if (restartRequested) application.relaunch();
     return true;

@@ -27,7 +27,7 @@ it.each([
   ['a\u200db', REFUSED],
   ['a\nb', REFUSED],
   ['a\ud800', REFUSED],
-  // This project name isn't empty, but the name of the project's folder would be.
+  // Apostrophes are removed from the names of folders, so this folder would have an empty name.
   ["'", REFUSED],
   [`${'é'.repeat(118)}e`, null],
   ['é'.repeat(119), REFUSED],

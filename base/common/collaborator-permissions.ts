@@ -17,7 +17,7 @@ export type CollaboratorPermission = 'allow' | 'ask' | 'refuse';
 export type CollaboratorAction =
   /** View changes and files. */
   | 'read'
-  /** View git's own files, and files that may contain secrets. */
+  /** Read files that may contain secrets, including all files in the `.git` folder. */
   | 'read_secret'
   /** Stage and commit. */
   | 'record'
@@ -25,10 +25,7 @@ export type CollaboratorAction =
   | 'change_checkout'
   /** Get the folder in which the chat works. This creates a worktree if the chat has none yet. */
   | 'find_place'
-  /**
-   * Prepare a worktree for a collaborator's chat. Unlike `find_place`, this isn't allowed if the chat works in the
-   * project folder.
-   */
+  /** Prepare a worktree for a collaborator's chat. */
   | 'make_place'
   /** Choose the worktree in which the chat works. */
   | 'choose_place'
@@ -38,13 +35,12 @@ export type CollaboratorAction =
 export type ChatFolderKind =
   /** The chat has no folder yet. */
   | 'none'
-  /** A worktree of the chat that was created for a collaborator, without the host's uncommitted changes. */
+  /** A worktree that was created for a collaborator. It contains none of the host's uncommitted changes. */
   | 'guest_worktree'
-  /** Any other worktree of the chat. */
+  /** A worktree that may contain the host's uncommitted changes. */
   | 'chat_worktree'
   /** The project folder, if the chat works there. */
   | 'project_folder'
-  /** Any folder that doesn't belong to the chat. */
   | 'elsewhere';
 
 const PLACES = ['none', 'guest_worktree', 'chat_worktree', 'project_folder', 'elsewhere'] as const;

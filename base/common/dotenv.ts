@@ -37,7 +37,7 @@ function findQuotedText(
     const line = lines[index];
     if (line === undefined) return null;
     text += `\n${line}`;
-    // Runs the pattern again only if the line contains a quote, which may be the closing one.
+    // Avoids searching the whole text again if this line can't contain the closing quote.
     if (line.includes(quote)) quotedText = pattern.exec(text)?.[0];
   }
   const rest = text.slice(quotedText.length);

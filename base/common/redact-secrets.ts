@@ -19,7 +19,10 @@ const CREDENTIALS = [
 const SECRET_NAME =
   '(?:secret|token|password|passwd|pwd|credential|api[_-]?key|private[_-]?key|client[_-]?secret|service[_-]?role)';
 
-/** Patterns for credentials that can be recognized only by the text before them. That text isn't removed. */
+/**
+ * Matches credentials that can be recognized only by the text before them, such as "password=". The first group
+ * contains this text, which is kept in the message.
+ */
 const NAMED_CREDENTIALS = [
   /((?:proxy-)?authorization\s*:\s*bearer\s+)[\w.~+/=-]{8,}/gi,
   /(\bbearer\s+)[\w.~+/=-]{8,}/gi,

@@ -1,9 +1,6 @@
 const FIRST_MS = 1000;
 const QUICK_RETRY_MS = 5000;
-/**
- * How often an operation can fail before the pauses between its retries get longer. These retries take about two
- * minutes.
- */
+/** The number of retries with short delays. Together, they take about two minutes. */
 const QUICK_ATTEMPTS = 26;
 const MAX_MS = 60_000;
 const JITTER_RATIO = 0.2;

@@ -1,5 +1,5 @@
 /**
- * While the user is writing a prompt, this character marks the next one as plain text instead of markdown. It is
+ * The escape character of the prompt field: the character after it isn't interpreted as markdown. Escape characters are
  * removed before the prompt is sent.
  */
 export const LITERAL_MARK = '\u2065';

@@ -5,10 +5,7 @@
 export class ForcedSingleFlight<Result> {
   private pending: { result: Promise<Result>; isFresh: () => boolean } | null = null;
 
-  /**
-   * With `sharesForced`, a forced call accepts the result of a run that another forced call has already started. Use
-   * this if the result stays valid for a while.
-   */
+  /** With `sharesForced`, `run(true)` returns the result of a run that an earlier `run(true)` has already started. */
   constructor(private readonly sharesForced = false) {}
 
   /** Returns the result of the current run, or null if there is none. Never starts a run. */

@@ -26,8 +26,8 @@ export const MARKED_UNSPACED = `[!*~[]{1,4}${UNSPACED}`;
 export const WORD_LETTER = `(?:(?![${LETTERS}])[\\p{L}\\p{N}])`;
 
 /**
- * Matches a Chinese, Japanese or Korean letter at which a URL ends: one directly after a Latin letter, a digit or the
- * domain, even with markdown marks in between. A letter after a slash, as in `/wiki/中国`, is part of the URL.
+ * Matches a Chinese, Japanese or Korean letter that directly follows a URL, such as 请 in `example.com/a请看`. A letter
+ * after a slash, as in `/wiki/中国`, is part of the URL.
  */
 const LETTER_AFTER_URL = `[${LETTERS}](?<=(?:[\\p{Script=Latin}\\d][*~]*|(?:://|www\\.)[^\\s/]*/).)`;
 const URL_END = `(?:[${PUNCTUATION}]|${LETTER_AFTER_URL})`;

@@ -15,9 +15,9 @@ export interface BrowserLaunch {
 }
 
 /**
- * Returns the switches that make pages keep some unused memory, because allocating it again for each frame would take
- * milliseconds. All other browser features to enable must be passed as `otherFeaturesToEnable`, because the browser
- * reads only one switch that enables features.
+ * Returns switches that make pages keep some unused memory, because allocating it again for each frame would take
+ * milliseconds. The browser reads only one `--enable-features` switch, so all other features to enable must be passed
+ * as `additionalBrowserFeatures`.
  */
 export const getMemoryReuseBrowserSwitches = (...additionalBrowserFeatures: string[]): string[] => [
   `--enable-features=${[

@@ -84,8 +84,8 @@ export function canonicalRuntimePath(
   const candidate = realPath ?? absolutePath;
   if ((options.platform ?? process.platform) !== 'darwin') return candidate;
 
-  // On macOS, the same folder can be written with other capital letters. If the path is in the home folder, writes that
-  // part as the system does, so that other code can recognize it.
+  // Paths on macOS usually ignore case. Writes the path of the home folder as the system does, so that other code can
+  // recognize it at the beginning of a path.
   const home = normalize(resolve(options.homedir ?? systemHomeFolder()));
   const lowerCasePath = candidate.toLowerCase();
   if (lowerCasePath === home.toLowerCase()) return home;

@@ -74,8 +74,8 @@ export class CommandGuard {
   #start(): Writable {
     const mark = this.mark ?? `VOSTREL_GUARD=${this.environment.VOSTREL_GUARD}`;
     const guard = spawn('/bin/sh', ['-c', SCRIPT, 'guard', mark], {
-      // Puts the guard into its own process group, so that it doesn't receive signals that are sent to this process's
-      // group.
+      // Prevents signals to this process's group, such as that of Ctrl+C, from ending the guard. It must outlive this
+      // process to end the remaining commands.
       detached: true,
       stdio: ['pipe', 'ignore', 'ignore'],
       env: { PATH: `${process.env.PATH}:/usr/bin:/bin` },

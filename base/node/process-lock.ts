@@ -29,8 +29,7 @@ async function runExclusively(lock: string, step: () => Promise<boolean>): Promi
     await mkdir(guard, { mode: 0o700 });
   } catch (error) {
     if (!hasCode(error, 'EEXIST')) throw error;
-    // Deletes an old guard folder. Changing a lock takes only a moment, so the process that created the folder must
-    // have ended before it could delete it.
+    // A process keeps this folder only for a moment. If the folder is old, its process has ended without deleting it.
     if (Math.abs(await ageOf(guard)) >= LONGEST_TRANSITION_MS) await rmdir(guard).catch(() => {});
     return false;
   }
@@ -50,8 +49,8 @@ async function removeLockOfEndedProcess(lock: string): Promise<void> {
   const age = await ageOf(lock);
   const isOlderThanSystemStart = age > uptime() * 1000;
   if (pid === '' && isOlderThanSystemStart) {
-    // The computer was restarted after this empty file was created, so no process holds the lock. A power cut has
-    // removed the file's content.
+    // The lock file is empty because of a power cut. The process that created it no longer exists, because the computer
+    // was restarted after that.
     await rm(lock, { force: true });
     return;
   }

@@ -111,7 +111,7 @@ export function getProgramLauncher(): ProgramLauncher | null {
   if (!launcher && script) {
     launcher = new ProgramLauncher(script, (wasReady) => {
       launcher = null;
-      // If the launcher could not even start, doesn't start it again.
+      // Doesn't start the launcher again if it has ended before it was ready.
       if (!wasReady) script = null;
     });
   }

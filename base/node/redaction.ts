@@ -22,7 +22,7 @@ const toLowerCaseAscii = (text: string) =>
 
 interface Rule {
   variant: string;
-  /** The text to search for. This is `variant`, but in lower case if it is percent-encoded. */
+  /** The text to search for. It is in lower case if it is percent-encoded, because `%2F` and `%2f` mean the same. */
   sought: string;
   /**
    * Whether the variant contains percent-encoded characters. Their hexadecimal digits may be in upper or lower case.
@@ -32,8 +32,8 @@ interface Rule {
 }
 
 /**
- * How many characters at the beginning of a variant are used to look it up in an index. There can be thousands of
- * variants, so comparing all of them would take too long.
+ * How many characters at the beginning of a secret are used to look it up in an index. There can be thousands of
+ * secrets, so comparing all of them would take too long.
  */
 const LOOKUP_LENGTH = 8;
 
@@ -44,8 +44,7 @@ function getSecretVariants(secret: string): string[] {
   try {
     urlForm = encodeURIComponent(secret);
   } catch {
-    // Returns only these two variants if the secret can't be percent-encoded, because it contains half of a surrogate
-    // pair.
+    // `encodeURIComponent` throws an error if the secret contains half of a surrogate pair.
     return [secret, jsonForm];
   }
   const lowerCaseUrlForm = urlForm.replace(/%[\dA-F]{2}/g, (code) => code.toLowerCase());
@@ -126,7 +125,6 @@ export class Redaction {
     this.longest = Math.max(0, ...[...variants.keys()].map(({ length }) => length));
   }
 
-  /** Returns the rules whose variants occur in the text. */
   private rulesIn(text: string): Rule[] {
     const matchingRules = new Set<Rule>();
     const search = (searched: string, isEncoded: boolean) => {

@@ -94,7 +94,7 @@ it('runProgram returns the complete output, even if this process was blocked whe
   // Blocks this process until all three programs have ended. Node.js then reports the end of the second program before
   // it reads that program's output.
   spawn('echo', ['first']).stdout.once('data', () => blockThread(1500));
-  // With a guard, this process starts the program itself instead of using the launcher process.
+  // With `guard`, `runProgram` starts the program directly from this process, which the test blocks.
   const second = shell('sleep 0.7; echo written', { guard: new CommandGuard() });
   spawn('true').once('exit', () => blockThread(400));
   blockThread(400);

@@ -99,19 +99,19 @@ const ASKS_USER = /(?:-bsau|-Y sign) |credential.* get$/;
  * null if none is found.
  */
 async function findProgramAskingUser(group: number): Promise<string | null> {
-  // Gives each column its own option, because macOS can hide the heading only for the last column of an option.
+  // Passes a separate `-o` option for each column, because `ps` on macOS can hide only the last heading of an option.
   const columns = ['pgid=', 'pid=', 'ucomm=', 'args='].flatMap((column) => ['-o', column]);
   const { stdout } = await runWithoutLauncher('ps', ['-axww', ...columns], { timeoutMs: 2000 });
   const processes = Array.from(
     stdout.toString().matchAll(/^ *(\d+) +(\d+) +(\S+) +(.+?) *$/gm),
     ([, groupId, pid, name = '', args = '']) => ({ groupId: Number(groupId), pid, name, args }),
   );
-  // If a shell has started the program, the shell's arguments match too. The program itself comes last.
+  // Uses the last match, because a shell that has started the program has the same text in its arguments.
   const program = processes.findLast(
     ({ groupId, args }) => groupId === group && ASKS_USER.test(args),
   );
   if (!program) return null;
-  // Takes the full name from the arguments, because Linux truncates program names.
+  // `ps` truncates the names of programs on Linux, so the full name is taken from the command line.
   const words = program.args.split(/[\s/]/);
   const fullName = words.find((word) => word.startsWith(program.name)) ?? program.name;
   return `${fullName} (process ${program.pid})`;
@@ -197,7 +197,7 @@ function runWithoutLauncher(
     const cancel = () => end('cancelled');
     let askingProgram: string | null = null;
     /**
-     * Ends the program if the question that was open at the previous check is still unanswered. With `reason`, the
+     * Ends the program if it has been waiting for an answer from the user since the previous check. With `reason`, the
      * program has exceeded a time limit, and is ended in any case.
      */
     const checkForQuestion = async (reason?: RunFailure) => {
@@ -261,9 +261,8 @@ function runWithoutLauncher(
       const finish = () => settle(code, killedBy);
       child.once('close', finish);
       closeTimer = setTimeout(() => {
-        // Part of the output may still be unread if this process was blocked. Node.js reads it before it calls the
-        // callback of `setImmediate`. If new chunks have arrived by then, the output isn't complete yet, so waits for
-        // its end instead.
+        // If this process was blocked, part of the output may still be unread. Node.js reads it before it runs
+        // `setImmediate` callbacks, so the program is finished only if no more output has arrived by then.
         const previousChunks = chunks;
         setImmediate(() => chunks === previousChunks && finish());
       }, SILENCE_AFTER_EXIT_MS);

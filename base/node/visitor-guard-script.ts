@@ -53,7 +53,7 @@ function searchTable(path: string, findOwner: (table: string) => PeerOwner): Pee
 
 function findClientOwner(socket: Socket): PeerOwner {
   const findOwner = createPeerOwnerFinder(socket, process.getuid?.());
-  // Reads each table twice, because the table can change between two pieces, so that a row is missing in both.
+  // Reads each table twice, because a row can be missed if the table changes while it is being read.
   for (const path of [...CONNECTION_TABLES, ...CONNECTION_TABLES]) {
     const end = searchTable(path, findOwner);
     if (end !== 'away') return end;
@@ -61,13 +61,10 @@ function findClientOwner(socket: Socket): PeerOwner {
   return isReset(socket) ? 'nobody' : 'away';
 }
 
-/** Connections that arrived at the additional server for the IPv6 address, instead of the app's own server. */
+/** The connections to the additional server that `listenOnIpv6` creates. */
 const additionalConnections = new WeakSet<Socket>();
 
-/**
- * The client address that apps see for connections to the additional server, as if the client had connected to their
- * own server. Some apps accept only requests from this address.
- */
+/** The client address that the app sees for connections over IPv6. Some apps accept only requests from 127.0.0.1. */
 const LOCAL_CLIENT_ADDRESS = {
   remoteAddress: { value: '127.0.0.1' },
   remoteFamily: { value: 'IPv4' },
@@ -80,22 +77,21 @@ subscribe('net.server.socket', (message) => {
     // Accepts connections to a Unix socket, because they don't come from the network.
     if (!socket.localAddress) return;
     const end = findClientOwner(socket);
-    // Also refuses clients that have already disconnected. It is unknown who they were, and they may have sent a
-    // request that changes something.
+    // Also refuses a client that has already disconnected ("nobody"). It may belong to another user, and may have sent
+    // a request that changes something.
     if (end === 'other-user' || end === 'nobody') socket.destroy();
     if (additionalConnections.has(socket)) Object.defineProperties(socket, LOCAL_CLIENT_ADDRESS);
     if (end !== 'other-user' || hasPrintedNotice) return;
     hasPrintedNotice = true;
     writeSync(2, NOTICE);
   } catch {
-    // Accepts the connection if the connection tables can't be read. An error can also mean that `NOTICE` couldn't be
-    // printed, because the output is closed.
+    // Accepts the connection if it is impossible to find out which user has opened it.
   }
 });
 
 /**
- * How long a server has to listen before the additional server starts. Some programs listen only briefly to check
- * whether a port is free, and use the port again immediately afterwards.
+ * How long an app must have been listening before its port is also opened for IPv6. Some programs listen only for a
+ * moment, to check whether a port is free.
  */
 const ADDITIONAL_SERVER_DELAY_MS = 200;
 
@@ -125,7 +121,7 @@ function listenOnIpv6(server: Server): void {
     // Ignores the error, because the computer may have no IPv6 address, or the app may already have a server there.
     .on('error', () => {})
     .once('listening', () => {
-      // Closes the additional server if the app has closed its own server in the meantime.
+      // Closes this server again if the app has stopped listening in the meantime.
       if (Reflect.get(server, '_handle') !== handle) additionalServer.close();
     })
     .listen({ host: '::1', port: address.port, exclusive: true })

@@ -15,10 +15,7 @@ const FIRST_PAUSE_MS = 1000;
 const PAUSE_MS = 3000;
 const ENDED_EARLY = 'The local cloud service stopped while it was starting.';
 
-/**
- * Opens the service's log file. `newText` returns what has been written to the file since then. `build` is the path of
- * a file with a hash of the code that the service is running.
- */
+/** Opens the cloud service's log file. `newText` returns only the text that was written after this call. */
 function openState() {
   const folder = getStateFolder('vostrel-cloud');
   const { path, file } = openLogFile(folder, 'service.log');
@@ -85,8 +82,8 @@ async function waitForAddress(service, state, signal) {
     });
   for (;;) {
     await Promise.race([ended, delay(30, undefined, { signal })]);
-    // Reads the log even after the service has ended: if another instance is already running, the new one writes that
-    // instance's address and exits.
+    // If the cloud service is already running, the new process only writes the address of the running one, and exits.
+    // So the log must be read before `hasEnded` is checked.
     const line = /^\{"address":.*\}$/m.exec(state.newText())?.[0];
     if (line) return JSON.parse(line);
     if (hasEnded) return null;

@@ -21,13 +21,12 @@ function settingsIn(file) {
 export function removeNpmEnvironment(env) {
   if (!env.npm_lifecycle_event) return;
   const settingsFiles = [env.npm_config_userconfig, env.npm_config_globalconfig, '.npmrc'];
-  // Also reads npm's built-in settings. On Debian, they contain a prefix, which npm adds to the environment, where it
-  // prevents nvm from working.
+  // npm also adds the settings from its built-in settings file. On Debian, this file sets `prefix`, which prevents nvm
+  // from working.
   if (env.npm_execpath) settingsFiles.push(join(dirname(env.npm_execpath), '..', 'npmrc'));
-  // Removes the settings in these files from the environment, because npm reads the files again anyway. Keeps all
-  // others, which may be the user's own variables.
+  // Variables for the settings in these files can be removed, because npm reads the files again. All other
+  // `npm_config_` variables may come from the user, and are kept.
   const settingsToRemove = new Set(settingsFiles.flatMap(settingsIn));
-  // Also removes `prefix`, the folder for global packages, if npm has chosen the folder itself.
   const { npm_config_prefix: prefix, npm_config_local_prefix, npm_node_execpath } = env;
   const isPrefixFromNpm =
     prefix === npm_config_local_prefix || npm_node_execpath?.startsWith(prefix);

@@ -183,7 +183,7 @@ export class DiagnosticsConsentController {
     return this.accept(scope, fromRemote(remoteConsent, this.now()));
   }
 
-  /** Stops sharing logs immediately, even if the cloud service can't be reached. */
+  /** Stops sharing diagnostics immediately, even if the cloud service can't be reached to store the user's decision. */
   private async denyHere(
     scope: string,
     current: LocalConsentRecord,

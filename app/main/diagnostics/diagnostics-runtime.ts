@@ -43,7 +43,6 @@ export class DiagnosticsRuntime implements LogSink {
   private desired: SharingGrant | null = null;
   private store: SharingStore | null = null;
   private active: ActiveSharingGrant | null = null;
-  /** Resolves when all collectors that were told to stop have ended. */
   private stops: Promise<unknown> = Promise.resolve();
   private restarts = 0;
   private cancelRestart = () => {};

@@ -70,7 +70,6 @@ export interface DriveCallDetails {
   requestId: string;
   conversationId?: string;
   context: ApprovalContext;
-  /** The names of the folders to which the file is added. */
   addedFolderNames: string[];
   removedFolderNames: string[];
 }

@@ -74,7 +74,7 @@ export class KeptTextFile {
   /** Returns whether quitting now would lose unsent text, because it can't be written to disk. */
   async wouldLoseUnsentText(): Promise<boolean> {
     if (await this.save()) return false;
-    // If the file couldn't be read, assumes that text would be lost, because new text can't be saved either.
+    // If the existing file can't be read, it is never overwritten, so new text can't be saved.
     if (!this.lines) return true;
     const lines = [...(await this.lines)];
     return lines.some(([name, line]) => isUnsentDraft(name) && this.written.get(name) !== line);

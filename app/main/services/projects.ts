@@ -231,8 +231,8 @@ export const checkoutServices: Service<
         register: (path, generation) =>
           registerProjectRootWithDesktopRuntimes(path, {
             generation,
-            // Fails if a running runtime doesn't accept the folder. A runtime that starts later reads all folders
-            // itself.
+            // The agent runtime must accept the folder only if it is already running. Otherwise, it gets the list of
+            // all folders when it starts.
             requireSidecar: backendLifecycle.current()?.isSidecarReady(),
           }),
         rememberWorktrees: (path, generation) =>

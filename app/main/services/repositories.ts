@@ -113,7 +113,7 @@ export const agentRepositories: Service<AgentRepositories, Needs> = {
           if (!conversationId) {
             throw new Error('The bound repository conversation is unavailable.');
           }
-          // Doesn't look for a checkout if the call only cleans up after a command, because the checkout may have been
+          // A call with `git_release` only cleans up after a command. It must also work if the checkout has been
           // deleted.
           const root = payload.git_release
             ? ''

@@ -14,7 +14,7 @@ export interface BrowserLoginOptions extends AuthorizationTarget {
   listenTimeoutMs?: number;
   onTicket: (payload: OAuthTicketPayload) => void;
   onError: (error: AuthLoginError) => void;
-  /** Called when the browser has sent a result. Brings the application to the front. */
+  /** Called when the sign-in in the browser has succeeded or failed, to bring the application to the front. */
   onReturn: () => void;
 }
 

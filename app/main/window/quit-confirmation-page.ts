@@ -2,7 +2,7 @@ import icon from '../sign-in/return-icon.png';
 
 export interface QuitConfirmationFacts {
   restart: boolean;
-  /** Whether a chat is being moved between this computer and the cloud. */
+  /** Whether quitting would interrupt moving a chat between this computer and the cloud. */
   unsafeHandoff?: boolean;
   installingUpdate?: boolean;
   /** Whether unsent text would be lost because it can't be written to disk. */

@@ -9,17 +9,16 @@ import { WireframePreviewManager } from './wireframe-preview-manager';
 type Loaded = Awaited<ReturnType<LoadWireframe>>;
 
 let shell: FakeShell;
-/** The functions that send the responses to the requests for wireframes, in the order of the requests. */
-let asked: ((answer: Loaded) => void)[];
+let responders: ((answer: Loaded) => void)[];
 
 beforeEach(() => {
   shell = createFakeShell();
   const window = shell.windows.create({ title: 'main', width: 1200, height: 800 });
-  asked = [];
+  responders = [];
   const manager = new WireframePreviewManager({
     sessions: shell.sessions,
     getMainWindow: () => window,
-    loadWireframe: () => new Promise((resolve) => asked.push(resolve)),
+    loadWireframe: () => new Promise((resolve) => responders.push(resolve)),
   });
   setupWireframePreviewIpc(shell.channels, manager);
 });
@@ -37,7 +36,7 @@ const place = (bounds: object) =>
 
 async function open(html: string) {
   const answer = begin();
-  asked.shift()?.({ success: true, html });
+  responders.shift()?.({ success: true, html });
   return answer;
 }
 
@@ -74,7 +73,7 @@ describe('a wireframe preview', () => {
     expect(await open('é'.repeat(1024 * 1024))).toMatchObject({ success: true });
     const before = await documentIn(views()[0]);
     const answer = begin();
-    asked.shift()?.(loaded);
+    responders.shift()?.(loaded);
     expect(await answer).toEqual({ success: false, error });
     expect(await documentIn(views()[0])).toEqual(before);
   });
@@ -83,14 +82,14 @@ describe('a wireframe preview', () => {
     const error = 'previewId and projectPath are required.';
     expect(await begin(' ')).toEqual({ success: false, error });
     expect(await begin('tab', '')).toEqual({ success: false, error });
-    expect(asked).toEqual([]);
+    expect(responders).toEqual([]);
   });
 
   it('shows the document that was requested last, even if it arrives first', async () => {
     const answers = [begin(), begin()];
-    asked[1]?.({ success: true, html: 'newer' });
+    responders[1]?.({ success: true, html: 'newer' });
     expect(await answers[1]).toMatchObject({ success: true });
-    asked[0]?.({ success: true, html: 'older' });
+    responders[0]?.({ success: true, html: 'older' });
     expect(await answers[0]).toMatchObject({ success: false });
     expect(await documentIn(shown()[0])).toMatchObject({ body: 'newer' });
   });
@@ -98,7 +97,7 @@ describe('a wireframe preview', () => {
   it('has no view if it is closed while it is loading, or if the window loads another page', async () => {
     const answer = begin();
     await close();
-    asked.shift()?.({ success: true, html: 'late' });
+    responders.shift()?.({ success: true, html: 'late' });
     expect(await answer).toMatchObject({ success: false });
     expect(shown()).toEqual([]);
 

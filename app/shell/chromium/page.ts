@@ -75,7 +75,7 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
   private readonly expected = new Set<string>();
   /** Whether the document is navigating to another address, for which the browser hasn't sent a request yet. */
   private isNavigating = false;
-  /** Settles when the shell's scripts are installed in the browser, which then runs them in every new document. */
+  /** Settles when the browser has registered the script that it runs at the start of every document. */
   private scripted: Promise<unknown> = Promise.resolve();
   private readonly guests = new Set<number>();
   private newWindowHandler: (request: NewWindowRequest) => void = () => {};

@@ -102,9 +102,8 @@ async function startSilentServer(): Promise<Server> {
 }
 
 /**
- * Returns the address of a page that never loads. It makes the browser start the process for the user interface in
- * advance, because the browser uses one process for each site, and the page belongs to the same site as the user
- * interface.
+ * Returns the address of a page that never loads. It belongs to the same site as the user interface, so that the
+ * browser starts the process for this site in advance.
  */
 const getSilentPageAddress = (server: Server, token: string): string =>
   `${INTERFACE_ORIGIN}:${(server.address() as AddressInfo).port}/?${token}`;

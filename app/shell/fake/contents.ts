@@ -61,7 +61,7 @@ abstract class FakeContents<Events extends ContentsEvents> extends Emitter<Event
     this.loading = true;
     this.common.emit('loading-started');
     this.common.emit('navigation-started', { url, isMainFrame: true, isSameDocument: false });
-    // Waits until `load` has returned its promise, before the events below are emitted.
+    // Lets the caller continue before the page has loaded.
     await Promise.resolve();
     this.loading = false;
     if (this.destroyed) throw new Error('ERR_ABORTED (-3)');

@@ -42,7 +42,7 @@ export async function connectToMessageBus(name: BusName): Promise<MessageBus> {
     connection.once('connect', resolve);
     connection.once('error', reject);
   });
-  // Ignores errors after the connection was opened. If the bus disconnects, there are simply no more signals.
+  // Without this listener, a lost connection to D-Bus could end the application.
   connection.on('error', () => {});
   connection.stream.unref();
 

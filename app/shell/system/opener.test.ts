@@ -58,7 +58,8 @@ describe.skipIf(!hasDesktopTools)('with the desktop tools', () => {
 
   it("opens web addresses in the application's own browser if the system has none, and fails for other addresses", async () => {
     vi.stubEnv('BROWSER', join(folder, 'missing'));
-    // Fakes the timers. Otherwise, the program would count as successful if it were still running after the time limit.
+    // Disables the time limit after which `openUrl` assumes that the browser has started. On a busy computer, the error
+    // could arrive later.
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
     onTestFinished(() => void vi.useRealTimers());
     const url = 'https://example.com/?a=1&b=%20';

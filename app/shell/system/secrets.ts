@@ -115,8 +115,8 @@ export function createSecretEncryption(): SystemSecrets {
   function getKey(requestedStore: Store | null): { store: Store; key: Buffer } {
     const key = requestedStore && keys.get(requestedStore);
     if (requestedStore && key) return { store: requestedStore, key };
-    // `store` is set only after all key files have been read. If the key is still missing at that time, its file
-    // doesn't exist.
+    // `store` is set after all key files have been read. A key that is still missing then has no file, but a key in the
+    // system's keychain may become available later.
     if (store !== null && requestedStore !== STORE.keyring)
       throw new Error('The key that encrypted this text is missing.');
     // Reads the key store again, because the user may have unlocked it in the meantime. This call still fails, but the

@@ -67,7 +67,7 @@ export async function trySocketLock(
   const gate = await enterGate(join(folder, `gate-${name}`));
   if (!gate) return { address, server: null };
   try {
-    // Checks again, because another process may have got the lock since the first check.
+    // Checks again, because another process may have acquired the lock since the first check.
     if (await isSocketListening(address)) return { address, server: null };
     // Deletes the socket's file if a process has left it behind.
     rmSync(address, { force: true });

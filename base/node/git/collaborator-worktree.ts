@@ -4,8 +4,8 @@ import { writePrivateFileAtomically } from '../private-file';
 import { parseLinkedGitFolder } from './git-folder';
 
 /**
- * The name of the file that marks a worktree. It lies in the worktree's git folder, so no branch contains it, and no
- * agent changes it.
+ * An empty file with this name marks a worktree that was created for a collaborator. It is in the worktree's git
+ * folder, so that it is never committed.
  */
 const MARK_FILE = 'vostrel-guest-worktree';
 
@@ -26,7 +26,10 @@ export async function isCollaboratorWorktree(worktree: string): Promise<boolean>
   return mark !== null && (await stat(mark).catch(() => null)) !== null;
 }
 
-/** Removes the mark. Call this before the worktree gets something that the host hasn't committed. */
+/**
+ * Must be called before uncommitted files such as `.env` are copied into the worktree, because a collaborator can read
+ * all files in a marked worktree.
+ */
 export async function unmarkCollaboratorWorktree(worktree: string): Promise<void> {
   const mark = await getMarkPath(worktree);
   if (mark) await rm(mark, { force: true });

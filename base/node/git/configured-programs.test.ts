@@ -167,12 +167,11 @@ it.each(PLACES)(
 );
 
 it.each([
-  // These programs are common, but must be reported too, because their command line alone doesn't show what they do.
   ['core.sshCommand', 'ssh -i ~/.ssh/id_work -o IdentitiesOnly=yes'],
   ['credential.https://github.com.helper', '!/usr/bin/gh auth git-credential'],
   ['filter.git-crypt.clean', '"git-crypt" clean'],
-  // These settings include files from the project. The next pull could create or change these files, and add any
-  // program to them.
+  // `include.path` makes git read more settings from a file. This file is part of the project, so a pull could add
+  // programs to it.
   ['include.path', '../.gitconfig'],
   ['includeIf.onbranch:main.path', '../new/settings'],
   ['filter.lfs.clean', 'git-lfs clean -- %f\n./run'],

@@ -9,9 +9,8 @@ import { parseGitSettings, parseWorktrees } from './parse-git-output';
 import { runGit } from './run-git';
 
 /**
- * Matches the settings that make git or Git LFS run a program to read a repository's files or to fetch. All other
- * programs run only for other commands, or never, because the application disables file system monitors and external
- * diffs.
+ * Matches the settings that make git or Git LFS run a program while it reads a repository's files or fetches. File
+ * system monitors and external diffs are missing here, because the application disables them.
  */
 const STARTS_PROGRAM = new RegExp(
   `^(?:${[
@@ -20,7 +19,7 @@ const STARTS_PROGRAM = new RegExp(
     'core\\.(?:sshcommand|askpass|gitproxy|alternaterefscommand)',
     'credential\\.(?:.*\\.)?helper',
     'remote\\..*\\.(?:uploadpack|vcs)',
-    // These settings are matched too, because they can allow URLs that contain a command, such as "ext::sh -c …".
+    // This setting can allow URLs that run a command, such as "ext::sh -c …".
     'protocol\\.(?:ext\\.)?allow',
     'gc\\.recentobjectshook',
     'lfs\\.extension\\..*\\.(?:clean|smudge)',
@@ -50,8 +49,8 @@ const runsProgram = ({ key, value }: GitSetting): boolean =>
 const INCLUDE_KEYS = '^include(if\\..*)?\\.path$';
 
 /**
- * Throws an error if a path contains bytes that aren't valid text, because git could read that file, but this code
- * can't check it.
+ * Throws an error if a path isn't valid UTF-8, because this code couldn't open such a file to check it, but git would
+ * still use it.
  */
 function assertText(path: string): void {
   if (!path.includes('\ufffd')) return;
@@ -108,7 +107,8 @@ async function findProgramsInSettingsFile(
   if (!hasIncludes) return programs;
   for (const setting of await readFromFile('--type=path', '--get-regexp', INCLUDE_KEYS)) {
     const includedPath = joinPaths(dirname(file), setting.value);
-    // A pull could add programs to an included file that is part of the folder, so the setting itself is reported too.
+    // If the included settings file is part of the project, a pull could add programs to it. So the setting that
+    // includes the file is reported too.
     if (await isPartOfFolder(folder, includedPath)) programs.push({ ...setting, file });
     programs.push(...(await findProgramsInSettingsFile(includedPath, state)));
   }

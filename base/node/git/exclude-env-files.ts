@@ -52,8 +52,8 @@ const foldersOf = (path: string) =>
   [...path.matchAll(/\//g)].map(({ index }) => path.slice(0, index + 1));
 
 /**
- * Lists the new environment files, which commits leave out. The list also contains new folders with nothing else in
- * them, because `git status` names such a folder instead of its files.
+ * Lists the new environment files, which commits leave out. Also lists new folders that contain only such files,
+ * because `git status` shows the folder instead of its files.
  */
 export async function listNewEnvFiles(
   folder: string,
@@ -89,7 +89,7 @@ export async function excludeMentionedEnvFilesFromGit(folder: string, text: stri
   const added = await addLocalIgnoreRules(folder, rules);
   if (added.length === 0) return;
   const root = getCheckoutRoot(folder);
-  // Reports only the files that git ignores from now on. Files that git already tracks are still committed.
+  // Files that git already tracks are still committed, so they aren't reported as ignored.
   const patterns = added.map((name) => `*${name}`);
   const trackedFiles = await runGitListCommand(['ls-files', '-z', '--', ...patterns], root);
   const trackedNames = new Set(trackedFiles.map((path) => basename(path)));

@@ -38,7 +38,6 @@ export function getMissingFsyncSettings(
   gitPath: string,
   env: NodeJS.ProcessEnv = process.env,
 ): Promise<GitSetting[]> {
-  // If the environment already contains such settings, they are used instead.
   const isAlreadySet = gitSettingsFromEnvironment(env).some(({ key }) => /^core\.fsync/i.test(key));
   if (isAlreadySet) return Promise.resolve([]);
   const cacheKey = `${folder}\0${env.GIT_CONFIG_GLOBAL}`;
@@ -106,8 +105,7 @@ export async function flushWorktreeLinks(worktree: string): Promise<void> {
 
 /**
  * Waits until all files of a new folder, such as a checkout, are on the disk. Git doesn't wait for them, so they could
- * be empty after a power cut. Does nothing on other systems than Linux, which take care of this themselves, or offer no
- * way to request it.
+ * be empty after a power cut.
  */
 export async function flushNewFolderToDisk(folder: string): Promise<void> {
   if (process.platform !== 'linux') return;

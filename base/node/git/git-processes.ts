@@ -25,9 +25,8 @@ const TOLERANCE_MS = 50;
 const calculateBootTime = () => Date.now() - uptime() * 1000;
 
 /**
- * When the computer was started. Always keeps the earliest value that was calculated: if the clock jumps forward, for
- * example after a virtual machine was paused, later values are too high. Running git processes would then seem newer
- * than their own lock files, and these files would be deleted as stale.
+ * When the computer was started. This is the earliest time that was calculated, because later results are wrong if the
+ * clock has jumped forward, and could lead to the deletion of lock files that are still in use.
  */
 let bootedAt = calculateBootTime();
 
@@ -63,14 +62,14 @@ function findGitFolderOfProcess(
   workingDirectory: string | undefined,
 ): string | undefined {
   if (!workingDirectory) return undefined;
-  // Backups pass `--git-dir` as the first argument, so their repository is certain. The first backup may take minutes,
-  // and must not count as a process of other repositories during that time.
+  // Vostrel's backups pass `--git-dir` as the first argument. If their repository were unknown, a long backup would
+  // prevent the removal of stale locks in all repositories.
   const namedGitFolder = /^[^\0]+\0--git-dir[=\0](\/[^\0]+)/.exec(commandLine)?.[1];
   const mayUseOtherFolder = /\0(?:--git-dir|--work-tree|clone|init)\b/.test(commandLine);
   if (!namedGitFolder && mayUseOtherFolder) return undefined;
 
   const environment = readFileSync(`/proc/${pid}/environ`, 'utf8');
-  // If one of these variables is set, git may lock files outside of its working directory, so the folder is uncertain.
+  // With these variables, git may lock files outside of the repository in its working directory.
   if (/(?:^|\0)GIT_(?:WORK_TREE|INDEX_FILE|COMMON_DIR)=/.test(environment)) return undefined;
   const gitFolder = namedGitFolder ?? /(?:^|\0)GIT_DIR=([^\0]+)/.exec(environment)?.[1];
   if (gitFolder) return resolve(workingDirectory, gitFolder);

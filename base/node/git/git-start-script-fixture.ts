@@ -18,7 +18,6 @@ export async function installGitWrapper(folder: string, realGitPath?: string): P
   return path;
 }
 
-/** Makes this process use the installed start script, for tests of features that the system's git may lack. */
 export async function installGitWrapperForThisProcess(
   folder: string,
   realGitPath?: string,

@@ -124,10 +124,7 @@ describe('the environment of git', () => {
 });
 
 describe('the git wrapper', () => {
-  /**
-   * Installs the start script for git that the build creates. It runs a simulated old git, which doesn't know `worktree
-   * add --orphan`.
-   */
+  /** Installs the wrapper for a simulated old version of git, which doesn't support `worktree add --orphan`. */
   async function install(): Promise<string> {
     const { stdout } = await promisify(execFile)('sh', ['-c', 'command -v git']);
     const old = join(folder, 'old-git');

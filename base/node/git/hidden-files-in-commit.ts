@@ -13,7 +13,6 @@ export async function listHiddenFilesInCommit(
   extent: CommitExtent,
   isHidden: HidingRule,
 ): Promise<string[]> {
-  // Commits leave out new environment files, so they reveal none of them.
   const excludedFiles = await listNewEnvFiles(root);
   const wouldBeRevealed = (path: string) => isHidden(path) && !excludedFiles.has(path);
   const list = (...args: string[]) => runGitListCommand([...args, '--no-renames', '-z'], root);

@@ -91,8 +91,7 @@ async function isOutdated(root: string, name: string, expectedCommit: string): P
   const folder = join(root, name);
   const current = await runGit(['rev-parse', 'HEAD'], folder);
   const isMerging = existsSync(join(findGitFolder(root) ?? '', 'MERGE_HEAD'));
-  // Outside of a merge, the index and `HEAD` contain different commits of the submodule only if the user has staged a
-  // change of it. In this case, the submodule isn't outdated.
+  // Unless a merge is in progress, a staged change of the submodule comes from the user, and must be kept.
   if (!isMerging && (await runGit(['rev-parse', `HEAD:${name}`], root)) !== expectedCommit)
     return false;
   const arrival = await readCheckoutTime(folder, current);

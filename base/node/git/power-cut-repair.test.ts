@@ -83,7 +83,7 @@ it("after a power cut, a chat's branch is reset to its last undamaged commit, an
   expect(describeCheckoutRepairToUser(chat)).toContain(whole.slice(0, 10));
   expect(await describeCheckoutRepairToAgent(chat)).toContain(whole.slice(0, 10));
   expect(await describeCheckoutRepairToAgent(chat)).toBe('');
-  // Checks that the next commit writes the lost objects again, instead of assuming that they still exist.
+  // The next commit must store the content of `b.txt` again, because git's copy was lost.
   await commit('c.txt');
   expect(await git('show', 'HEAD:b.txt')).toBe('b.txt');
   expect(await git('fsck', '--no-dangling', '--no-reflogs')).toBe('');
@@ -138,7 +138,6 @@ it('an index that is unreadable or refers to lost objects is created again after
   expect(await git('status', '--porcelain')).toBe('');
   expect(await describeCheckoutRepairToAgent(chat)).toContain('staged');
 
-  // Checks that the repair also works in the project folder.
   writeFileSync(join(project, 'mine.txt'), 'mine');
   const before = listObjects();
   await runGit(['add', '.'], project);
@@ -159,9 +158,8 @@ it('files that a power cut has damaged are restored, and other changes are kept'
     writeFileSync(file, text);
     await utimes(file, earlier, earlier);
     const { ctimeNs, mtimeNs } = statSync(file, { bigint: true });
-    // Stores the current times of the damaged files in the index, because a power cut doesn't change a file's times.
-    // For the other file, only the modification time matches, as if a program had changed the file and then restored
-    // that time.
+    // A power cut damages the content of files, but their times still match git's index. For `other.txt`, only the
+    // modification time matches, as if another program had changed the file.
     const times = [name in damage ? ctimeNs : 0n, mtimeNs];
     const entry = known.indexOf(`${name}\0`) - 62;
     times.forEach((time, place) => {

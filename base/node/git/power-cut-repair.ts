@@ -145,10 +145,6 @@ async function removeDamagedRemoteBranches(git: Git, common: string, lacksObject
   }
 }
 
-/**
- * The repairs of the parts that all checkouts of a repository share, by common git folder. They run only once, before
- * the first checkout is repaired.
- */
 const repositoryRepairs = new Map<string, Promise<boolean>>();
 
 /** Repairs the parts that all checkouts of a repository share, and returns whether objects were lost. */
@@ -172,8 +168,8 @@ const INDEX_ENTRY =
 const timeOf = (seconds = '', rest = '') => BigInt(seconds + rest.padStart(9, '0'));
 
 /**
- * Returns whether a file contains a block of zeros, as after a power cut. Comparing the file with the content that git
- * has stored wouldn't be enough, because they may differ only in their line endings.
+ * Returns whether a file contains a block of zeros, as after a power cut. The file isn't compared with git's version,
+ * because that may have different line endings.
  */
 async function hasBlockOfZeros(path: string, size: number): Promise<boolean> {
   const zeros = Buffer.alloc(Math.min(size, 4096));
@@ -181,11 +177,10 @@ async function hasBlockOfZeros(path: string, size: number): Promise<boolean> {
   return false;
 }
 
-/** The times that decide which files a power cut may have damaged. */
 interface StartTimes {
   /** When the computer was last started. */
   startedAt: number;
-  /** When the computer had been started at the last check that found no damage, or 0 if there was no such check. */
+  /** The value of `startedAt` at the last check that found no damage, or 0 if there was no such check. */
   foundWhole: number;
 }
 
@@ -207,7 +202,7 @@ async function withContentComparison<Result>(
   try {
     return await check();
   } finally {
-    // Restores the time, unless git has written the index in the meantime.
+    // Restores the index's modification time, unless git has written the index in the meantime.
     const currentTime = Number(readFileStatusSync(index)?.mtimeMs);
     const isUnchanged = Math.abs(currentTime - temporaryTime) <= 1;
     if (isUnchanged) await utimes(index, writtenAt / 1000, writtenAt / 1000);
@@ -304,8 +299,8 @@ async function repairCheckout(
   const file = join(gitFolder, 'index');
   const { mtimeNs: indexedAt, mtimeMs } = readFileStatusSync(file) ?? { mtimeNs: 0n, mtimeMs: 0n };
   const restore = () => restoreDamagedFiles(folder, indexedAt);
-  // In a chat's worktree, makes git compare the content of recently written files. This would take too long in a large
-  // project folder, and isn't necessary there, because Vostrel flushes the files that it writes to that folder.
+  // Compares the content of files only in a chat's worktree. In a large project folder, this would take too long, and
+  // Vostrel already makes sure that its changes there are on the disk.
   const restoredCount = await (isChatWorktree(folder)
     ? withContentComparison(file, Number(mtimeMs), startTimes, restore)
     : restore());

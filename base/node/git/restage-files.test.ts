@@ -40,8 +40,8 @@ it('files that a killed process had unstaged are staged again, unless the user h
     format: 'esm',
   });
   /**
-   * Starts a program that commits, and kills it while the hook is running. Git completes the commit without the
-   * program.
+   * Starts a program that runs `git commit`, and kills it during the pre-commit hook. Git then completes the commit by
+   * itself.
    */
   const commitAndKill = async (page: string) => {
     for (const name of ['waits', 'ends']) await rm(join(folder, '.git', name), { force: true });

@@ -25,7 +25,6 @@ interface StagedFilesNote {
  * unstaged temporarily. Its name contains the ID of that process.
  */
 const NOTE = /^vostrel-staged-(\d+)-[\da-f-]{36}$/;
-/** The notes of operations that this process hasn't finished yet. */
 const pendingNotes = new Set<string>();
 
 const pathOf = (entry: string) => entry.slice(entry.indexOf('\t') + 1);
@@ -80,8 +79,8 @@ export async function saveStagedFilesToRestoreLater(
 }
 
 /**
- * Returns whether the process that wrote a note is still running, so that it will stage the files itself. If the
- * computer was restarted after that, the process has ended, even if another one now has the same ID.
+ * Returns whether the process that has unstaged the files is still running, and will stage them again itself. After a
+ * restart of the computer, another process may have the same ID, so the age of the note is checked too.
  */
 async function isStillPending(note: string, processId: number): Promise<boolean> {
   if (processId === process.pid) return pendingNotes.has(note);
@@ -89,7 +88,7 @@ async function isStillPending(note: string, processId: number): Promise<boolean>
   return isProcessAlive(processId) && Date.now() - mtimeMs < uptime() * 1000;
 }
 
-/** Returns whether the user has run `git reset` since the note was written. */
+/** Returns whether the user has run `git reset` since the files were unstaged. */
 async function wasReset(gitFolder: string, note: string): Promise<boolean> {
   const { mtimeMs } = await stat(note);
   const log = (await readFileIfPresent(join(gitFolder, 'logs/HEAD'))) ?? '';
@@ -113,8 +112,7 @@ async function stageUncommittedFiles(gitFolder: string, note: string): Promise<v
   const newCommits = head ? `${head}..HEAD` : 'HEAD';
   const flags = ['--first-parent', '-m', '--format=', '--name-only', '-z'];
   const listCommitted = [...gitDirOptions, 'log', ...flags, newCommits, '--'];
-  // Finds the files that were committed after the note was written. Staging them again could bring back files that the
-  // user has deleted since then.
+  // If a file has been committed in the meantime, staging it again could bring it back after the user has deleted it.
   const committedFiles = new Set(
     await runGitListCommand(listCommitted, gitFolder).catch(returnOnGitError([])),
   );

@@ -22,7 +22,6 @@ export async function runProgramThatUsesGit(
     withGitSettings(environmentWithHooks, diskSettings),
   );
   const result = await runProgram(program, args, { ...options, cwd, env: completeEnvironment });
-  // Only these commands can move a branch, so no other command has to wait until the branches are on the disk.
   const mayHaveMovedBranch = canGitCommandRunHooks(args) || args.includes('init');
   if (result.code === 0 && mayHaveMovedBranch) await flushAfterGitCommand(cwd, startedAt, args);
   return result;

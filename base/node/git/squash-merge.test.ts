@@ -94,8 +94,7 @@ describe.each([
     const { tree } = merged as { tree: string };
     expect(await git('diff', '--name-status', base, tree)).toBe('A\tnew.txt');
 
-    // Merges both branches completely, and then adds a commit to each. This merge is newer than the last squash merge
-    // (`known`), so `mergeTrees` has to ignore `known`.
+    // After a normal merge, `mergeTrees` must ignore the older squash merge.
     const both = await git('commit-tree', tree, '-p', base, '-p', head, '-m', 'Publish');
     await git('reset', '--quiet', '--hard', both);
     await git('rm', '--quiet', 'new.txt');

@@ -31,8 +31,8 @@ export interface MergedCommits {
   /** The commit whose changes are merged into the base. */
   head: string;
   /**
-   * The last commit of the head's branch that an earlier squash merge has already included. Only the changes after it
-   * are merged, because the base may have changed or reverted the earlier ones.
+   * The last commit of `head` that an earlier squash merge has already added to `base`. Changes up to this commit
+   * aren't merged again, because `base` may have reverted them since then.
    */
   lastSquashMergedCommit?: string | null;
 }
@@ -119,8 +119,8 @@ export async function wasSquashMergedSinceMergeBase(
 }
 
 /**
- * Returns a commit with the files of the base, and with `known` as a second parent. With this commit as the base, git
- * merges only the changes that were made after `known`.
+ * Returns a commit that has the files of `base`, but also `lastSquashMergedCommit` as a parent. This makes git merge
+ * only the changes that were made after `lastSquashMergedCommit`.
  */
 async function createBaseAfterKnown(
   repository: RepositoryForMerge,

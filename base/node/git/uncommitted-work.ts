@@ -58,8 +58,8 @@ export async function findSubmoduleAtRisk(root: string, fromCommit: string, toCo
 }
 
 /**
- * Finds a new staged file that git would unstage, because the new commit has a file at the path of one of the folders
- * that contain it.
+ * Finds a new staged file that git would unstage. For example, this happens to `docs/a.txt` if the new commit contains
+ * a file called `docs`.
  */
 async function findEndangeredStagedFile(root: string, added: ReadonlySet<string>) {
   const flags = ['--name-only', '--no-renames', '--diff-filter=A', '-z', 'HEAD'];
@@ -78,8 +78,7 @@ async function findEndangeredIgnoredFile(root: string, added: ReadonlySet<string
     input: [...added].join('\0'),
   }).catch(returnOnGitError([]));
   for (const name of ignoredFiles) {
-    // Also checks the folders in the path. If there is an ignored file in place of such a folder, git would replace the
-    // file with the folder.
+    // Also checks the parent folders: to create `docs/a.txt`, git would delete an ignored file called `docs`.
     for (const path of [name, ...getParentFolders(name)]) {
       const status = await lstat(join(root, path)).catch(() => null);
       if (status && (path === name || !status.isDirectory())) return path;

@@ -30,10 +30,10 @@ export async function getHookPathSettings(
   env: NodeJS.ProcessEnv = process.env,
 ): Promise<GitSetting[]> {
   const gitFolder = areGitHooksDisabled() ? null : findGitFolder(folder);
-  // Only the git folder of a linked worktree contains `commondir`. Other checkouts need no settings.
+  // Only the git folder of a linked worktree contains `commondir`.
   if (!gitFolder || !existsSync(join(gitFolder, 'commondir'))) return [];
   const common = await resolveCommonGitFolder(gitFolder);
-  // The relative path refers to the `.git` folder of the main checkout, which bare repositories and submodules lack.
+  // Bare repositories and submodules have no `.git` folder to which `core.hooksPath` could refer.
   if (basename(common) !== '.git') return [];
   const query = ['config', '--type=path', '--null', '--get', 'core.hooksPath'];
   // Ignores a failure of this query, because the caller's git command will fail for the same reason and report it.
@@ -45,8 +45,8 @@ export async function getHookPathSettings(
   const text = `[core]\n\thooksPath = ${quoteValue(hooks)}\n`;
   let isFileReady = (await readFileIfPresent(file).catch(() => null)) === text;
   if (!isFileReady) isFileReady = await succeeds(writePrivateFileAtomically(file, text));
-  // Sets the path of the hooks directly if the settings file can't be written, for example because the disk is full.
-  // This setting then also applies to other repositories that the command uses.
+  // If the settings file can't be written, passes the path of the hooks directly to git. The path then also applies to
+  // other repositories that the command uses.
   if (!isFileReady) return [{ key: 'core.hooksPath', value: hooks }];
   const worktrees = `${escapePattern(join(common, 'worktrees'))}/*`;
   return [{ key: `includeIf.gitdir:${worktrees}.path`, value: file }];

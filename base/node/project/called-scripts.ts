@@ -15,7 +15,10 @@ export function appendScriptsCalledByCommand(
   return [command, ...called].join('\n');
 }
 
-/** Replaces calls of scripts in a command with the scripts themselves, but only if these contain a given program. */
+/**
+ * Replaces calls such as `npm run build` with the text of the script in package.json, but only if this text contains
+ * `requiredProgram`.
+ */
 export function expandScriptCalls(
   requiredProgram: string,
   command: string,

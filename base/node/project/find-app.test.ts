@@ -37,7 +37,7 @@ it.each([
     { script: 'expo serve --port $PORT' },
   ],
   [start('next dev'), [], ['.next/BUILD_ID', 'out/index.html'], { pages: 'out' }],
-  // This file is a server only in projects with SvelteKit's adapter for Node.js.
+  // `build/index.js` is a server only in projects that use SvelteKit's adapter for Node.js.
   [{}, [], ['build/index.js'], null],
   // Pages that the build has created are preferred to committed ones, which may be outdated.
   [{}, ['dist/index.html'], ['_site/index.html'], { pages: '_site' }],

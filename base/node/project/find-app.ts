@@ -18,7 +18,7 @@ const SERVERS = [
   { file: 'build/index.js', madeBy: '@sveltejs/adapter-node' },
   { file: 'dist/server/entry.mjs', madeBy: '@astrojs/node' },
   { file: 'dist/*/server/server.mjs', madeBy: '@angular/ssr' },
-  // Files of this kind can't listen for requests themselves, so `script` starts a program that does.
+  // The files of Expo and TanStack Start can't listen for requests themselves, so `script` starts a server for them.
   {
     file: 'dist/server/_expo/routes.json',
     madeBy: 'expo',
@@ -54,8 +54,8 @@ const BUILT_PAGE_FOLDERS = [
   'src/.vuepress/dist',
 ];
 /**
- * Folders that may contain either the app or other pages, such as the project's documentation. They are searched only
- * if the index.html in the top folder has no title. Otherwise, the built page with the same title is the app.
+ * Folders that may contain the app, but also other pages, such as the project's documentation. They are searched only
+ * if the project's index.html has no title by which the app could be recognized.
  */
 const FALLBACK_FOLDERS = ['dist/*'];
 const COMMITTED_PAGE_FOLDERS = [...PAGE_FOLDERS, ''];
@@ -88,8 +88,8 @@ export async function findServerOrPages(
       if (isIncomplete) continue;
     }
     for (const pages of await expandPattern(files, folderPattern)) {
-      // Skips pages if the build has also created a server for them, as with React Router, because the pages may be
-      // incomplete without it.
+      // Skips pages in a `client` folder if there is also a `server` folder, because the pages may be incomplete
+      // without the server.
       const server = pages.replace(/\/client$/, '/server');
       if (server !== pages && (await files.names(server)).length > 0) continue;
       if (await files.has(join(pages, 'index.html'))) return { pages };
@@ -153,7 +153,7 @@ export async function findAppToPublish(
   const scripts = recordOrEmpty((await readPackageManifest(files))?.scripts);
   if (start !== null && !isPreviewScript(start, scripts)) return { script: start };
 
-  // Prefers the files that the build has created, because the start script is missing or only meant for previews.
+  // A start script that is only meant for previews is used only if the build has created no app.
   const builtApp = await findAppInBuild(files, builtFiles);
   if (builtApp) return builtApp;
   if (start !== null) return { script: start };

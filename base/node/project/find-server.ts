@@ -1,7 +1,6 @@
 import { join } from 'node:path';
 import type { ProjectFiles } from './project-files';
 
-/** A source file of a project that contains a server. */
 export interface ProjectServer {
   file: string;
   /**
@@ -17,8 +16,7 @@ interface ServerSigns {
   usesNetwork: RegExp;
   listens: RegExp;
   /**
-   * Matches servers that do more than deliver files, for example because they have routes of their own. Pages may not
-   * work without such a server.
+   * Matches the source code of servers that do more than deliver static files, for example because they define routes.
    */
   answers: RegExp;
 }
@@ -99,10 +97,6 @@ const IGNORED_FOLDERS =
   /^(?:node_modules|vendor|venv|tests?|__tests__|__mocks__|e2e|examples?)$|\./;
 const MAX_DEPTH = 4;
 
-/**
- * Returns the patterns of the programming language for which the file contains a server, or undefined if it contains
- * none. Servers that only deliver pages count too.
- */
 function findServerSigns(
   path: string,
   text: string,

@@ -79,8 +79,8 @@ const isAlwaysGenerated = (folders: readonly string[]) => {
 };
 
 /**
- * Returns the outermost folder in a path whose name is common both for generated files and for people's own files, or
- * null if there is none.
+ * Returns the first folder in a path with a name such as `build` or `out`, which may contain generated files or the
+ * user's own files. Returns null if there is none.
  */
 export function findPossiblyGeneratedFolder(path: string, isDirectory: boolean): string | null {
   const folders = foldersOf(path, isDirectory);

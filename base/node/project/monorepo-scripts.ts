@@ -49,13 +49,16 @@ async function leaveOutDocumentation(packages: MonorepoPackage[]): Promise<Monor
 /** The changes to the package.json in a monorepo's top folder that are necessary to publish one of its packages. */
 interface RootAdvice {
   scripts: Record<string, string>;
-  /** The folder of another package that contains the pages. The server has to deliver them too. */
+  /** The folder of the package whose pages the server has to deliver. */
   pages?: string;
 }
 
 const isBuilt = ({ manifest }: MonorepoPackage) => hasText(scriptsOf(manifest).build);
 
-/** Finds the package whose pages a server has to deliver. Returns null if the server probably creates them. */
+/**
+ * Finds the package with the frontend that a server has to deliver. Returns null if the server probably creates its
+ * pages itself.
+ */
 async function findOtherPages(
   server: MonorepoPackage,
   packages: MonorepoPackage[],
@@ -70,8 +73,8 @@ async function findOtherPages(
 }
 
 /**
- * Returns the scripts that the package.json in the top folder needs so that one of the packages becomes the published
- * app, or null if none of them can.
+ * Suggests scripts for the package.json in a monorepo's top folder, to build and start the package that can be
+ * published. Returns null if there is none.
  */
 export async function suggestScriptsForMonorepo(
   files: ProjectFiles,

@@ -16,7 +16,6 @@ it.each([
   ['npm run dev', true],
   ['yarn preview', true],
   ['npm run build && node_modules/.bin/serve -s build -l 3000', true],
-  // These scripts use the PORT variable, as published apps have to, or do more than serve the project.
   ['vite preview --port $PORT', false],
   ['npm run here', false],
   ['npm run serve', false],

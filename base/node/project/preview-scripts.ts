@@ -1,9 +1,6 @@
 import { hasText } from '../../common/non-empty-text';
 
-/**
- * Programs that build pages, or serve them during development or after the build. Some of them also run complete
- * servers, but then their build creates no static pages.
- */
+/** Programs that build pages, or serve them for previews. */
 const PAGE_TOOLS = [
   'ng',
   'astro',
@@ -57,7 +54,7 @@ export function isPreviewScript(
   return script.split('&&').every((step) => {
     if (/[&|;]/.test(step)) return false;
     const [, manager, name = ''] = CALL.exec(step.trim()) ?? [];
-    // Leaves out the called script below, so that a script that calls itself doesn't lead to an endless recursion.
+    // Removes the called script from the list, so that a script that calls itself doesn't cause an endless recursion.
     const { [name]: calledScript, ...otherScripts } = projectScripts;
     const callsScript = manager && hasText(calledScript);
     if (!callsScript) return PAGE_TOOLS.includes(name);

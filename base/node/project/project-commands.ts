@@ -101,7 +101,7 @@ export async function readProjectCommands(
     build,
     start: hasText(scripts.start) && !isExpo ? limitToThisComputer(startCommand) : null,
   };
-  // Apart from npm, which comes with Node.js, a package manager must be installed first if a command calls it.
+  // npm comes with Node.js. Any other package manager must be installed first if a command uses it.
   const isCalled = Object.values(commands).some((command) => command?.includes(manager));
   if (manager === 'npm' || !isCalled) return { prepare: null, ...commands };
   const managerPackage = await getPackageManagerSpecifier(files, manager, manifest);

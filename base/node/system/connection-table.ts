@@ -56,8 +56,8 @@ function formatEntry(address: string, port: number): string {
 }
 
 /**
- * Returns a function that finds the owner of the connection's other end in a connection table, or in a part of one.
- * The function parses only the row of this connection, because it may run for every connection to a server.
+ * Returns a function that searches a connection table, or a part of one, for the user at the other end of a connection.
+ * The function parses only one row, because it may run for every connection to a server.
  */
 export function createPeerOwnerFinder(
   { remoteAddress, remotePort, localAddress, localPort }: ConnectionEnds,
@@ -75,7 +75,7 @@ export function createPeerOwnerFinder(
     const [rowFromAddresses = ''] = table.slice(position + 1).split('\n', 1);
     const columns = rowFromAddresses.split(/\s+/);
     const [owner, inode] = [columns[6], columns[8]];
-    // The table wrongly names root as the owner if no program holds the socket.
+    // If the inode is 0, no program uses the socket. The connection table then wrongly names root as its owner.
     if (inode === '0') return 'nobody';
     return owner === '0' || Number(owner) === userId ? 'self' : 'other-user';
   };

@@ -298,7 +298,8 @@ export class RuntimeCredentialSynchronizer {
       applied &&
       current &&
       (current.generation > applied.generation || current.accessToken !== applied.accessToken);
-    // The access token isn't renewed yet, because the runtime still has an older one, and may accept the current one.
+    // The agent runtime hasn't received the current token yet. So only an older token can have been rejected, and the
+    // current one can be used.
     if (force && isNewer) return current;
 
     const failed = (reason: string | null): TokenResolution => {

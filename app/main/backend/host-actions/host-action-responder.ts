@@ -64,10 +64,7 @@ export class HostActionResponder {
     this.subscription.unsubscribe();
   }
 
-  /**
-   * Responds to all requests received so far, and then closes the connection. Another responder receives new
-   * requests.
-   */
+  /** Finishes the requests that have already been received, and then closes the connection. */
   async drain(signal: AbortSignal): Promise<void> {
     try {
       const timeoutMessage = 'Host-action subscription drain timed out';

@@ -17,7 +17,6 @@ export interface PromptContextServiceOptions {
 interface ConversationRead {
   readAt: number;
   value: Promise<ConversationRecord | null>;
-  /** When the git metadata was last updated, according to the caller that requested this conversation. */
   requestedGitUpdatedAt?: string | null;
   /** When the git metadata in the loaded conversation was last updated. Undefined while the conversation is loading. */
   gitUpdatedAt?: string | null;

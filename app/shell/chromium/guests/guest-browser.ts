@@ -69,7 +69,6 @@ export class GuestBrowser {
    * opener.
    */
   private readonly refused = new Map<string, string | undefined>();
-  /** Maps each session to the function that removes the listener for changes of its rules. */
   private readonly followed = new Map<GuestSession, Unsubscribe>();
   private opening: Promise<unknown> = Promise.resolve();
   private userAgent = '';
@@ -168,6 +167,9 @@ export class GuestBrowser {
     if (session) this.inTurn(() => this.deleteUnusedStorage(session)).catch(() => {});
   }
 
+  /**
+   * Deletes the cookies and other data of a session after its last page has closed, unless the session is persistent.
+   */
   private async deleteUnusedStorage(session: GuestSession): Promise<void> {
     const browserContextId = this.sessions.get(session);
     const isUsed = [...this.pages.values()].some((page) => page.session === session);

@@ -49,7 +49,7 @@ export class GuestScreencast {
     this.page.send('Page.stopScreencast').catch(() => {});
   }
 
-  /** Must be called when the window has drawn a picture. Sends the next one. */
+  /** Must be called each time the window has drawn a picture. Otherwise, the window soon gets no more pictures. */
   drawn(): void {
     this.undrawn = Math.max(0, this.undrawn - 1);
     this.send();

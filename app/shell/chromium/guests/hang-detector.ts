@@ -17,7 +17,7 @@ export class HangDetector {
     private readonly onChange: (isStuck: boolean) => void,
   ) {}
 
-  /** Waits for a response from the page, and reports the page as stuck if this takes longer than `HANG_TIMEOUT_MS`. */
+  /** Waits for the response to a request, and reports that the page is stuck if this takes too long. */
   async heed<Answer>(response: Promise<Answer>): Promise<Answer> {
     this.open++;
     this.alarm ??= this.setAlarm();
@@ -30,7 +30,10 @@ export class HangDetector {
     }
   }
 
-  /** Stops waiting for a response, because the page has responded or another one has replaced it. */
+  /**
+   * Stops the timer, and reports that the page isn't stuck. Must also be called when a new document has loaded, because
+   * the old one may never respond.
+   */
   end(): void {
     clearTimeout(this.alarm);
     this.alarm = undefined;
