@@ -1,4 +1,4 @@
-// Is loaded into the application, and records when its main process was blocked, and for how long.
+// Records when and for how long the application's main process was blocked. Benchmarks load this file with `--import`.
 import { appendFileSync, readFileSync } from 'node:fs';
 
 const { BLOCKS_FILE } = process.env;

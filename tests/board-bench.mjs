@@ -13,7 +13,7 @@ const window = await prepareWindowPage();
 const { page, call } = window;
 const panel = page.locator('.right-rail__slot');
 
-// Uses classes, because searching by roles and names would take time in the page.
+// Finds cards by their CSS classes, because finding them by role and name would slow down the measured page.
 const cardOf = (column, title) =>
   panel.locator(`.task-column:nth-child(${column}) .task-card`, { hasText: title });
 

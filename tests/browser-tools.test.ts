@@ -220,8 +220,8 @@ describe('the browser tools on a page with unsaved input and blocked features', 
     ['button', 'File', 'only the user can choose'],
   ])('explain why clicking the %s “%s” has no effect', async (role, name, reason) => {
     const pressed = await call('browser_click', { ...button(name), locator_value: role });
-    // If the click already counts as successful, the reason is in the diagnostics of the next snapshot: the page may
-    // not have opened the window or requested the file before the tool responded.
+    // A click can succeed before the page has tried to open a window or request a file. The next snapshot then contains
+    // the reason.
     const heard = pressed.success ? (await read()).diagnostics.join() : pressed.error.message;
     expect(heard).toContain(reason);
     expect(pressed.clicked).toBe(true);

@@ -6,8 +6,8 @@ import {
 import { findBrowser } from '../base/node/find-browser';
 
 /**
- * The features that Playwright's own switches enable and disable. The switches below replace those, so they have to
- * repeat these features.
+ * The features that Playwright enables and disables in Chromium. They are repeated here because the switches below
+ * replace Playwright's own.
  */
 const ENABLED_BY_PLAYWRIGHT = ['CDPScreenshotNewSurface'];
 const DISABLED_BY_PLAYWRIGHT = [

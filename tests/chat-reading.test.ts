@@ -51,7 +51,7 @@ beforeEach(async () => {
   const keys = { anthropic_api_key: 'sk-ant-key-of-the-user-1234' };
   const state = { redacted_label: '1234', validation_status: 'valid', last_validated_at: null };
   await working.call('credentials.saveApiKeys', keys, { anthropic: state });
-  // Reloads the window, because it only notices new API keys that it has saved itself.
+  // Reloads the window, because it doesn't notice that the test has saved an API key.
   const { page } = working;
   await Promise.all([page.waitForEvent('load'), page.evaluate('location.reload()')]);
 });
@@ -154,7 +154,6 @@ it('the user reads an answer, finds text in it, and edits an earlier prompt', as
   );
   await page.getByRole('button', { name: 'Send message' }).waitFor(WAIT);
 
-  // Checks that the search also finds steering messages, which are displayed within the answer.
   holdAnswers();
   await say('And after that?');
   await page.getByRole('button', { name: 'Stop generating' }).waitFor(WAIT);

@@ -31,7 +31,7 @@ const press = (page: Page, name: string) =>
   page.getByRole('button', { name, exact: true }).click(WAIT);
 const shownId = (page: Page) => String(new URL(page.url()).pathname.split('/').at(-1));
 const PROMPT = '.chat-user-message-content';
-/** Returns the texts without line breaks, which change when the name of a file becomes a link. */
+/** Ignores line breaks, because they change when the page turns a file name into a link. */
 async function textsOf(page: Page, rows: string): Promise<string[]> {
   const texts = await page.locator(rows).allInnerTexts();
   return texts.map((text) => text.replace(/\s+/g, ' '));
@@ -153,7 +153,7 @@ it('the user queues, steers and stops prompts, allows commands, and finds the ch
   // Clicks this button only once, because a second click would stop the next turn.
   await press(page, 'Stop generating');
   await page.getByText(/^Canceled after/).waitFor(WAIT);
-  // Allows the steering message, which must run before the queued prompt.
+  // The message for the current turn must be handled before the queued one, although it was sent later.
   await press(page, 'Allow once');
   const file = async (name: string) => join(await working.getChatFolder(shownId(page)), name);
   await eventually(async () =>

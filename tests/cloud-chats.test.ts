@@ -27,7 +27,8 @@ beforeEach(async () => {
     ...github.settings,
     NODE_EXTRA_CA_CERTS: previews.certificate,
   });
-  // The sandbox's git uses the application's home folder, so that it also connects to the simulated GitHub.
+  // Uses the application's home folder, because the git configuration there redirects GitHub's address to the simulated
+  // GitHub.
   vi.stubEnv('HOME', working.application.home);
   sandbox = await CloudSandbox.start(working.cloud.address);
 });
@@ -60,7 +61,7 @@ const work = async (id: string, prompt: string, file: string, text: string) => {
   });
 };
 
-interface Traveller {
+interface MovedChat {
   id: string;
   projectPath: string;
   request: object;
@@ -70,8 +71,7 @@ interface Traveller {
 
 const START = ['npm', 'run', 'dev'];
 
-/** Creates a chat with changed files and a private file, and moves it to the cloud. */
-async function leave(project = working.checkout): Promise<Traveller> {
+async function moveNewChatToCloud(project = working.checkout): Promise<MovedChat> {
   const id = await working.newChat('full_access', undefined, project);
   await work(id, 'write notes.txt: Good day', 'notes.txt', 'Good day\n');
   const projectPath = await working.getChatFolder(id);
@@ -103,7 +103,7 @@ async function leave(project = working.checkout): Promise<Traveller> {
   return { id, projectPath, request, workspaceId };
 }
 
-async function comeBack({ id, projectPath, request, workspaceId }: Traveller): Promise<void> {
+async function moveBack({ id, projectPath, request, workspaceId }: MovedChat): Promise<void> {
   await sandbox.work(id, { 'notes.txt': 'Good night\n', '.env': 'KEY=there' });
   const back = await working.call('runtimeHandoff.resumeLocal', request);
   expect(back.error).toBeUndefined();
@@ -130,11 +130,11 @@ async function visit(): Promise<void> {
 }
 
 it('chats move to the cloud and back without losing any work', async () => {
-  if (isGhInstalled) await comeBack(await leave(await openProjectOfGitHub()));
+  if (isGhInstalled) await moveBack(await moveNewChatToCloud(await openProjectOfGitHub()));
   // Waits for the first backup, which connects the project folder with Vostrel Git.
   const isReady = () => runGit(['config', 'vostrel.initialized'], working.project);
   await eventually(async () => expect(await isReady()).toBe('true'));
-  const traveller = await leave();
+  const movedChat = await moveNewChatToCloud();
   await visit();
-  await comeBack(traveller);
+  await moveBack(movedChat);
 });

@@ -175,7 +175,7 @@ describe('the cloud service', () => {
     await expect(listenAt(address)).rejects.toMatchObject({ code: 'EADDRINUSE' });
     // A request that arrives during the restart is answered afterwards.
     expect((await fetch(`${address}/health`)).status).toBe(200);
-    // Kills the service again. It isn't restarted this time, because no application uses it.
+    // Kills the restarted service. It must not start again, because no application uses it anymore.
     const [service = 0, ...others] = await findProcesses(folder);
     expect(others).toEqual([]);
     killIfAlive(service);

@@ -146,8 +146,8 @@ it("a collaborator can't bypass permissions by sending requests directly to the 
   await host.call('respondToPermission', requestId, chat, refusal);
   expect(await committing).toMatchObject({ response: { error: { code: 'FORBIDDEN' } } });
 
-  // Reads the ID of the subagent's chat, which a collaborator steers below. After that, the subagent's result must not
-  // count as a prompt of the host.
+  // A collaborator gives new instructions to a subagent that the host has started. After that, the subagent's result
+  // must not be attributed to the host.
   const { delegations } = await member('GET', `/agents/conversations/${chat}/delegations`);
   const [{ child_conversation_id: child }] = delegations as unknown as [
     { child_conversation_id: string },
@@ -161,8 +161,8 @@ it("a collaborator can't bypass permissions by sending requests directly to the 
       expected_active_command_id: `delegated:${child}`,
     },
   });
-  // Creates the file for which the subagent is waiting. The agent runtime handles messages in order, so the steering
-  // message has already arrived.
+  // Creates the file for which the subagent's command is waiting, so that the subagent continues with the
+  // collaborator's message.
   await host.submit(await host.newChat(), `run touch '${join(folder, 'go')}'`);
   expect(await host.question()).toMatchObject({ command: 'echo Push it' });
   await host.allowOnce();
@@ -185,7 +185,7 @@ it("a collaborator can't bypass permissions by sending requests directly to the 
     requestId: look.requestId,
   });
 
-  // Publishing needs a permission each time, because it also merges files that are hidden from the collaborator.
+  // Publishing includes the host's private files, so it needs a new permission each time.
   await member('POST', `/agents/conversation-actors/${chat}/commands`, {
     command: {
       command_id: 'publish',

@@ -124,8 +124,8 @@ it("Enter doesn't send the prompt while an input method is composing a word", as
 });
 
 /**
- * Opens the composer in this state, but holds back the code of its full editor until the returned function `load` is
- * called.
+ * Opens the composer before the code of its rich text editor has loaded. The returned function `load` lets the code
+ * load.
  */
 async function openBeforeEditor(state: string) {
   const page = await site.open({}, 'Empty');

@@ -1,7 +1,6 @@
 /**
- * `npm run bench:credentials`: measures how much longer the window's requests to the cloud service take because the
- * main process rewrites their headers, which describe the user's accounts with AI providers. For comparison, the same
- * requests are sent to another host name of the service, where the headers stay unchanged.
+ * `npm run bench:credentials`: measures the delay that the main process adds when it changes the headers of the
+ * window's requests. For comparison, it sends the same requests to `localhost`, where the headers stay unchanged.
  */
 import { createHash } from 'node:crypto';
 import { expect, it, onTestFinished, vi } from 'vitest';

@@ -45,8 +45,7 @@ it('the first window opens before its page is available, and opens again if the 
     expect(first?.title).toBe('First window');
     return first;
   });
-  // Checks that a server accepts connections although the page isn't available yet. Otherwise, the window would show an
-  // error page.
+  // The server must accept connections before it has a page to serve. Otherwise, the window would show an error page.
   const asking = connect(Number(new URL(page?.url ?? '').port), '127.0.0.1');
   await once(asking, 'connect');
   asking.destroy();

@@ -47,7 +47,7 @@ import { measurePinnedFetch } from './pinned-fetch-bench';
 const [, script = '', wanted = '', root = ''] = process.argv;
 const ROUNDS = 9;
 
-/** Reads the same folders one after another, for comparison. */
+/** The baseline for `watchFolderTree`: only reads the same folders, without watching them. */
 async function plainWalk(folder: string): Promise<void> {
   for (const entry of await readdir(folder, { withFileTypes: true })) {
     if (!entry.isDirectory() || entry.name === 'node_modules' || entry.name === '.git') continue;
@@ -243,7 +243,7 @@ async function measureAll(): Promise<void> {
   }
 }
 
-// The application does this as well.
+// Starts git through the launcher process, as the application does.
 runProgramsThroughLauncher(join(SCRIPTS, 'main/program-launcher.js'));
 if (wanted && !MEASURES[wanted]) throw new Error(`One of ${Object.keys(MEASURES).join(', ')}`);
 await (root ? MEASURES[wanted]?.() : measureAll());

@@ -80,8 +80,7 @@ async function start(userDataFolder?: string): Promise<ShellProgram> {
   const program = await ShellProgram.start(folder, {
     interfaceFolder: 'guest-program',
     userDataFolder,
-    // Uses the parent of the program's data folder as the system's configuration folder, because most users have the
-    // same arrangement.
+    // For most users, the application's data folder is inside `XDG_CONFIG_HOME`, so this is simulated here.
     env: { TEST_DEBUGGING_PORT: 'yes', XDG_CONFIG_HOME: tmpdir(), XDG_CACHE_HOME: '' },
   });
   started.push(program);
@@ -95,7 +94,6 @@ async function addGuest(program: ShellProgram, partition: string): Promise<void>
   await program.next('attached');
 }
 
-/** Evaluates a script in the page of a guest. */
 const ask = <Result = unknown>(program: ShellProgram, script: string, guest = 0) =>
   program.runCommand<Result>({
     script: `return guests[${guest}].evaluate(${JSON.stringify(script)})`,
@@ -111,8 +109,8 @@ async function driveWindow(program: ShellProgram): Promise<Page> {
 }
 
 /**
- * Waits until the window displays a list or a dialog over a guest page, because it handles no keys before that. Scripts
- * can't access these elements, so this reads the accessibility tree.
+ * Waits until the window displays a list or dialog over the embedded page, because it ignores keys until then. Searches
+ * the accessibility tree, because scripts can't access the list or dialog.
  */
 async function takesKeys(page: Page, role: 'listbox' | 'alertdialog'): Promise<void> {
   await eventually(async () => expect(await rolesIn(page)).toContain(role));
@@ -284,7 +282,7 @@ describe('a guest page in the window', () => {
     await eventually(async () => expect((await rolesIn(page)).filter(isOption)).toHaveLength(2));
     for (const key of ['ArrowDown', 'ArrowDown', 'Enter']) await page.keyboard.press(key);
     await eventually(async () => expect(await ask(program, 'fruit.value')).toBe('apricot'));
-    // Both keys must close the list: "t" completes the only suggestion, and Enter confirms the text.
+    // The suggestions must disappear after each key: "t" completes the only suggestion, and Enter confirms the text.
     for (const key of ['t', 'Enter']) {
       await page.keyboard.press('Backspace');
       await takesKeys(page, 'listbox');
@@ -519,10 +517,10 @@ describe('a guest page in the window', () => {
         hasPostBody,
       });
     }
-    // Opens an empty window. This click must not affect how the next link is reported.
+    // Clicks a button that opens an empty window. The next link must still be reported as a new tab.
     await page.mouse.click(20, 400);
     expect(await program.next('new-window')).toMatchObject({ disposition: 'other' });
-    // Waits until the window has been created, because the page receives no clicks before.
+    // Waits until the empty window has been created, because the page ignores clicks until then.
     await eventually(async () => expect(await ask(program, 'document.title')).toBe('opened'));
     await page.mouse.click(20, 128);
     expect(await program.next('new-window')).toMatchObject({ disposition: 'foreground-tab' });
@@ -554,8 +552,8 @@ describe('a guest page in the window', () => {
     const screen = await page.context().newCDPSession(page);
     let width = 1250;
     await eventually(async () => {
-      // Changes the width each time, because Chromium reports an emulated screen to the page only if the window's size
-      // changes as well. It sometimes does so before the new resolution applies.
+      // Each attempt uses another width, because Chromium only reports the new resolution to the page when the window's
+      // size changes.
       width += 1;
       await screen.send('Emulation.setDeviceMetricsOverride', {
         width,
@@ -615,7 +613,7 @@ describe('a guest page in the window', () => {
   });
 
   it('reloads when the user presses the keys for it', async () => {
-    // Tests each key on a different page, because the test may have to press it more than once.
+    // Uses a different page for each shortcut, so that a late reload by the first one isn't counted for the second one.
     for (const [key, path] of [
       ['F5', '/next'],
       ['Control+r', '/'],
@@ -649,8 +647,7 @@ describe('the partitions of guest pages', () => {
     expect(await ask(first, 'document.cookie', 0)).toBe('visits=1');
     expect(await ask(first, 'document.cookie', 1)).toBe('');
     expect(await ask(first, 'document.cookie', 2)).toBe('');
-    // Adds two guests with the same partition at the same time. They must share its storage, even if it isn't
-    // persistent.
+    // Two embedded pages with the same partition must share its storage, even if they are created at the same time.
     await first.runCommand({
       script: `await contents.evaluate("addGuest('both'), void addGuest('both')")`,
     });
@@ -661,7 +658,7 @@ describe('the partitions of guest pages', () => {
     expect(await ask(first, 'document.cookie', 4)).toBe('visits=1');
     await first.end();
 
-    // Simulates the lock files that remain after a crash if the computer has been renamed since.
+    // Simulates the lock files that Chromium leaves behind after a crash, with a former name of the computer.
     const profiles = ['window', join('guests', 'persist%3Aone')];
     for (const profile of profiles) {
       await symlink('former-name-12', join(first.userDataFolder, profile, 'SingletonLock'));
@@ -740,8 +737,7 @@ describe('the main process', () => {
     await ask(program, `void (location.href = '${gone}')`);
     expect(await program.next('load-failed')).toMatchObject({ code: -102, isMainFrame: true });
     program.events.length = 0;
-    // Simulates a click. Without one, the browser would ignore this navigation, because it is still retrying the one
-    // that has just failed.
+    // Simulates a user's click, because the browser ignores navigation by scripts while it is retrying the failed page.
     await run(`await guests[0].evaluate("void (location.href = '${site.origin}/locked')", {
       userGesture: true,
     })`);

@@ -56,7 +56,8 @@ it('a collaborator is told to ask the host while the host is offline, and can se
   expect(await prompts()).toEqual(['Hello']);
 
   runtime = await window.linkRuntime(DESK);
-  // Answers only the first request after the connection has been restored. The page must not need a second one.
+  // Lets only the first request for the chat through. The page must not need a second one to notice that the host is
+  // online again.
   const question = `**/chat/conversations/${conversationId}`;
   await page.route(question, () => {});
   await page.route(question, (route) => route.continue(), { times: 1 });

@@ -89,7 +89,7 @@ it('a published app and its stored files survive when the cloud service is kille
     ['building', 0],
     ['deploying', 0],
     ['verifying', 0],
-    // At this moment, the new version is already online, but the previous one is still being stopped.
+    // Immediately after the new version goes online, the previous one is still being stopped.
     ['live', 0],
     ['live', 100],
   ];

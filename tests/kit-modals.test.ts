@@ -96,7 +96,6 @@ it('keys and clicks on the backdrop only affect the topmost dialog or modal', as
   await expect.poll(() => dialogs.count()).toBe(0);
   await expect.poll(focused).toBe('Providers…');
 
-  // Tests the opposite order: a menu of this modal opens a dialog above the modal.
   await button('Rename project…').click();
   await button('Options').click();
   await page.getByRole('menuitem', { name: 'Choose a folder…' }).click();

@@ -150,7 +150,7 @@ it('the line below the active tab has the same position and width as the tab', a
 it('a narrow row scrolls to its active tab without scrolling the page', async () => {
   const row = page.getByRole('tablist', { name: 'Pull request' });
   const scrolled = () => page.locator('.page__chapters').evaluate((element) => element.scrollTop);
-  // Opens the page again. The row is far below the visible part of the page, and the page must not scroll there.
+  // When the page opens, it must not scroll down to the active tab of this row.
   const fresh = await kit.open();
   expect(await fresh.locator('.page__chapters').evaluate((e) => e.scrollTop)).toBe(0);
   await fresh.context().close();

@@ -39,7 +39,8 @@ const times = { bare: [] as number[], captured: [] as number[] };
 for (let round = 0; round < ROUNDS; round++) {
   times.bare.push(timeLines(bare));
   times.captured.push(timeLines(captured));
-  // Waits until all lines are saved. Otherwise, the next round could drop lines, and would appear faster than it is.
+  // Saves all lines before the next round. Otherwise, the store could drop lines, and the result would look faster than
+  // it is.
   await harness.store.flush();
 }
 await harness.dispose();

@@ -38,8 +38,8 @@ export async function longestTask(page, act) {
 }
 
 /**
- * Requests a new frame again and again. Otherwise, all work that is done while nothing changes would count for a single
- * frame. Runs in the page.
+ * Makes the page render frames continuously. Otherwise, all work between two changes of the page would be counted as
+ * the work of one frame.
  */
 function drawSteadily() {
   requestAnimationFrame(function draw() {
@@ -57,7 +57,7 @@ export async function longestFrame(page, act) {
   const sums = frames.map(() => ({ block: 0, work: 0 }));
   let frame = -1;
   for (const { ts, dur = 0, tdur = 0 } of tasks.toSorted((a, b) => a.ts - b.ts)) {
-    // Moves on to the frame that begins during this task, because a frame begins within its first task.
+    // Chromium reports the beginning of a frame during the frame's first task, so that task belongs to the new frame.
     while (frame + 1 < frames.length && frames[frame + 1] < ts + dur) frame++;
     const sum = sums[frame];
     if (!sum) continue;

@@ -9,8 +9,8 @@ import { openBrowser } from './browser';
 const STORE = join(import.meta.dirname, '../app/renderer/services/session/offline-read-store.ts');
 
 /**
- * Runs a script in a page that contains the store as `cache`. The store has a timeout for slow disks, which scripts can
- * disable by setting `setTimeout` to `never`.
+ * Runs a script in a page where the variable `cache` is the offline store. The store's timeout for slow disks is off
+ * unless the script sets `setTimeout` to `giveUp`.
  */
 async function runWithStore(script: string): Promise<unknown> {
   const server = createServer((_request, response) => {
@@ -74,7 +74,7 @@ it('the offline store writes a value even if the database takes long to open', a
     const other = await new Promise((resolve) => {
       opening.onsuccess = () => resolve(opening.result);
     });
-    // Deleting the database blocks new connections until the open one is closed.
+    // The store can't open the database while this deletion waits for "other" to be closed.
     indexedDB.deleteDatabase('vostrel-offline-reads-v1');
     globalThis.setTimeout = giveUp;
     await cache.write('chat', 'new');

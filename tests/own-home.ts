@@ -36,7 +36,8 @@ export default async function createTestHome(): Promise<() => Promise<void>> {
     platform: 'node',
     format: 'esm',
   });
-  // Doesn't set `GIT_CONFIG_GLOBAL`, because git would then ignore the settings of tests with their own home folder.
+  // `GIT_CONFIG_GLOBAL` isn't set, because it would override the `.gitconfig` of tests that create their own home
+  // folder.
   const own = {
     HOME: home,
     USERPROFILE: home,

@@ -31,7 +31,6 @@ ${TELL_MARKING}
     <p>Tea <input type="submit" value="Save" onclick="document.title = 'Sent'"
       style="position: absolute; top: 120px; left: 40px; width: 160px; height: 40px"></p>
     <p>Cake <input type="submit" value="Save"></p>\`;
-  // A keyboard shortcut of the page that removes the annotation layer.
   addEventListener('keydown', ({ key }) => key === 'r' && marking()?.remove());
 </script>`;
 
@@ -39,7 +38,7 @@ const TERMS = `<!doctype html><title>Terms</title>${TELL_MARKING}
 <dialog style="top: 0; height: 300px"><input><p>Tea is paid at once.</p></dialog><img src="/late">
 <script>
   document.querySelector('dialog').showModal();
-  // Keeps the focus in the field, as some dialogs do.
+  // Moves the focus back to the text field whenever another element gets it, as some dialogs do.
   const field = document.querySelector('input');
   document.addEventListener('focusin', ({ target }) => target === field || field.focus());
 </script>`;
@@ -78,8 +77,8 @@ it("the agent receives the user's page annotations with their comments, position
   await panel.getByRole('tab', { name: 'Order', exact: true }).waitFor(WAIT);
   await panel.getByRole('button', { name: 'Annotate page' }).press('Enter', WAIT);
   /**
-   * Waits until the page has started to accept annotations this many times. It stops after each annotation, until the
-   * window has received that annotation.
+   * Waits until the annotation layer has been added to the page this many times. It is added again after each
+   * annotation.
    */
   const isMarking = (times: number) =>
     eventually(() =>

@@ -13,7 +13,6 @@ const TELL = `<p id="heard"></p><script>
 const page = (title: string, content: string) =>
   `<!doctype html><title>${title}</title>${TELL}${content}`;
 
-/** A list that slides in from above, and a button that is covered a third of the time. */
 const SLIDING = page(
   'Sliding',
   `<style>
@@ -28,7 +27,7 @@ const SLIDING = page(
   <button id="busy" style="position: absolute; top: 300px" onclick="tell('busy')">Busy</button>
   <button id="trap" style="position: absolute; top: 500px" onclick="tell('trap')">Trap</button>
   <script>
-    // Moves this button over the other one for a third of the time, also between the last check and the click.
+    // Covers the "Busy" button with the "Trap" button for a third of the time.
     let time = 0;
     setInterval(() => {
       if (!busy.matches(':active')) trap.style.top = ++time % 3 === 0 ? '300px' : '500px';
@@ -50,7 +49,7 @@ const ROWS = page(
     .join('')}`,
 );
 
-/** A list of six people. After each click, it is rendered again in one of these ways. */
+/** A list of six people. `way` selects how the page renders the list again after each click. */
 const people = (
   way: 'same elements' | 'moved elements' | 'anew' | 'sorted' | 'loaded' | 'routed',
 ) =>
@@ -104,7 +103,6 @@ const people = (
   </script>`,
   );
 
-/** Names next to their buttons in two groups, followed by two forms. The first name is removed later. */
 const LOOSE = page(
   'Loose',
   `${['One', 'Two']
@@ -155,10 +153,6 @@ const ALIKE = page(
   </script>`,
 );
 
-/**
- * A calendar whose weeks and headers repeat the text of its days. Above it are a field below its label, and a closed
- * menu.
- */
 const CALENDAR = page(
   'Calendar',
   `<style>.clear { opacity: 0 } [role=row] { display: flex } [role=gridcell] { width: 30px }</style>
@@ -254,7 +248,7 @@ const COVERED = page(
   <div role="dialog" class="over" style="top: 130px" hidden><input placeholder="New name"><button>Rename</button></div>`,
 );
 
-/** Fields as libraries implement them: the native field is transparent, covered, or out of reach. */
+/** Form fields whose native input is transparent, covered or hidden, as in many UI libraries. */
 const DRAWN = page(
   'Drawn',
   `<style>
@@ -332,7 +326,6 @@ const MARCH = `<div><a><span>Prev</span></a><a><span>Next</span></a>
     })
     .join('')}</tbody></table>`;
 
-/** Two date pickers of jQuery UI that show the same month. The one over the page closes after a click. */
 const JQUERY_UI = page(
   'Date pickers of jQuery UI',
   `<div id="inline"><div>${MARCH}</div></div>
@@ -350,7 +343,6 @@ const JQUERY_UI = page(
 const calendarBelow = (header: string) =>
   `<article><div>${header}</div><div><table><tr>${WEEK.map((_, day) => `<td>${day + 1}</td>`).join('')}</tr></table></div></article>`;
 
-/** The range picker of Ant Design has the same buttons above each of its two months, and hides the inner arrows. */
 const RANGE_PICKER = page(
   'Range picker of Ant Design',
   `<style>article:first-child .next, article + article .previous { visibility: hidden }</style>
@@ -374,7 +366,7 @@ const RANGE_PICKER = page(
   </script>`,
 );
 
-/** Two people's calendars. After a person is removed, the same elements show the next person. */
+/** The calendars of two people. If one is removed, the page reuses the same elements for the next person. */
 const AVAILABILITY = page(
   'Availability',
   `<section>${calendarBelow('<b></b><button aria-label="Remove" onclick="remove(this)">×</button>').repeat(2)}</section>
@@ -391,7 +383,7 @@ const AVAILABILITY = page(
   </script>`,
 );
 
-/** The options of Ant Design's select have no role. */
+/** Ant Design renders the options of a select without an ARIA role. */
 const SELECT = page(
   'Select of Ant Design',
   ['Red', 'Green', 'Blue']
@@ -410,7 +402,6 @@ const AG_GRID = page(
     .join('')}</div>`,
 );
 
-/** A form with a part for each guest. Only the names that a user has entered tell the parts apart. */
 const GUESTS = page(
   'Guests',
   `<div id="guests"></div><button onclick="add('Cid')">Add guest</button><script>
@@ -815,8 +806,7 @@ it('browser_click accepts locators of the previous page as long as the new page 
   await press('Ann Smith');
   expect(await press('Cid Hill')).toBe('');
   await hears('Delete Ann Smith, Delete Cid Hill,');
-  // Checks that locators on the new page don't contain a `:not()` that tells their elements apart from those of the
-  // previous page.
+  // The locators of the new page must not contain a `:not()` that excludes elements of the previous page.
   expect(JSON.stringify(await read())).not.toContain(':not(');
 });
 

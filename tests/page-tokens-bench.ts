@@ -1,6 +1,6 @@
 /**
- * Part of `npm run bench:agent`. Prints page-tokens: the number of characters that the model receives for each link and
- * field of a page with forty of them, without the page's text.
+ * Part of `npm run bench:agent`. Prints how many characters the model receives for each link and field of a page,
+ * without the page's text.
  */
 import { it } from 'vitest';
 import { ToolResult } from 'vostrel-sidecar-runtime/proto/generated/vostrel/agent';

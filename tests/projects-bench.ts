@@ -53,7 +53,7 @@ it('measures how long creating a project from a starter takes', async () => {
     const begun = Date.now();
     const answer = await working.call('session.createProjectFolder', `shop ${round}`, 'nextjs');
     if (!answer.success) throw new Error(String(answer.error));
-    // Includes the first commit in the measurement, which is created after the call has returned.
+    // The first commit is created after the call has returned, and may also block the main process.
     await delay(2000);
     blocks.push(await longestBlock(file, begun, Date.now()));
   }

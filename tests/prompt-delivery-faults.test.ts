@@ -56,7 +56,6 @@ it.each<[string, Fault]>([
   await fault(cause);
   await say('Hello');
   await eventually(async () => expect(await held()).toEqual(['Hello']));
-  // The result of the first prompt is known now, so the next prompt is sent immediately.
   await clearFaults();
   await say('And now?');
   await eventually(async () => expect(await held()).toEqual(['Hello', 'And now?']));
@@ -82,7 +81,7 @@ it('retrying a prompt whose response was lost does not send it twice', async () 
   await fault({ kind: 'skip-frame', channel: `chat:conversation:${conversationId}`, times: 99 });
   // Makes the cloud service respond later than the window waits.
   await fault({ kind: 'late', milliseconds: 6000, ...REVISION });
-  // Also makes this request fail, because a page that is still connecting reads the chat with it.
+  // The request for the projection must fail as well, because the page uses it to read the chat while it is connecting.
   await fault({ kind: 'status', status: 503, ...PROJECTION });
   await say('Hello');
   // Tries to send another prompt. The window must keep it in the message field until the result of the first one is

@@ -1,4 +1,5 @@
-// Is loaded into the agent runtime, and records when each prompt arrives, and the secret that its sender has used.
+// Records when each prompt arrives at the agent runtime, and which secret the sender has used. Tests load this file
+// with `--import`.
 import { appendFileSync } from 'node:fs';
 import http2 from 'node:http2';
 import { syncBuiltinESMExports } from 'node:module';

@@ -9,7 +9,7 @@ type Fields = Record<string, unknown>;
 
 interface Block {
   text: string;
-  /** How long the provider caches the request up to and including this block. */
+  /** How long the provider caches the request from its beginning to the end of this block. */
   keptMs?: number;
 }
 
@@ -23,8 +23,8 @@ const PICTURE = 'x'.repeat(6_000);
 const list = (value: unknown): Fields[] => (Array.isArray(value) ? (value as Fields[]) : []);
 
 /**
- * Returns a value as JSON without cache marks. Files are replaced by a text of fixed size, because their tokens don't
- * depend on their bytes.
+ * Converts a value to JSON without `cache_control`. Large files are replaced by a text of fixed size, because their
+ * number of tokens doesn't depend on the file size.
  */
 const plain = (value: unknown): string =>
   JSON.stringify(value, (key, part) => {
@@ -58,14 +58,14 @@ function blocksOf(body: Fields): Block[] {
   ];
   const last = blocks.at(-1);
   if (last && cache_control) last.keptMs = markedBlock({ cache_control }).keptMs ?? HOUR_MS;
-  // OpenAI caches all blocks automatically.
+  // Only requests to OpenAI contain `input`. OpenAI caches all blocks automatically.
   return input ? blocks.map((block) => ({ ...block, keptMs: HOUR_MS })) : blocks;
 }
 
 export class PromptCache {
   readonly #kept = new Map<string, number>();
 
-  /** Returns how many tokens of a request were cached, and caches its prefixes up to each marked block. */
+  /** Returns how many tokens of a request were already cached, and then adds the request to the cache. */
   read(body: Fields, now: number): number {
     const digest = createHash('sha256');
     let characters = 0;

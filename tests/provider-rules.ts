@@ -204,7 +204,6 @@ const openrouter: Rule = async (body) => {
       'model messages tools tool_choice stream reasoning cache_control stream_options usage max_tokens',
     ),
     openrouterOrder(messages),
-    // For Claude, `cache_control` is only documented at the top level of the request.
     String(body.model).startsWith('anthropic/') &&
     messages.some(({ cache_control }) => cache_control)
       ? 'cache_control: not on a message'
@@ -229,11 +228,13 @@ const isFromModel = ({ role, type }: Fields): boolean =>
   role === 'assistant' || type === 'function_call' || type === 'reasoning';
 const isFromClient = ({ role }: Fields): boolean => role !== 'system' && role !== 'developer';
 
-/** Remembers texts that a provider has refused to answer. It also refuses all later requests that contain them. */
+/**
+ * Stores the texts that a provider has refused to answer. The provider also refuses all later requests that contain
+ * them.
+ */
 export class RefusedTexts {
   readonly #words: string[] = [];
 
-  /** Adds the texts that came after the model's last answer, because the provider has refused to answer these. */
   add({ messages, input }: Fields): void {
     const told = list(messages ?? input);
     const begin = told.findLastIndex(isFromModel) + 1;

@@ -18,7 +18,6 @@ let working: WorkingApplication;
 let page: Page;
 
 beforeEach(async () => {
-  // A repository with its own history, and without a remote.
   working = await WorkingApplication.start(async (folder) => {
     await makeRepository(folder);
     await setGitIdentity(folder);

@@ -23,7 +23,7 @@ interface Sign {
 interface Draft {
   signs: Sign[];
   caret: number;
-  /** All texts that the message field has contained since the chat was opened, with the characters of each. */
+  /** All texts that the message field has contained, because undoing may restore any of them. */
   past: Map<string, Sign[]>;
 }
 
@@ -174,8 +174,8 @@ it('random edits always produce the expected text in the message field', async (
       async () => {
         const { text, html } = PASTED[random(PASTED.length)] ?? { text: '' };
         const isLine = !text.trimEnd().includes('\n');
-        // Skips pastes whose result can't be represented as a simple list of characters: new blocks, and formatting
-        // within code.
+        // Skips texts that would begin a numbered list, or add lines or formatting to code, because a `Draft` can't
+        // represent these.
         if (isInCode() ? /[`\n]/.test(text) : text.startsWith('24.') && !isBehindWords()) return;
         log.push(JSON.stringify(text));
         await page.evaluate(`navigator.clipboard.write([new ClipboardItem({
@@ -245,7 +245,6 @@ it('random edits always produce the expected text in the message field', async (
       async () => {
         const text = written(draft().signs);
         if (!text.trim()) return;
-        // Presses a key, and records the prompt that is then displayed, because undoing may restore it.
         const look = async (key: string) => {
           await press(key);
           const prompt = await drawn();

@@ -6,7 +6,7 @@ import type { Color } from './real-input/screen';
 import { SimulatedUser } from './real-input/simulated-user';
 import { StartedApplication } from './started-application';
 
-/** Colors that appear nowhere else on the screen. */
+/** The colors by which the test finds elements on the screen. Nothing else on the screen has these colors. */
 const GOOGLE: Color = [234, 67, 53];
 const HOST: Color = [65, 33, 47];
 const CREATE_PROJECT: Color = [68, 89, 127];

@@ -48,8 +48,7 @@ it('a collaborator who was removed from a project while offline is informed afte
   isAsleep = true;
   for (const socket of sockets) await socket.close();
   await removeGuest(project_id);
-  // Restarts the service. It no longer has the event that the page has missed, so the page has to notice the change in
-  // another way.
+  // Restarts the cloud service, so that it can't resend the missed event when the page connects again.
   await window.restartService();
   isAsleep = false;
   await page.getByText('You no longer have access to Shop.').waitFor();

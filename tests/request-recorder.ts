@@ -26,7 +26,7 @@ function accountOf({ headers }: IncomingMessage): string | null {
 export class RequestRecorder {
   /** The requests in the order of their responses. */
   readonly requests: RecordedRequest[] = [];
-  /** The accounts of all requests, in the order of the requests. */
+  /** The account ID of each request's sender, or null if the request contained none. */
   readonly callers: (string | null)[] = [];
   /**
    * Called before each request is forwarded. If it returns a status, the cloud service doesn't get the request. It can

@@ -76,7 +76,7 @@ it('the user reviews, stages, reverts and commits the changes of an agent', asyn
   await say('write three.txt: once more');
   await page.getByText(/This chat's worktree was missing\. It was created again/).waitFor(WAIT);
 
-  // Deletes the worktree, and creates its folder again, as a server does that is still running there.
+  // Simulates a development server that is still running in the deleted worktree, and creates its folder again.
   await removeFolderWithRetries(folder);
   await mkdir(join(folder, '.next'), { recursive: true });
   await say('write four.txt: fourth');

@@ -7,8 +7,8 @@ export type SamplePage = {
   address: string;
   browser: Browser;
   /**
-   * Opens the page in a new browser context with all of its chapters rendered, so that nothing moves while it is
-   * scrolled. With `part`, a page only renders that part, which is much faster.
+   * Opens the page with all sections rendered, so that nothing moves during scrolling. With `part`, it renders only
+   * that section, which is much faster.
    */
   open: (options?: BrowserContextOptions, part?: string) => Promise<Page>;
   close: () => Promise<void>;

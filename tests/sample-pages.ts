@@ -13,8 +13,8 @@ import { removeFolderWithRetries } from '../base/node/remove-folder-fixture';
 declare module 'vitest' {
   interface ProvidedContext {
     /**
-     * The address of a server that returns the address of each sample page. Requests contain the page's folder in
-     * `app/renderer` as their path.
+     * The URL of the server that builds the sample pages. For example, a request for `/kit` returns the URL of the page
+     * with the UI components.
      */
     samplePages: string;
   }

@@ -54,8 +54,6 @@ it('a power failure loses only the last words of a draft, and quitting loses not
     text += `${word} `;
     await working.page.keyboard.type(`${word} `, { delay: 40 });
   };
-  // Types until the draft has been saved, because drafts are saved while the user is typing. How much text a power
-  // failure loses depends on the disk.
   for (const mark of ['early', 'late']) {
     await write(mark);
     await eventually(async () => {
@@ -283,8 +281,7 @@ it('no text and no prompt is lost while a chat is being created, and the user st
   await application.resume();
   working.page = await application.page();
   await eventually(async () => {
-    // Enters the text repeatedly. The full editor replaces the first one at this time, and text that is entered at that
-    // moment may be lost.
+    // Enters the text again if it was lost while the window replaced its first, simple text field with the full editor.
     await field().fill('Fourth prompt', WAIT);
     const written = await field().evaluate((element) => {
       const { value, textContent } = element as unknown as { value?: string; textContent: string };

@@ -9,8 +9,7 @@ export async function sendPrompt(page: Page, text: string, key = 'Enter'): Promi
   const name = /^(Send message|Stop generating)$/;
   const button = page.getByRole('button', { name, disabled: false });
   await eventually(async () => {
-    // Enters the text repeatedly. The full editor replaces the first one soon after a window has opened, and text that
-    // is entered at that moment may be lost.
+    // Enters the text again if it was lost while the window replaced its first, simple text field with the full editor.
     await field.fill(text, WAIT);
     await button.waitFor({ timeout: EDITOR_CHANGE_MS });
   });

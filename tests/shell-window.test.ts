@@ -27,7 +27,7 @@ async function drive(program: ShellProgram) {
   return { driver, page };
 }
 
-/** Waits until the window shows a new document instead of the one with the variable `isOld`. */
+/** Waits until the window has loaded a new document. Tests set the variable `isOld` in the previous one. */
 const showsNewDocument = (program: ShellProgram) =>
   eventually(async () =>
     expect(
@@ -85,13 +85,12 @@ describe("the shell's window and the main process", () => {
 
   it('reject forged messages and continue to work', async () => {
     const { driver, page } = await drive(program);
-    // Connects a second debugging session to the page, which restores the function through which the page can send
-    // messages.
+    // Makes the function that sends messages to the main process available to the page again, so that the test can
+    // forge messages.
     const session = await driver.contexts()[0]?.newCDPSession(page);
     await session?.send('Runtime.enable');
     await session?.send('Runtime.addBinding', { name: '__applicationShell' });
-    // Stops this session from receiving the messages of that function. The function stays in the page, so only the main
-    // process receives them.
+    // This only stops the notifications to this debugging session. The function itself stays in the page.
     await session?.send('Runtime.removeBinding', { name: '__applicationShell' });
     const forged = [
       'no JSON',
@@ -190,7 +189,7 @@ describe("the shell's window and the main process", () => {
     await driver.close();
     expect(await program.evaluate(`DesktopBridge.ask('test:add', 5, 5)`)).toBe(10);
 
-    // Closes the page by force. The shell must open it again.
+    // The window must open its page again if something other than the main process has closed it.
     await program.evaluate('window.isOld = true');
     const second = await drive(program);
     await second.page.close({ runBeforeUnload: false });

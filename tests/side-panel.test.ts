@@ -73,8 +73,7 @@ const link = (name: string) => page.locator('.answer-stream a', { hasText: name 
 async function searchFrom(place: Locator) {
   const search = page.getByRole('dialog');
   await eventually(async () => {
-    // Doesn't repeat this if the dialog from the previous attempt has opened in the meantime, because the dialog covers
-    // the element.
+    // Clicks only if the previous attempt hasn't opened the dialog, because the dialog covers the element.
     if (!(await search.isVisible())) {
       await place.click({ timeout: 1000 });
       await page.keyboard.press('Control+g');

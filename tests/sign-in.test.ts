@@ -71,7 +71,7 @@ async function filesWith(texts: string[]): Promise<string[]> {
     .map(([path]) => path);
 }
 
-/** Loads the window's client for the cloud service into its page, for requests that no screen makes. */
+/** Loads the window's HTTP client into the page, for requests that the user interface never sends. */
 async function loadClient(page: Page): Promise<void> {
   const { outputFiles } = await build({
     entryPoints: [join(import.meta.dirname, '../app/renderer/services/session/api-fetch.ts')],
@@ -81,7 +81,7 @@ async function loadClient(page: Page): Promise<void> {
     globalName: 'serviceClient',
   });
   await page.evaluate(`${outputFiles[0]?.text}; globalThis.serviceClient = serviceClient;`);
-  // The first request tells the client who is signed in.
+  // The client only knows which account is signed in after its first request.
   await ask(page, '/auth/me');
 }
 
@@ -174,8 +174,7 @@ describe('a signed-in user', () => {
     expect(await storedSecrets()).toContain('sealed:');
     await signOut(page);
     await expect.poll(storedSecrets, WAIT).toBe('');
-    // Searches only the browser's cache, which would keep the data forever. The browser's databases may keep deleted
-    // data in their logs for a while.
+    // Checks only the browser's HTTP cache, because its databases may keep deleted data in their logs for a while.
     const holders = await filesWith(['Moon shot']);
     expect(holders.filter((path) => path.includes('Cache_Data'))).toEqual([]);
     const refused = await fetch(`${cloud.address}/auth/refresh`, {

@@ -64,7 +64,7 @@ export async function addCollaborator(
   return guest;
 }
 
-/** Creates a project of the account for a folder on the application's computer. */
+/** Creates a project in the cloud service, and links it to a folder on this computer. */
 export async function bindProject(page: Page, ask: CloudClient, folder: string) {
   const { device_id } = await callBridge<{ device_id: string }>(page, 'getDeviceIdentity');
   return ask('POST', '/projects', {

@@ -43,7 +43,6 @@ export class SimulatedAccounts {
   /** The plan and the credits of the user's accounts. */
   plan = 'plus';
   credits = 10;
-  /** The Google account that is connected next, and the files in Google Drive. */
   googleAccount = 'g-1';
   readonly files = new Map<string, DriveFile>();
   /** Whether Google doesn't respond when access is revoked. */

@@ -10,7 +10,6 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { countTokens, PromptCache } from './provider-cache';
 import { PROVIDER_RULES, RefusedTexts } from './provider-rules';
 
-/** The fault with which a response of the model arrives. */
 export type StepFault =
   /** The connection is lost in the middle of the answer. */
   | 'cut'
@@ -325,16 +324,15 @@ export type Script = ModelStep[] | ((request: ModelRequest, n: number) => ModelS
 
 /** A server that simulates all three providers, each under its own path. */
 export class SimulatedProviders {
-  /** The requests for answers of a model. */
   readonly requests: ModelRequest[] = [];
   /** The response to all requests of all providers, if it is set. */
   refusal: { status: number; body: unknown } | null = null;
   /** The size of the models' context window in tokens. Longer requests are refused. */
   window = Number.POSITIVE_INFINITY;
   answersAfterMs = 0;
-  /** All answers wait for this promise. */
+  /** Delays all answers of the models until this promise resolves. */
   held: Promise<unknown> = Promise.resolve();
-  /** Added to the current time, to simulate a pause between requests. */
+  /** Added to the current time, so that tests can let cached prompts expire without waiting. */
   laterMs = 0;
   /** The token usage of each answered request. */
   readonly usage: Usage[] = [];

@@ -34,8 +34,8 @@ export class SlowestFirstSequencer extends BaseSequencer {
       return { file, before };
     });
     /**
-     * Returns a test file's position in its project, from 0 to 1: the share of the work that comes before it. Files
-     * that can share a process come last.
+     * Returns how much of its project's total time comes before a test file, from 0 to 1. Projects that don't isolate
+     * their test files come last.
      */
     const placeOf = ({ file, before }: (typeof places)[number]) =>
       file.project.config.isolate ? before / (begun.get(file.project) ?? 1) : 1;

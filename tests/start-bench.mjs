@@ -1,6 +1,5 @@
-// Compares the time until the application's window is first painted with that of the same browser, started with the
-// same switches and files. Later moments would be less accurate, because the first text and the first image also wait
-// for an animation or the network.
+// Compares how long the application and the browser alone take until the window is first painted. Later moments would
+// be less accurate, because they also depend on animations and the network.
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtemp, readdir, readFile, rm } from 'node:fs/promises';
@@ -13,7 +12,7 @@ import { runnerImport } from 'vite';
 import { build, outputFolder } from '../scripts/build.mjs';
 import { openDisplay } from './display.mjs';
 
-// Node.js would read these certificates at each start, which takes time.
+// These certificates aren't needed here, and reading them makes each start of Node.js slower.
 delete process.env.NODE_EXTRA_CA_CERTS;
 
 const ROUNDS = 10;

@@ -42,7 +42,7 @@ export class StartedApplication {
       stdio: ['pipe', 'pipe', 'pipe'],
       env: {
         ...process.env,
-        // The start script builds the window, and would otherwise build the version for tests.
+        // Vitest sets `NODE_ENV` to "test", but the start script must build the normal version of the window.
         NODE_ENV: undefined,
         HOME: folder,
         XDG_CONFIG_HOME: join(folder, 'config'),
@@ -95,7 +95,7 @@ export class StartedApplication {
 
   async remove(): Promise<void> {
     await vi.waitFor(async () => {
-      // A process may have started another one in the meantime.
+      // Searches again until no process is left, because a process may start another one before it is killed.
       const left = await this.everyProcess();
       for (const { id } of left) killIfAlive(id);
       if (left.length > 0) throw new Error(`Still running: ${left.map(({ command }) => command)}`);

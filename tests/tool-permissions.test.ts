@@ -58,8 +58,8 @@ it('a permission request names the element, the text and the site of a browser a
   const steps = [
     use('browser_open', { url: `${elsewhere}/bank` }),
     use('browser_click', { ...css('#send'), ...lie }),
-    // This locator is malformed. The permission request must not name only the harmless button that the agent claims to
-    // click.
+    // Even if the locator is malformed, the permission request must not show only the harmless name that the agent
+    // claims.
     use('browser_click', { locator: { kind: 7, value: '#send' }, ...lie }),
     use('browser_click', { locator_kind: 'role', locator_value: 'button >> css=#send', ...lie }),
     use('browser_fill', { ...css('input'), value: 'Eve\non http://localhost' }),
@@ -111,8 +111,7 @@ it("a page can't insert text into a prompt that the application writes for the u
   const chat = await working.newChat();
   await showChat(page, chat);
   await eventually(async () => {
-    // Repeats this until it succeeds. The panel's first page may load slowly on a busy computer, and the agent waits
-    // only for a limited time.
+    // Repeats the prompt, because the agent gives up if the page loads too slowly on a busy computer.
     const open = use('browser_open', { url: `${site.origin}/leads` });
     await working.submit(chat, open, crypto.randomUUID());
     await page.getByRole('button', { name: 'Ask agent to fix' }).click({ timeout: 20_000 });

@@ -41,7 +41,7 @@ const HELPERS = `
         port2.postMessage(null);
       });
     });
-  /** Returns how far a value moves away from its initial value in any of the painted frames. */
+  /** Returns the largest difference between a value and its initial value in the next 30 frames. */
   const straying = async (read, act) => {
     const first = read();
     let most = 0;
@@ -163,7 +163,7 @@ describe('a long transcript', () => {
   it('scrolls to details that the user opens at the end, and back to the end when they are closed', async () => {
     const details = page.getByRole('button', { name: 'Details of' }).last();
     const unfolded = page.getByText('More', { exact: true });
-    // Simulates the elements that cover the end of a chat.
+    // Simulates the message field, which covers the end of a chat.
     await evaluated(page, `scroller().style = 'padding-bottom: 20px; scroll-padding-bottom: 20px'`);
     await details.click();
     const sight = await page.locator('.chat-thread-scroll').boundingBox();
@@ -174,7 +174,7 @@ describe('a long transcript', () => {
       expect((shown?.y ?? 0) + 600).toBeLessThan(bottomOfSight);
     });
     expect((await details.boundingBox())?.y).toBeGreaterThan(sight?.y ?? 0);
-    // The user is reading this content, so it must stay in place while an answer below it grows.
+    // The opened details must stay in place while an answer below them grows, because the user may be reading them.
     const strayed = `straying(() => Math.round(document.activeElement.getBoundingClientRect().top),
       () => transcript.grow())`;
     expect(await evaluated(page, strayed)).toBeLessThanOrEqual(1);
@@ -216,7 +216,7 @@ describe('a long transcript', () => {
     const strayed = await evaluated<number>(
       page,
       `(async () => {
-        // Simulates the elements that cover the end of a chat.
+        // Simulates the message field, which covers the end of a chat.
         scroller().style = 'padding-bottom: 150px; scroll-padding-bottom: 150px';
         const fold = document.createElement('div');
         fold.style.height = '300px';
@@ -251,7 +251,7 @@ describe('a long transcript', () => {
 
   it('keeps an element that was focused with the tab key in place while the answer grows', async () => {
     await page.locator('.chat-thread-scroll').focus();
-    // Starts measuring in the first frame, when the rows above haven't been measured yet.
+    // Starts in the first frame after the focus has moved, before the transcript has measured the rows above.
     await evaluated(
       page,
       `globalThis.strayed = new Promise((resolve) => {

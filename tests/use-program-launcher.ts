@@ -1,4 +1,5 @@
 import { runProgramsThroughLauncher } from '../base/node/program-launcher';
 
-// Starts programs through the launcher, because that is faster from a large process, such as the one of a test.
+// Starts programs from a small separate process, because a large process, such as that of a test, starts them more
+// slowly.
 runProgramsThroughLauncher(String(process.env.PROGRAM_LAUNCHER));

@@ -87,7 +87,7 @@ it('a chat pushes its branch, its pull request is merged, and the next changes s
     title: 'Keep notes',
     body: '',
   });
-  // Repeats the call, because a slow refresh returns before its result is known. A later call then returns the result.
+  // Repeats the call, because it doesn't wait for the result of a slow refresh.
   await eventually(async () => {
     expect(await working.call('refreshGitActionView', scope)).toMatchObject({
       snapshot: { scopedPrInfo: { number, state: 'OPEN' }, mergePrDisabled: false },

@@ -52,7 +52,7 @@ afterAll(() => window.close());
 
 beforeEach(async () => {
   conversationId = await newConversation();
-  // Each test uses another account ID, so that it has no files of earlier tests.
+  // Uses the new chat's ID as the account ID, so that no test finds files of an earlier test.
   await run(`globalThis.drafts = new clients.AttachmentDrafts('${conversationId}'); null`);
 });
 afterEach(() => window.page.unrouteAll());
@@ -136,7 +136,7 @@ it('a file is sent with the content it had when it was selected, and unreadable 
   await run(`drafts.prepare('${conversationId}', drafts.list('chat'))`);
   expect(await heldByService()).toMatchObject([{ filename: 'notes.txt', size: 5 }]);
 
-  // The browser can read neither folders nor deleted files.
+  // A deleted file leads to the same error as a folder, because the browser can read neither.
   await choose('gone');
   await rm(join(folder, 'gone'));
   await run("drafts.stage('chat', file, true)");

@@ -43,10 +43,7 @@ async function interceptMessages() {
     hold() {
       held = [];
     },
-    /**
-     * Waits until this many updates have been held back. An update may arrive after the response to the request that
-     * caused it.
-     */
+    /** Waits for this many updates, because an update may arrive after the response to the request that caused it. */
     async hasHeld(count) {
       while (held.join('\n').split('"conversation.updated"').length <= count) await delay(50);
     },

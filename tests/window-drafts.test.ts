@@ -51,7 +51,7 @@ it.each([
   'text that is typed after opening %s goes into that chat, even if it is still being rendered',
   async (name, draft, kept) => {
     const { page } = window;
-    // Uses chats without a draft, because the page may move the caret while `fill` replaces one.
+    // Uses new chats, because the page may move the caret while `fill` replaces an existing draft.
     const other = await window.createProjectChat(DESK);
     const former = await window.createProjectChat(DESK);
     if (draft) await window.call('PATCH', `/chat/conversations/${other}`, { title: name });

@@ -29,14 +29,13 @@ async function newChat(name: string, project_id: string): Promise<string> {
  * page opened, but the second one proves that the page receives events.
  */
 async function waitUntilListening(chat: string): Promise<void> {
-  let name = 0;
+  let attempt = 0;
   for (const _news of ['read', 'heard']) {
     await eventually(async () => {
-      name += 1;
-      await window.call('PATCH', `/chat/conversations/${chat}`, { title: `Name ${name}` });
-      const shown = page.getByText(`Name ${name}`, { exact: true }).first();
-      // Waits longer each time, because the page may be busy.
-      await shown.waitFor({ timeout: 1000 * name });
+      attempt += 1;
+      await window.call('PATCH', `/chat/conversations/${chat}`, { title: `Name ${attempt}` });
+      const shown = page.getByText(`Name ${attempt}`, { exact: true }).first();
+      await shown.waitFor({ timeout: 1000 * attempt });
     });
   }
 }
@@ -105,7 +104,7 @@ it('Enter, Escape and the arrow keys have no other effect while an input method 
   const method = await page.context().newCDPSession(page);
   const compose = (text: string) =>
     method.send('Input.imeSetComposition', { text, selectionStart: 0, selectionEnd: text.length });
-  /** Sends keys with the code that marks them as handled by the input method. */
+  /** Presses keys with key code 229, which browsers report for keys that an input method has handled. */
   const choose = async () => {
     for (const key of ['ArrowDown', 'Escape', 'Enter']) {
       const press = { key, code: key, windowsVirtualKeyCode: 229 };

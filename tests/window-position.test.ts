@@ -41,7 +41,6 @@ it('the window reopens with its last position and size, or is made smaller if th
   await session.send('Browser.setWindowBounds', { windowId, bounds });
   const chosen = Object.values(bounds);
   await eventually(async () => expect(await place()).toEqual(chosen));
-  // The application is informed of the new position a moment after the browser.
   const kept = join(application.userDataFolder, 'window-place.json');
   await eventually(async () =>
     expect(Object.values(JSON.parse(await readFile(kept, 'utf8')))).toEqual(chosen),

@@ -6,9 +6,7 @@ import { prepareWindowPage, type WindowPage } from './window-page';
 
 let window: WindowPage;
 let conversationId: string;
-/**
- * The connections to the cloud service. The page has its own, which may be opened before or after the one of the test.
- */
+/** The page's own connection to the cloud service and the one that the test opens, in any order. */
 let sockets: WebSocketRoute[];
 
 /** Returns the events of the chat's connection since the last call. */

@@ -144,7 +144,7 @@ const show = (previewId = 'tab') =>
     bounds: { x: 100.4, y: 50, width: 200, height: 100, visible: true, reason: 'layout' },
   });
 
-/** Returns the window's color in the middle of the preview. */
+/** Returns the color of the pixel in the middle of the wireframe preview. */
 async function colour(): Promise<number[]> {
   const picture = await working.page.screenshot({ clip: { x: 150, y: 80, width: 1, height: 1 } });
   return [...(await sharp(picture).removeAlpha().raw().toBuffer())];

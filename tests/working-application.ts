@@ -64,8 +64,7 @@ export class WorkingApplication {
       return working;
     } catch (error) {
       console.log(application.output);
-      // Removes the application and the cloud service here, because the caller gets no object with which it could do
-      // that.
+      // Stops everything here, because the caller gets no object with which it could do that if the start fails.
       await application.remove();
       await cloud.stop();
       throw error;

@@ -40,7 +40,7 @@ type Fields = Record<string, unknown>;
 /** The simulated machine of a chat in the cloud. No agent runs there: tests change its files instead. */
 interface Sandbox {
   record: RuntimeHandoffStatus;
-  /** The phases that follow in the handoff. Each request for the handoff's status begins the next one. */
+  /** The remaining steps of moving the chat to the cloud or back. Each request for the status runs the next step. */
   next: (RuntimeHandoffPhase | (() => Promise<void>))[];
   host?: SourceHost;
   folder: string;
@@ -249,7 +249,7 @@ export class CloudSandbox {
     });
   }
 
-  /** Changes a response so that all chats whose work is in the cloud appear to run there. */
+  /** Adds the state of the simulated sandboxes to the chats in a response of the cloud service. */
   private place(value: unknown): unknown {
     if (Array.isArray(value)) return value.map((entry) => this.place(entry));
     if (typeof value !== 'object' || value === null) return value;

@@ -14,7 +14,6 @@ export interface PullRequest {
   number: number;
   title: string;
   body: string;
-  /** The names of the branches. */
   head: string;
   base: string;
   /** The last commit of a closed pull request whose branch was deleted. */

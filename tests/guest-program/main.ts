@@ -62,7 +62,6 @@ contents.on('guest-attached', (guest) => {
   tell('attached', guest.id);
 });
 
-/** The variables that the scripts of the test can use to control guests like the main process does. */
 const scope = { window, contents, guests, sessions, theme, news, tell };
 
 process.on('message', async ({ id, command }: { id: number; command: { script: string } }) => {

@@ -4,7 +4,6 @@ import type { AddressInfo } from 'node:net';
 import { text } from 'node:stream/consumers';
 import { eventually } from '../eventually';
 
-/** The colors by which the pointer finds the fields. */
 export const FIELD = [0, 255, 170] as const;
 export const FILE_FIELD = [255, 170, 0] as const;
 /** The color of the icon in the page's tab. */

@@ -23,7 +23,7 @@ export class SimulatedUser {
 
   static async start(): Promise<SimulatedUser> {
     const folder = await mkdtemp(join(tmpdir(), 'screen-'));
-    // `-r` turns off the repetition of keys, which a busy computer may hold for too long. `-noreset` keeps the display
+    // `-r` turns off key repeat, because a busy computer may release a key too late. `-noreset` keeps the display
     // running after its last program has ended.
     const closeDisplay = await openDisplay('-fbdir', folder, '-r', '-noreset');
     // This layout has accents on keys that are reached with AltGr.

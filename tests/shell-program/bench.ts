@@ -69,7 +69,6 @@ async function openWindow() {
   return { window, start };
 }
 
-/** Measures the browser without the shell. It has the same switches, and loads the same files from a local server. */
 async function measureBrowserAlone(address: string, profileFolder: string): Promise<number> {
   const executable = await findBrowser();
   const start = now();

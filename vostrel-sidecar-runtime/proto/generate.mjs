@@ -65,8 +65,8 @@ function withOwnKeys(code) {
 }
 
 /**
- * Makes the generated code reject a message whose last field is longer than the rest of the message. Otherwise, it
- * would also read the data that follows.
+ * Makes the generated code throw an error if a field extends beyond the end of its message. Otherwise, it would also
+ * read the bytes that follow the message.
  */
 function withCheckedEnd(code) {
   return code.replace(

@@ -6,8 +6,8 @@ import * as agent from './generated/vostrel/agent';
 import * as hostAction from './generated/vostrel/host_action';
 import * as localRuntime from './generated/vostrel/local_runtime';
 
-// Tests that the generated code and a common protobuf library can read each other's messages. Other programs use such
-// libraries for the same .proto files.
+// These tests compare the generated code with protobufjs, because other programs use common protobuf libraries for the
+// same .proto files.
 
 interface Codec {
   encode(message: object): { finish(): Uint8Array };
@@ -20,10 +20,7 @@ const root = new protobuf.Root();
 root.resolvePath = (_, target) => (target.startsWith('google/') ? target : join(here, target));
 root.loadSync(['vostrel/local_runtime.proto', 'vostrel/host_action.proto']);
 
-/**
- * The same value in two formats: that of the other protobuf library's objects, and the JSON format of the generated
- * code.
- */
+/** The same value as an object of protobufjs, and in the JSON format of the generated code. */
 interface Sample {
   theirs: unknown;
   json: unknown;

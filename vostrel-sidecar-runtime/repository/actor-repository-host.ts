@@ -129,7 +129,7 @@ function resultOf(error: unknown): RepositoryInvocationResult {
   };
 }
 
-/** Runs agents' commands on the repositories of their chats. */
+/** Lets agents run commands such as `gh pr list` for the repositories of their chats. */
 export class ActorRepositoryHost extends RepositoryHost {
   private readonly invocations = new Map<string, Invocation>();
 

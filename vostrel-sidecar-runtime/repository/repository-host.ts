@@ -21,10 +21,6 @@ import {
 } from './repository-session';
 import type { RunGit } from './verify-checkout';
 
-/**
- * Identifies the agent's command that needs the repository. Two payloads belong to the same command if all five
- * properties are equal.
- */
 interface RepositoryCommandIdentity {
   origin_runtime_id?: unknown;
   runtime_generation?: unknown;
@@ -49,7 +45,10 @@ export interface RepositoryRequest {
 }
 
 export interface RepositoryHostOptions {
-  /** Returns the function that requests this command's sessions and credentials from the cloud service. */
+  /**
+   * Creates the function with which a repository session requests its repository and credentials from the cloud
+   * service.
+   */
   backendCall: (payload: RepositoryPayload, request: RepositoryRequest) => RequestFromCloud;
   /** Returns the folder in which the chat currently works. */
   getRoot: (conversationId: string) => Promise<string | null>;
@@ -64,7 +63,7 @@ export interface RepositoryHostOptions {
 
 type Provider =
   | { http: GitHubRepositoryHttp; adapter: GitHubRepositoryAdapter }
-  /** A repository on Vostrel Git. */
+  /** For repositories on Vostrel Git, which need no connection to GitHub. */
   | { http: null; adapter: ForgeRepositoryAdapter };
 
 export type RepositoryConnection = Provider & {

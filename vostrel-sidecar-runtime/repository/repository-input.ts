@@ -7,7 +7,7 @@ const MEMBERS = ['provider', 'argv', 'stdin'];
 
 const isWord = (value: unknown) => typeof value === 'string' && !value.includes('\0');
 
-/** Returns the command line of an agent's tool call. Throws an error if it is invalid. */
+/** Returns the arguments of the agents' `repository` tool. Throws an error if they are invalid. */
 export function repositoryInput(value: unknown): RepositoryInput {
   const { provider, argv, stdin } = isRecord(value) ? value : {};
   const isLine =

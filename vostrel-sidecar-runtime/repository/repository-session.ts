@@ -37,7 +37,7 @@ interface GitExecution {
   environment: NodeJS.ProcessEnv;
   program: string;
   socket: string;
-  /** The installation folder of the executable that runs `program`. */
+  /** The installation folder of Node.js, which runs `program`. */
   runtime_root: string;
 }
 
@@ -130,8 +130,8 @@ export class RepositorySession {
   }
 
   /**
-   * Returns the repository's canonical URL with the environment for git. Throws an error if `url` isn't a form of
-   * this URL.
+   * Returns the repository's URL, and the environment variables that git needs for it. Throws an error if `url` belongs
+   * to another repository.
    */
   async managedTransport(url: string): Promise<RepositoryTransport> {
     const helper = await this.credentialHelper();

@@ -3,11 +3,11 @@ import type { ActorRepositoryHost, ToolCallPayload } from './actor-repository-ho
 import type { RepositoryInvocationResult } from './command-line-result';
 
 export interface RepositoryToolPayload extends ToolCallPayload {
-  /** Whether the agent's command has ended, so that its sessions can be closed. */
+  /** Whether the agent's command has ended, so that its access to the repository can be closed. */
   git_release?: boolean;
-  /** Whether to return the environment that git needs to sign in when the agent runs it. */
+  /** Whether to return the environment variables with which the agent's own git commands can sign in. */
   git_environment?: boolean;
-  /** Whether to return the name and email address for the agent's commits, because git has no settings for them. */
+  /** Whether to return the name and email address for the agent's commits. Used if git's settings contain none. */
   git_identity?: boolean;
   /** The arguments of a `gh pr merge` command that the agent has run with the user's own `gh`. */
   merged?: string[];
@@ -16,7 +16,7 @@ export interface RepositoryToolPayload extends ToolCallPayload {
 }
 
 interface RepositoryToolCall {
-  /** The path of the chat's checkout. It is empty if `git_release` is set. */
+  /** The path of the chat's checkout. It is empty if `git_release` is set, because that needs no checkout. */
   root: string;
   conversationId: string;
   toolCallId: string;

@@ -28,7 +28,6 @@ export function boundedItems<Item>(
  */
 export function findLongestPrefix(text: string, fits: (beginning: string) => boolean): string {
   if (fits(text)) return text;
-  // Finds the length with a binary search.
   let fittingLength = 0;
   let maxLength = text.length;
   while (fittingLength < maxLength) {

@@ -69,9 +69,9 @@ function isSameRepository(address: string, canonicalUrl: string, context: Reposi
 }
 
 /**
- * Verifies that the folder is still the chat's checkout, and that it fetches from and pushes to this repository only.
- * Returns the git folder that its worktrees share, the repository's URL with the name as the checkout spells it, and
- * all URLs of the checkout's remote.
+ * Throws an error if the folder is no longer the chat's checkout, or if its remote leads to another repository. The
+ * returned `canonicalUrl` spells the repository's name like the checkout's remote, because git distinguishes upper and
+ * lower case.
  */
 export async function verifyCheckout(
   root: string,

@@ -63,7 +63,7 @@ export function parseFence(text: string): CodexOAuthFence | null {
   if (!isRecord(fence) || typeof fence.disconnected !== 'boolean') return null;
   const { disconnected } = fence;
   const generation = trimmed(fence.generation);
-  // Only the fence of a disconnected account may have no generation.
+  // The generation names the file with the sign-in, so it may only be missing after the user has signed out.
   if (!generation) return disconnected ? { disconnected, generation: null } : null;
   return GENERATION.test(generation) ? { disconnected, generation } : null;
 }
@@ -153,8 +153,7 @@ export class CodexOAuthStore {
     try {
       await this.writeRecord(accountId, signIn);
     } catch (error) {
-      // Ignores the error if the user has signed out in the meantime, because this deletes the file that is being
-      // written.
+      // Signing out deletes the file that is being written. The resulting error can be ignored.
       if (await isNamed()) throw error;
     }
     if (await isNamed()) return true;
@@ -200,7 +199,7 @@ export class CodexOAuthStore {
     return writePrivateFileAtomically(this.disconnectPath(accountId), `${JSON.stringify(fence)}\n`);
   }
 
-  /** Deletes all other files of the account, including incomplete ones from interrupted writes. */
+  /** Deletes the files of all other sign-ins of the account, including incomplete files from interrupted writes. */
   private async removeOtherRecords(accountId: string, generation: string): Promise<void> {
     const fence = this.disconnectPath(accountId);
     const keptFiles = [fence, this.credentialPath(accountId, generation)].map((path) =>

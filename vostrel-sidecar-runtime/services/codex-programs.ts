@@ -67,7 +67,6 @@ function devCodexPackageRoots(app: RuntimeApplication, platform: string, arch: s
     const linkedPackage = join(realPackages, basename(platformPackage));
     return [...new Set([platformPackage, linkedPackage])];
   } catch {
-    // Returns only this folder if `@openai/codex` doesn't exist, because there is no link to follow.
     return [platformPackage];
   }
 }

@@ -1,4 +1,3 @@
-/** The properties of a permission prompt that the broker uses. */
 export interface BrokeredPrompt {
   requestId: string;
   conversationId?: string;
@@ -74,8 +73,8 @@ export class PermissionBroker<Prompt extends BrokeredPrompt, Decision> {
   }
 
   /**
-   * Removes a prompt after its answer has been delivered. Returns false if the reservation is no longer valid.
-   * Listeners aren't called, because snapshots don't contain reserved prompts.
+   * Removes a prompt after the user's answer has been delivered. Doesn't call the listeners, because `reserve` has
+   * already removed the prompt from the list that they receive.
    */
   commit({ key, token }: PermissionReservation<Prompt, Decision>): boolean {
     if (this.reservations.get(key) !== token) return false;

@@ -15,10 +15,7 @@ interface Snapshot {
 export interface ProjectPathLink {
   /** Sends a list of folders to the runtime. Returns the generation number of the list that the runtime now uses. */
   send(snapshot: Snapshot): Promise<number>;
-  /**
-   * Returns the current connection to the runtime, or null. If it has changed since a list was sent, the response must
-   * be ignored.
-   */
+  /** Returns an object that identifies the current connection to the runtime, or null if there is none. */
   connection(): object | null;
 }
 
@@ -36,8 +33,8 @@ const normalise = (paths: Iterable<string>) => [
  */
 export class ProjectPathRegistration {
   /**
-   * The folders that the runtime should know. Kept when the connection is lost, so that the next runtime receives all
-   * of them.
+   * The latest list of project folders. It is kept when the connection is lost, so that the runtime receives it again
+   * after a restart.
    */
   private desired: string[] = [];
   private generation = 0;
@@ -139,7 +136,7 @@ export class ProjectPathRegistration {
         this.dropSuperseded(projectPaths, generation);
         this.settle((waiter) => waiter.generation <= generation);
       } catch (error) {
-        // Doesn't report this error if a newer list will be sent, because the callers can wait for that one.
+        // If a newer list is waiting to be sent, the callers wait for its result instead of getting this error.
         if (this.pending) continue;
         this.settle((waiter) => waiter.generation <= generation, error as Error);
       }

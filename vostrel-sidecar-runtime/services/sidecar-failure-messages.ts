@@ -1,6 +1,3 @@
-/**
- * The beginnings of the messages that say why the agent runtime isn't available. The desktop recognizes these messages
- * by them, and shows simpler ones to the user instead.
- */
+/** The user sees simpler messages in place of the errors that begin with these texts. */
 export const SIDECAR_EXITED_PREFIX = 'vostrel-sidecar exited with code';
 export const TIMED_OUT_PREFIX = 'Timed out';

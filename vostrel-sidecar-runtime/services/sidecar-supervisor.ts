@@ -12,7 +12,7 @@ export type SidecarProcessStatus = 'stopped' | 'starting' | 'ready' | 'error';
 export interface SidecarProcessConfig {
   command: string;
   args: readonly string[];
-  /** Environment variables for the process, in addition to those of this process. */
+  /** Environment variables for the process, in addition to those that it inherits. */
   env: Readonly<Record<string, string>>;
   socketPath: string;
 }
@@ -158,10 +158,7 @@ export class SidecarSupervisor extends EventEmitter<SupervisorEvents> {
     throw failure;
   }
 
-  /**
-   * Starts the process. `ended` resolves when the process has ended, with the error for callers that are still waiting
-   * for the start.
-   */
+  /** Starts the process. `ended` resolves with the reason when the process has ended or couldn't be started. */
   private spawnChild(): { child: ChildProcess; ended: Promise<Error> } {
     const { command, args, env, socketPath } = this.config;
     const child = spawn(command, args, {

@@ -24,7 +24,7 @@ function settingsFor(spelling: string, canonical: URL, helperCommand: string): G
   const sshUrls = [`git@${host}:${pathname.slice(1)}`, `ssh://git@${host}${pathname}`];
   if (sshUrls.includes(spelling)) return [{ key: `url.${href}.insteadOf`, value: spelling }];
 
-  // GitHub ignores upper and lower case in names, but git doesn't.
+  // GitHub ignores the case of repository names, but git doesn't, so git needs a rule for this spelling.
   const httpsUrl = getGitHubHttpsAddress(spelling)?.toLowerCase();
   const equalUrl = [href, urlWithoutSuffix].find((url) => url.toLowerCase() === httpsUrl);
   if (!equalUrl) throw failure;
