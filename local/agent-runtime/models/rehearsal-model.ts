@@ -86,15 +86,21 @@ function resultsOf(messages: ModelMessage[]): string[] {
   return results;
 }
 
-/** Formats the result of a tool as a code block, unless it is a short sentence. */
-function formatResult(name: string, text: string): string {
-  const sentence = name !== 'project_shell' && /^[A-Z][^\n]{0,200}\.$/.test(text);
-  return sentence ? text : createCodeBlock(text);
+/**
+ * Formats the result of a tool. Sentences at its end, such as messages to the agent, become text, because code blocks
+ * don't wrap. Everything before them becomes a code block.
+ */
+function formatResult(text: string): string {
+  const paragraphs = text.trimEnd().split('\n\n');
+  const isSentence = (paragraph: string) => /^[A-Z].*\.$/.test(paragraph);
+  const sentencesStart = paragraphs.findLastIndex((paragraph) => !isSentence(paragraph)) + 1;
+  const output = paragraphs.splice(0, sentencesStart).join('\n\n');
+  return [output && createCodeBlock(output), ...paragraphs].filter(Boolean).join('\n\n');
 }
 
 const describeResults = (instructions: readonly Instruction[], results: readonly string[]) =>
   instructions
-    .map(({ name, says }, index) => `${says}\n\n${formatResult(name, results[index] ?? '')}`)
+    .map(({ says }, index) => `${says}\n\n${formatResult(results[index] ?? '')}`)
     .join('\n\n');
 
 function createCodeBlock(text: string): string {
