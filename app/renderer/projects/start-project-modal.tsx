@@ -142,6 +142,7 @@ export function StartProjectModal({ open, onCancel, ...form }: StartProjectModal
     if (open) setPhase('editing');
   }
   const titleId = useId();
+  const createdTitleId = useId();
   const isCreated = typeof phase === 'object';
   useEffect(() => {
     if (!open || !isCreated) return;
@@ -154,25 +155,25 @@ export function StartProjectModal({ open, onCancel, ...form }: StartProjectModal
       open={open}
       size="md"
       className="app-modal--invite start-project-modal"
-      labelledBy={titleId}
+      labelledBy={isCreated ? createdTitleId : titleId}
       onClose={phase === 'editing' ? onCancel : undefined}
     >
-      {isCreated ? (
+      {/* The form stays in the dialog, but invisible, so that the dialog keeps its size. */}
+      <NewProjectForm
+        key={opening.count}
+        titleId={titleId}
+        isSubmitting={phase !== 'editing'}
+        onPhaseChange={setPhase}
+        onCancel={onCancel}
+        {...form}
+      />
+      {isCreated && (
         <div className="start-project__success" role="status">
           <Icon icon={CircleCheck} size={24} />
-          <h2 id={titleId}>Project created</h2>
+          <h2 id={createdTitleId}>Project created</h2>
           <p>Your local folder is ready.</p>
           <PathPreview path={phase.createdPath} />
         </div>
-      ) : (
-        <NewProjectForm
-          key={opening.count}
-          titleId={titleId}
-          isSubmitting={phase === 'submitting'}
-          onPhaseChange={setPhase}
-          onCancel={onCancel}
-          {...form}
-        />
       )}
     </AppModal>
   );
