@@ -8,22 +8,22 @@ export default function Home() {
         <Badge variant="secondary">Ready</Badge>
         <h1 className="text-4xl">Your new app</h1>
         <p className="text-lg text-muted-foreground">
-          It runs. Say in the chat what it should become.
+          It’s running. To change it, describe in the chat what you want.
         </p>
       </header>
       <Card>
         <CardHeader>
-          <CardTitle>Where things are</CardTitle>
-          <CardDescription>For those who like to look themselves.</CardDescription>
+          <CardTitle>Project files</CardTitle>
+          <CardDescription>If you want to edit the code yourself, start here.</CardDescription>
         </CardHeader>
         <CardContent>
           <dl className="grid gap-x-6 gap-y-2 text-sm sm:grid-cols-[auto_1fr]">
             <dt className="font-mono">app/page.tsx</dt>
             <dd className="text-muted-foreground">This page</dd>
             <dt className="font-mono">app/globals.css</dt>
-            <dd className="text-muted-foreground">Colours, type and measures</dd>
+            <dd className="text-muted-foreground">Colors, fonts and sizes</dd>
             <dt className="font-mono">components/ui</dt>
-            <dd className="text-muted-foreground">Buttons, fields, dialogs and the rest</dd>
+            <dd className="text-muted-foreground">Buttons, fields, dialogs and other controls</dd>
           </dl>
         </CardContent>
       </Card>

@@ -26,22 +26,22 @@ export function App() {
         <Badge variant="secondary">{isReady ? 'Ready' : 'The server is starting'}</Badge>
         <h1 className="text-4xl">Your new app</h1>
         <p className="text-lg text-muted-foreground">
-          It runs. Say in the chat what it should become.
+          It’s running. To change it, describe in the chat what you want.
         </p>
       </header>
       <Card>
         <CardHeader>
-          <CardTitle>Where things are</CardTitle>
-          <CardDescription>For those who like to look themselves.</CardDescription>
+          <CardTitle>Project files</CardTitle>
+          <CardDescription>If you want to edit the code yourself, start here.</CardDescription>
         </CardHeader>
         <CardContent>
           <dl className="grid gap-x-6 gap-y-2 text-sm sm:grid-cols-[auto_1fr]">
             <dt className="font-mono">frontend/src/app.tsx</dt>
             <dd className="text-muted-foreground">This page</dd>
             <dt className="font-mono">backend/main.py</dt>
-            <dd className="text-muted-foreground">What the server answers</dd>
+            <dd className="text-muted-foreground">The server</dd>
             <dt className="font-mono">frontend/src/components/ui</dt>
-            <dd className="text-muted-foreground">Buttons, fields, dialogs and the rest</dd>
+            <dd className="text-muted-foreground">Buttons, fields, dialogs and other controls</dd>
           </dl>
         </CardContent>
       </Card>
