@@ -318,7 +318,7 @@ describe('a chat without a project', () => {
 
   it('explains how to connect an API key if there is none', async () => {
     expect(await greet(undefined, 'failed')).toEqual({
-      shown: expect.stringMatching(/Missing OpenAI API key\..*choose “Connect your AI”/),
+      shown: expect.stringMatching(/Missing OpenAI API key\..*click “Connect your AI”/),
       asked: [],
     });
   });

@@ -213,7 +213,7 @@ it("clicking a link starts the application and its cloud service if they aren't 
   const command = /^Exec=(.*) %u$/m.exec(launcher)?.[1]?.split(' ');
   const port = await readFile(join(first.home, 'data', 'vostrel-cloud', 'port'), 'utf8');
   const opened = await start(['vostrel-dev://invite/token'], { home: first.home, command });
-  await opened.waitForOutput(`Cloud service: http://127.0.0.1:${port}`);
+  await opened.waitForOutput(`Cloud service on this computer: http://127.0.0.1:${port}`);
   await opened.waitForOutput('Vostrel is ready.');
   opened.child.kill('SIGINT');
   expect(await opened.end()).toBe(0);

@@ -62,7 +62,7 @@ it("the host has to allow the commands of a collaborator, but not the host's own
   // Collaborators also see what has been published, although they have no folder of the project.
   await other.getByRole('button', { name: /^Publish / }).waitFor(WAIT);
   await press(/^Changes /);
-  await press('Show working tree');
+  await press('Show uncommitted changes');
   await press('Revert file');
   await press('Delete file');
   await other.getByText(/the chat’s host may have to allow the change first/).waitFor(WAIT);

@@ -30,7 +30,7 @@ it('the work of a chat can be published, updated at the same address, and unpubl
 
   await press('Publish current workspace');
   const question = page.getByRole('dialog', { name: 'Publish Shop?' });
-  await question.getByText('Your changes are merged into main.').waitFor(WAIT);
+  await question.getByText('Your changes will be merged into main.').waitFor(WAIT);
   await question.getByRole('button', { name: 'Publish' }).click(WAIT);
   const address = panel.locator('.published-address__url');
   await address.waitFor(WAIT);

@@ -43,7 +43,7 @@ it('the user reviews, stages, reverts and commits the changes of an agent', asyn
 
   const chat = String(new URL(page.url()).pathname.split('/').at(-1));
   const folder = await working.getChatFolder(chat);
-  await press('Show working tree');
+  await press('Show uncommitted changes');
   const card = (name: string) => page.locator('.diff-card', { hasText: name });
   await card('one.txt').getByRole('button', { name: 'Stage file' }).click(WAIT);
   await card('one.txt').waitFor({ state: 'detached', ...WAIT });

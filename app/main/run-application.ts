@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { isDevelopmentRun } from '../../base/common/setting-names';
 import { reportToStartScript } from '../../base/node/start-script-messages';
+import { isLoopbackUrl } from '../shared/loopback-url';
 import { createWindowSettingsScript, WINDOW_SETTINGS_PATH } from '../shared/window-settings';
 import type { DesktopShell } from '../shell';
 import { createContentSecurityPolicy } from './content-security-policy';
@@ -108,7 +109,8 @@ export async function runApplication(
     userDataPath,
   });
   const apiBaseUrl = resolveApiBaseUrl(env);
-  reportToStartScript(`Data folder: ${userDataPath}. Cloud service: ${redactUrl(apiBaseUrl)}`);
+  const serviceLabel = `Cloud service${isLoopbackUrl(apiBaseUrl) ? ' on this computer' : ''}`;
+  reportToStartScript(`Data folder: ${userDataPath}. ${serviceLabel}: ${redactUrl(apiBaseUrl)}`);
   const services = createServices(SERVICES, {
     shell,
     diagnostics,

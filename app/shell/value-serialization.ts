@@ -92,7 +92,9 @@ export function unpackValue(packed: PackedValue, bytes: readonly Uint8Array[]): 
   for (const path of packed.missing ?? []) setAtPath(root, path, undefined);
   const bytePaths = packed.bytes ?? [];
   if (bytePaths.length !== bytes.length)
-    throw new TypeError('The binary data of a message is missing.');
+    throw new TypeError(
+      'A message between a page and the main process arrived without its binary data.',
+    );
   const texts = new Set(packed.texts);
   const decoder = new TextDecoder('utf-8', { ignoreBOM: true });
   bytePaths.forEach((path, index) => {

@@ -130,7 +130,7 @@ export const gitWork: Service<
         const { bindConversationProjectPath } = services.browserWorkspaces.conversations;
         bindConversationProjectPath(conversationId, folder).catch((error) => {
           console.warn(
-            `Could not switch the browser tabs of chat ${conversationId} to ${folder}:`,
+            `The browser tabs of chat ${conversationId} could not be moved to its new folder ${folder}:`,
             error,
           );
         });

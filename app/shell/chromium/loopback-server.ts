@@ -45,7 +45,10 @@ export class PageEndpoint {
   takeUploadedBytes(id: number): Uint8Array {
     const bytes = this.incoming.get(id);
     this.incoming.delete(id);
-    if (!bytes) throw new TypeError('The binary data of a message is missing.');
+    if (!bytes)
+      throw new TypeError(
+        'A message between a page and the main process arrived without its binary data.',
+      );
     return bytes;
   }
 

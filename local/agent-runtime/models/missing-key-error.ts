@@ -25,7 +25,7 @@ export function createMissingApiKeyError(provider: string, detectedSignIns: Fiel
       signedInAgent
         ? `You are signed in to ${signedInAgent} on this computer, but Vostrel cannot use this sign-in.`
         : '',
-      'To add a key, open Settings, then Billing, and choose “Connect your AI”. To try Vostrel without a key, choose the model “Rehearsal (no AI)”.',
+      'To add a key, open Settings > Billing and click “Connect your AI”. To try Vostrel without a key, choose the model “Rehearsal (no AI)”.',
     ]
       .filter(Boolean)
       .join(' '),

@@ -34,7 +34,7 @@ export const SHARED_STASH_REFUSAL: ToolAnswer = {
 To restore them, run: ${BRING_BACK}
 Of the git stash commands, you can use list, show, create and apply.`,
   reason:
-    "The command was not run, because it would mix this chat's stashes with yours. The agent can stash its changes in another way.",
+    "The command was not run, because it would mix the agent's stashes with yours. The agent can use other commands to stash its changes.",
   failed: true,
 };
 

@@ -282,7 +282,7 @@ async function runWithPermission(
     const currentView = await createPermissionRequestView(plainView, workingFolder, isForGuest);
     if (currentView.target !== view.target) {
       throw new ToolRefusal(
-        'The files changed while the host was deciding about this request. Try again.',
+        'The files changed before the host answered the permission request. Try again.',
       );
     }
   }

@@ -187,7 +187,7 @@ export class TurnRepository {
     name: TOOL,
     description: [
       'Manage the pull requests and checks of the project’s repository.',
-      'On GitHub, pass the arguments of a "gh" command in argv. On the git server Vostrel Git, pass a "pr" command: ["help"] lists all commands.',
+      'For a GitHub repository, argv contains the arguments of "gh". For a Vostrel Git repository, it contains a "pr" command, or ["help"] to list these commands.',
       'Commit and push with git in project_shell first.',
       'If GitHub is not connected, run gh in project_shell, with the user’s own sign-in.',
     ].join(' '),

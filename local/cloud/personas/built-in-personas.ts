@@ -44,7 +44,7 @@ export const BUILT_IN_PERSONAS: Record<string, PersonaForm> = {
     review_criteria: [
       'Failure cases are described',
       'The migration of existing data is described',
-      'Limits are given as numbers',
+      'Limits, such as response times and file sizes, are given as numbers',
     ],
     owns: ['Technical risks', 'Interfaces'],
     does_not_own: ['Pricing', 'Wording'],

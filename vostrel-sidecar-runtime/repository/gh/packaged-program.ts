@@ -56,7 +56,7 @@ export class GitHubCliProgram {
       basename(path) === 'gh' &&
       status.isFile() &&
       (status.mode & 0o022n) === 0n;
-    if (!isPackaged) throw new Error('This GitHub CLI (gh) is not part of Vostrel.');
+    if (!isPackaged) throw new Error(`${path} is not the GitHub CLI that comes with Vostrel.`);
     const { dev, ino, size, mtimeNs, ctimeNs } = status;
     const identity = [path, dev, ino, size, mtimeNs, ctimeNs].join('\n');
     if (identity !== this.verified) {

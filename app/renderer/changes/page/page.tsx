@@ -36,7 +36,7 @@ function Page() {
       <header>
         <h1>Changes</h1>
         <Button variant="outline" size="sm" onClick={() => setIsWorkingTree(!isWorkingTree)}>
-          {isWorkingTree ? 'Show changes' : 'Show working tree'}
+          {isWorkingTree ? 'Show changes' : 'Show uncommitted changes'}
         </Button>
         <Button variant="outline" size="sm" onClick={() => setThemeMode(otherTheme)}>
           Switch to {otherTheme}

@@ -64,7 +64,7 @@ export function SidePanelControls({
       {(surface.hasProjectSurface || surface.status === 'loading') && (
         <PanelToggle
           icon={FileDiff}
-          label={isDiffOpen ? 'Hide working tree' : 'Show working tree'}
+          label={isDiffOpen ? 'Hide uncommitted changes' : 'Show uncommitted changes'}
           isPressed={isDiffOpen}
           isAwaited={!surface.hasProjectSurface}
           onClick={() => (isDiffOpen ? rail.setAllCollapsed(true) : rail.openTab('diff'))}

@@ -24,7 +24,7 @@ export function AvatarSamples() {
           </State>
         ))}
       </ComponentSample>
-      <ComponentSample name="PersonAvatar" note="Each person has one of eight colours.">
+      <ComponentSample name="PersonAvatar" note="Each person has one of eight colors.">
         <State label="people">
           {people.map((name) => (
             <PersonAvatar key={name} name={name} />

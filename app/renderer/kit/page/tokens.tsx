@@ -1,7 +1,7 @@
 import { ComponentSample, State } from './specimen';
 
 const surfaces = ['chrome', 'background', 'inset', 'popover', 'hover', 'selected', 'pressed'];
-const colours = [
+const colors = [
   'primary',
   'accent',
   'error',
@@ -26,7 +26,7 @@ export function DesignTokenSamples() {
   return (
     <>
       <ComponentSample name="Surfaces">{swatches(surfaces)}</ComponentSample>
-      <ComponentSample name="Colours">{swatches(colours)}</ComponentSample>
+      <ComponentSample name="Colors">{swatches(colors)}</ComponentSample>
       <ComponentSample name="Lines of a diff">{swatches(diffs)}</ComponentSample>
       <ComponentSample name="Text" stacked>
         {texts.map((name) => (

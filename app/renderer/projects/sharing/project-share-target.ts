@@ -60,7 +60,7 @@ export const getProjectShareHints = (
 ): Pick<ShareTarget, 'hint' | 'linkHint' | 'emptyHint'> =>
   isLoopbackUrl(serviceAddress)
     ? {
-        hint: `Only people with a Vostrel account on this computer can join. ${AGENTS_RUN_ON_YOUR_COMPUTER} Others can clone the project from GitHub and import it.`,
+        hint: `Only people with a Vostrel account on this computer can join. ${AGENTS_RUN_ON_YOUR_COMPUTER} People on other computers can clone the project from GitHub and import it into Vostrel there.`,
         linkHint: null,
         emptyHint: 'Share by email above.',
       }

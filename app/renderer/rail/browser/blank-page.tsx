@@ -119,7 +119,7 @@ export function BlankPage({
     return (
       <EmptyState
         {...blank}
-        description="Type a URL in the address bar, or ask the agent to start this project’s app."
+        description="To see the project’s app here, ask the agent to start it. You can also type a URL in the address bar."
         actions={askAgent('Ask agent for a preview', ASK_FOR_PREVIEW)}
       />
     );

@@ -37,7 +37,9 @@ it('nothing is published if the user cancels the confirmation or opens another p
   confirm.mockResolvedValueOnce(false);
   await flow.publish();
   const [[question]] = confirm.mock.calls as unknown as [[string]];
-  expect(question).toMatch(/^Publish Shop\?\n\n.* Your changes are merged into main\.$/);
+  expect(question).toMatch(
+    /^Publish Shop\?\n\nYour changes will be merged into main\. The app will be published .*$/,
+  );
   expect([reveal, send].map(({ mock }) => mock.calls.length)).toEqual([0, 0]);
 
   // The user confirms, but has opened another project in the meantime. Neither project must be published.
@@ -65,17 +67,17 @@ it('the question before publishing names the files to be committed, merged and l
     changes: { names: ['a.ts', 'b.ts'], count: 5 },
     isSent: true,
     mergesInto: 'main',
-    takesAlong: { branch: 'spike', subjects: ['Try a cart', 'Add colours'], count: 3 },
+    takesAlong: { branch: 'spike', subjects: ['Try a cart', 'Add colors'], count: 3 },
   });
   listSaved.mockResolvedValueOnce(['guests.db', 'uploads']);
   await flow.publish();
   const [[question]] = confirm.mock.calls as unknown as [[string]];
   expect(question).toMatch(/won’t include: guests\.db, uploads\. .* save them in DATA_DIR\.$/);
   expect(question).toContain(
-    'merged into main, together with 3 commits from spike: “Try a cart”, “Add colours” and 1 more.',
+    'merged into main, together with 3 commits from spike: “Try a cart”, “Add colors” and 1 more.',
   );
   expect(question).toContain(
-    'First, these files are committed and pushed to GitHub: a.ts, b.ts and 3 more.',
+    'These files will be committed and pushed to GitHub: a.ts, b.ts and 3 more.',
   );
   expect(question).toMatch(
     /Vostrel has to build this project .* but your changes stay in main\.$/m,
@@ -84,7 +86,7 @@ it('the question before publishing names the files to be committed, merged and l
   const own = { branch: 'main', subjects: ['Try a cart'], count: 1 };
   for (const [mergesInto, told] of [
     ['main', 'merged into main, together with a commit not yet on GitHub: “Try a cart”.'],
-    [null, 'This also pushes a commit not yet on GitHub: “Try a cart”.'],
+    [null, 'Vostrel will also push a commit not yet on GitHub: “Try a cart”.'],
   ] as const) {
     look.mockResolvedValueOnce({
       isApp: true,

@@ -78,13 +78,13 @@ const INTERRUPTED =
  */
 const MOVED = 'This chat moved to another folder before you confirmed. Click Publish again.';
 
-function describeChanges({ changes, isSent }: PublishPlan): string {
-  const sent = isSent ? ' and pushed to GitHub' : '';
-  if (!changes) return ` First, all files in the project are committed${sent}.`;
+function describeCommit({ changes, isSent }: PublishPlan): string {
+  const pushed = isSent ? ' and pushed to GitHub' : '';
+  if (!changes) return `All files in the project will be committed${pushed}.`;
   const { names, count } = changes;
   if (count === 0) return '';
   const others = count > names.length ? ` and ${count - names.length} more` : '';
-  return `\n\nFirst, these files are committed${sent}: ${names.join(', ')}${others}.`;
+  return `These files will be committed${pushed}: ${names.join(', ')}${others}.`;
 }
 
 /**
@@ -94,9 +94,9 @@ function describeChanges({ changes, isSent }: PublishPlan): string {
 function describeUncertainBuild(mergesInto: string | null, { changes }: PublishPlan): string {
   const question =
     'Vostrel has to build this project to find out whether it is an app. If it isn’t, nothing is published';
-  if (mergesInto) return `\n\n${question}, but your changes stay in ${mergesInto}.`;
+  if (mergesInto) return `${question}, but your changes stay in ${mergesInto}.`;
   const hasChanges = changes?.count !== 0;
-  return `\n\n${question}${hasChanges ? ', but your changes stay committed' : ''}.`;
+  return `${question}${hasChanges ? ', but your changes stay committed' : ''}.`;
 }
 
 /**
@@ -104,17 +104,20 @@ function describeUncertainBuild(mergesInto: string | null, { changes }: PublishP
  * that.
  */
 function describeMerge(into: string | null, takesAlong?: PublishPlan['takesAlong']): string {
-  if (!takesAlong) return into ? ` Your changes are merged into ${into}.` : '';
+  if (!takesAlong) return into ? `Your changes will be merged into ${into}.` : '';
   const { branch, subjects, count } = takesAlong;
   const commits = count === 1 ? 'a commit' : `${count} commits`;
   const others = count > subjects.length ? ` and ${count - subjects.length} more` : '';
   const commitList = `${subjects.map((subject) => `“${subject}”`).join(', ')}${others}.`;
-  if (!into) return ` This also pushes ${commits} not yet on GitHub: ${commitList}`;
+  if (!into) return `Vostrel will also push ${commits} not yet on GitHub: ${commitList}`;
   const origin = branch === into ? 'not yet on GitHub' : `from ${branch}`;
-  return ` Your changes are merged into ${into}, together with ${commits} ${origin}: ${commitList}`;
+  return `Your changes will be merged into ${into}, together with ${commits} ${origin}: ${commitList}`;
 }
 
-/** Returns the question that the user has to confirm before publishing. */
+const WILL_BE_PUBLISHED =
+  'The app will be published at its address on this computer, which works while Vostrel is running.';
+
+/** Returns the question that the user has to confirm before publishing. It lists the steps in their order. */
 function createQuestion(
   place: PublishPlace,
   plan: PublishPlan | null,
@@ -122,13 +125,14 @@ function createQuestion(
 ): string {
   const mergesInto = plan ? plan.mergesInto : place.mergesInto;
   return [
-    `Publish ${place.projectName || 'this project'}?\n\n`,
-    'This saves and publishes the current workspace to its address on this computer. That address works while Vostrel runs.',
-    describeMerge(mergesInto, plan?.takesAlong),
-    plan ? describeChanges(plan) : '',
-    plan?.isApp === false ? describeUncertainBuild(mergesInto, plan) : '',
-    lostFileNames.length > 0 ? `\n\n${getLostFilesWarning(lostFileNames)}` : '',
-  ].join('');
+    `Publish ${place.projectName || 'this project'}?`,
+    plan && describeCommit(plan),
+    `${describeMerge(mergesInto, plan?.takesAlong)} ${WILL_BE_PUBLISHED}`.trim(),
+    plan?.isApp === false && describeUncertainBuild(mergesInto, plan),
+    getLostFilesWarning(lostFileNames),
+  ]
+    .filter(Boolean)
+    .join('\n\n');
 }
 
 /** An attempt to publish, from the click on the button until the cloud service has received the work. */

@@ -63,9 +63,9 @@ export function PublishedAddress({
         )}
       </div>
       <p className="publish-panel__note">
-        This address works while Vostrel is running on this computer. Apps pause after 15 minutes
-        without a visit, and start again on the next one. The five most recently visited apps don’t
-        pause.
+        This address works while Vostrel is running on this computer. The five apps that were
+        visited last keep running. Others stop after 15 minutes without a visit, and start again at
+        the next visit.
       </p>
     </section>
   );

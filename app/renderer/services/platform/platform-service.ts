@@ -177,11 +177,11 @@ export const platformService = {
   switchGitBranch: operation('switchGitBranch', 'Git branch API not available'),
   moveConversationToWorktree: operation(
     'moveConversationToWorktree',
-    `Moving this chat to a worktree is not available. ${RESTART_HINT}`,
+    `This chat can’t be moved to a worktree. ${RESTART_HINT}`,
   ),
   moveConversationToLocal: operation(
     'moveConversationToLocal',
-    `Returning this chat to the project folder is not available. ${RESTART_HINT}`,
+    `This chat can’t be moved back to the project folder. ${RESTART_HINT}`,
   ),
   getGitBranchSummary: operation('getGitBranchSummary', 'Git summary API not available'),
   getUnmergedWork: operation('getUnmergedWork', 'Git summary API not available'),

@@ -2,6 +2,7 @@ import { Check, LoaderCircle } from 'lucide-react';
 import { type ReactNode, useEffect, useState, useSyncExternalStore } from 'react';
 import type { AuthErrorProvider } from '../../../shared/auth-error';
 import { Button, ErrorBanner, GitHubLogo, GoogleLogo, Icon } from '../../kit';
+import { isServiceOnThisComputer } from '../../services/session/window-settings';
 import { SettingRow, SettingsBlock } from '../section-layout';
 import { createLoginMethodStore, type KnownMethods, loginMethodNames } from './login-methods';
 
@@ -9,6 +10,10 @@ const loginMethodOptions: { id: AuthErrorProvider; logo: ReactNode }[] = [
   { id: 'github', logo: <GitHubLogo size={20} /> },
   { id: 'google', logo: <GoogleLogo size={20} /> },
 ];
+
+const DESCRIPTION = 'Connect a method while signed in to use it the next time you log in.';
+const LOCAL_LOGIN =
+  'On this computer, logging in doesn’t contact GitHub or Google. To store your code on GitHub, connect GitHub in Settings > Code Backup.';
 
 /** Lists the login methods that the service offers. Those that aren't connected have a button. */
 function Methods({
@@ -60,7 +65,7 @@ export function LoginMethodsSection({ active, email = '' }: { active: boolean; e
   return (
     <SettingsBlock
       title="Login methods"
-      description="Connect a method while signed in to use it the next time you log in."
+      description={isServiceOnThisComputer ? `${DESCRIPTION} ${LOCAL_LOGIN}` : DESCRIPTION}
     >
       {error && <ErrorBanner title={error} action={{ label: 'Retry', onClick: methods.retry }} />}
       {known && <Methods {...{ known, connecting }} onConnect={methods.connect} />}

@@ -17,7 +17,7 @@ import { PAGE_OPENING, useBillingActions } from './use-billing-actions';
 
 const DESCRIPTION = 'Compare plans, track usage, and manage model credits.';
 const FREE_ON_THIS_COMPUTER =
-  'On this computer, Vostrel doesn’t measure usage or charge anything. You pay your AI provider directly.';
+  'On this computer, Vostrel is free, so there is no usage to track. You pay your AI provider directly.';
 
 /**
  * Returns the amount in the input field, and a function that changes it. The initial amount is the one that the service

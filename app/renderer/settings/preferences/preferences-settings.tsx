@@ -135,7 +135,10 @@ export function PreferencesSettings({
             />
           </FieldRow>
           {isServiceOnThisComputer && (
-            <p>On this computer, Vostrel always uses its own agent, regardless of this setting.</p>
+            <p>
+              The default coding agent has no effect on this computer, where all chats use Vostrel’s
+              own agent.
+            </p>
           )}
         </div>
         <div className="preferences__state">

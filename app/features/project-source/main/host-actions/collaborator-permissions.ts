@@ -172,7 +172,9 @@ export class CollaboratorPermissions {
 
     const currentDescription = await describe(await findEffects());
     if (!isDeepStrictEqual(currentDescription, description)) {
-      throw staleState('The files changed while the host was deciding. Try again.');
+      throw staleState(
+        'The files changed before the host answered the permission request. Try again.',
+      );
     }
     this.allowed.set(request, effects);
   }

@@ -331,7 +331,9 @@ it.each([
       return true;
     });
     expect(await byGuest()).toMatchObject({
-      error: { message: 'The files changed while the host was deciding. Try again.' },
+      error: {
+        message: 'The files changed before the host answered the permission request. Try again.',
+      },
     });
     expect(askHost.mock.lastCall?.[0]).toMatchObject({
       description: `Merge pull request #${number}`,

@@ -40,7 +40,9 @@ export async function fetchAndFastForward(
     const isAncestor = runGit(['merge-base', '--is-ancestor', lastCommit, fetched], root);
     const isOnBranch = await hasGitCommandSucceeded(isAncestor);
     if (!isOnBranch) {
-      throw new Error('The branch changed while the host was deciding. Try again.');
+      throw new Error(
+        'The branch changed before the host answered the permission request. Try again.',
+      );
     }
   }
   const after = await readHead(root);
