@@ -187,7 +187,7 @@ export class TurnRepository {
     name: TOOL,
     description: [
       'Manage the pull requests and checks of the project’s repository.',
-      'For a GitHub repository, argv contains the arguments of "gh". For a Vostrel Git repository, it contains a "pr" command, or ["help"] to list these commands.',
+      'For GitHub repositories, argv contains "gh" arguments. For Vostrel Git repositories, it contains a "pr" command, or ["help"] to list them.',
       'Commit and push with git in project_shell first.',
       'If GitHub is not connected, run gh in project_shell, with the user’s own sign-in.',
     ].join(' '),
