@@ -112,10 +112,8 @@ export class AttachmentDrafts implements AccountDraft {
     else this.updateItem(localId, { status: 'error', error: UNREADABLE, _file: undefined });
   }
 
-  /**
-   * Returns the chosen file, or the stored copy if the file has changed on disk. Browsers can't read a changed file.
-   */
   private async readOriginalFile(localId: string, file: File): Promise<File> {
+    // Browsers can't read a chosen file anymore after it has changed on disk.
     if (await isReadable(file)) return file;
     const bytes = await this.bytes.read(localId, file.size);
     if (!bytes) throw new Error(UNREADABLE);
@@ -177,7 +175,6 @@ export class AttachmentDrafts implements AccountDraft {
     const places = new Map(this.chosen.list().map(([place]) => [place, [] as ComposerFile[]]));
     for (const file of this.held.getSnapshot()) {
       const { place, item, isSubmitted } = file;
-      // Leaves out screenshots of page annotations, because annotations are restored without their screenshots.
       if (item._source === 'page-mark' || (isSubmitted && item.attachment_id)) continue;
       // Leaves out files that were rejected, because they would be rejected again.
       if (item.status === 'error' && !item._file && !item.isLost) continue;

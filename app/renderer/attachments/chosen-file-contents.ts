@@ -12,7 +12,7 @@ export class ChosenFileContents {
       await writing.write(file);
       await writing.close();
     } catch {
-      // Ignores the error: without the copy, the file can still be sent until the window is closed.
+      // A failed copy is ignored, because the user can still send the original file.
     }
   }
 
@@ -34,9 +34,7 @@ export class ChosenFileContents {
       for await (const id of folder.keys()) {
         if (!isNeeded(id)) await folder.removeEntry(id);
       }
-    } catch {
-      // Files that could not be deleted are deleted by the next call.
-    }
+    } catch {}
   }
 
   private async folder(): Promise<FileSystemDirectoryHandle> {

@@ -6,7 +6,6 @@ import type { ComposerAttachment } from './composer-attachment';
 interface UploadedFile {
   conversationId: string;
   attachment: AttachmentRecord;
-  /** Whether a message might refer to the file. */
   isNamed?: boolean;
 }
 

@@ -32,8 +32,6 @@ export function useImageUrl(source: ImageSource | null): {
   const { file, attachment, loadContent } = source ?? {};
   const latest = useLatest(source);
   const [loaded, setLoaded] = useState<{ key: string; bytes: Blob | null } | null>(null);
-  // Identifies the content of the file. Unlike `attachment`, this key stays the same when the list of files is loaded
-  // again.
   const key =
     !file && attachment && loadContent
       ? [attachment.attachment_id, attachment.generation, attachment.content_hash].join(':')

@@ -32,7 +32,6 @@ export interface ChatAlert {
   onDismiss?(): void;
 }
 
-/** A file that could not be processed, or only partly, with an explanation for the user. */
 export interface AttachmentProblem {
   attachment: ComposerAttachment;
   message: string;

@@ -20,10 +20,7 @@ function subscribeToConnection(listener: () => void): () => void {
 /** For each visible loading message, the time at which the user began to wait, as returned by `performance.now`. */
 const waits = new Set<number>();
 
-/**
- * Returns how long the user had already been waiting when this loading message appeared. It may have replaced an
- * earlier one.
- */
+/** Returns how long the user had already been waiting when this loading message appeared. */
 function usePreviousWait(): number {
   const [wait] = useState(() => {
     const now = performance.now();

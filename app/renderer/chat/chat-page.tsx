@@ -60,7 +60,6 @@ function ChatLinks({
 
 interface StreamingRowProps extends ChatMessageRowProps {
   thread: ChatSession['thread']['threadStore'];
-  /** Replaces the status text of steps that wait for a permission. If it is null, they keep their own status text. */
   question: string | null;
 }
 

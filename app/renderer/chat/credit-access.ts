@@ -19,7 +19,6 @@ export interface CreditAccess {
   isBalanceConfirmed: boolean;
   /** The IDs of the models that the cloud service pays for. */
   paidModels: ReadonlySet<string>;
-  /** The models that the plan includes according to outdated data. Empty if the data is up to date. */
   unconfirmedIncludedModels: ReadonlySet<string>;
   /** All models that the user can use, whether through their own providers or paid by the cloud service. */
   providers: ProviderAvailability;

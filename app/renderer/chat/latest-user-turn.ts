@@ -51,7 +51,6 @@ export function updateLatestTurn(
   const previousOfChat = ifSameChat(previous, chat);
   if (prompt === null) {
     if (!previousOfChat) return previous;
-    // While a prompt is being prepared, the chat's rows don't contain it yet.
     return isPreparing ? withConversation(previousOfChat, chat) : null;
   }
   const turn = getTitleAndText(prompt);

@@ -73,8 +73,6 @@ export async function checkQueuedRecallAttachments(
 /** Removes the message from the queue. Returns false if that fails, or if the message has already started running. */
 async function removeFromQueue(message: QueuedMessageView, inputs: RecallInputs): Promise<boolean> {
   const { record, showError } = inputs;
-  // Whether an earlier attempt to remove the message from the queue was interrupted. That attempt may have succeeded,
-  // or the message's turn may have begun since then.
   const wasInterrupted = record.read() !== null;
   if (wasInterrupted) {
     const state = await inputs.getQueuedCommandState(message);
@@ -104,8 +102,7 @@ function mergePills(message: QueuedMessageView, composer: RecallingComposer): Co
   return [...recalledPills, ...currentPills];
 }
 
-/** Throws an error if the composer has no room for the queued message, or changes while this is being checked. */
-async function checkComposer(
+async function ensureRoomInComposer(
   message: QueuedMessageView,
   files: RestoredAttachments,
   { conversationId, composer }: RecallInputs,
@@ -126,19 +123,18 @@ export async function recallQueuedMessage(inputs: RecallInputs): Promise<string 
   const message = interruptedMessage ?? inputs.newestQueued;
   if (!message) return null;
   const files = await loadQueuedAttachments(conversationId, message.attachmentFilenames);
-  await checkComposer(message, files, inputs);
+  await ensureRoomInComposer(message, files, inputs);
   if (inputs.isGone()) return null;
   const isRemoved = await removeFromQueue(message, inputs);
   if (!isRemoved) return null;
 
-  // The user may have added files or quotes to the composer while the message was being removed from the queue.
-  await checkComposer(message, files, inputs);
+  // Checks again, because the user may have changed the composer in the meantime.
+  await ensureRoomInComposer(message, files, inputs);
   // If the user has left the chat, the message stays saved in `record`, and is restored when they open the chat again.
   if (inputs.isGone()) return null;
   composer.restoreAttachments(conversationId, files);
   if (message.submittedContextPills.length > 0) composer.setPills(mergePills(message, composer));
   record.clear();
-  // Hides the error message of the earlier attempt to restore this message.
   if (interruptedMessage) inputs.showError(null);
   return message.content;
 }

@@ -8,7 +8,6 @@ import {
 
 interface RepeatPromptConditions {
   selection: ModelSelection;
-  /** The user's own providers. */
   providers: ProviderAvailability;
   /** Whether the cloud service chooses the model. */
   isAuto: boolean;

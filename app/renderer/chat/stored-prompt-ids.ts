@@ -26,10 +26,7 @@ function createPromptMarks(key: string) {
   };
 }
 
-/**
- * Prompts that no AI has read. Their IDs are kept after a restart, because the user may connect an AI provider days
- * later.
- */
+/** The prompts that the user sent while no AI was connected. The chat offers to send them again later. */
 export const promptsUnreadByAi = createPromptMarks('vostrel.unheard-prompts');
 
 /**

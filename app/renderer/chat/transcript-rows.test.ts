@@ -93,7 +93,6 @@ it('shows the notice about a new model after the queued prompts that still use t
   const queued = [prompt('command:next:user'), answer('command:next:assistant')];
   rerender({ rows: [...before, ...queued, prompt('later')] });
   expect(typesShown()).toEqual(['user', 'ai', 'user', 'ai', 'notice', 'user']);
-  // Removes the answer, as if it was canceled before it had any text.
   rerender({ rows: before.slice(0, 1) });
   expect(typesShown()).toEqual(['user', 'notice']);
 });
@@ -165,7 +164,6 @@ it('replaces the status of steps that were waiting for a permission once the use
     });
   const asked = steps('Waiting for permission', 'Running', 'Waiting for the host');
   expect(replacePermissionStatusText('', asked)).toEqual(steps('', 'Running', ''));
-  // A row without steps that wait for a permission must stay the same object, so that it isn't rendered again.
   const other = steps('Running', 'Reading');
   expect(replacePermissionStatusText('', other)).toBe(other);
 });

@@ -16,7 +16,6 @@ export const isActiveTurnRow = (
   row.type === 'ai' &&
   (row.turnId === commandId || (row.messageId !== null && row.messageId === assistantMessageId));
 
-/** Whether the step is waiting for a permission from this user or from the host. */
 const awaitsPermission = ({ status_text }: ToolCall) => isAwaitingPermission(status_text);
 
 /**

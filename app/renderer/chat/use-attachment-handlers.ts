@@ -32,8 +32,6 @@ export function useAttachmentHandlers(inputs: AttachmentHandlerInputs) {
           file === options.pastedTextFile ? 'pasted-text' : undefined,
         ),
       );
-      // In a new chat, the files are uploaded when the first prompt is sent, because there is no conversation before
-      // that.
       if (!conversationId) return true;
       const upload = async () => {
         try {

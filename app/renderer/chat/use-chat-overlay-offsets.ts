@@ -4,10 +4,6 @@ import { useLatest } from '../kit/use-latest';
 
 /** The sum of the margins above and below the composer, in pixels. */
 const DOCK_MARGIN = 32;
-/**
- * Matches parts of the controls that may cover the transcript, such as an open list. Their height isn't included in
- * `--chat-controls-offset`.
- */
 const OVERLAY = '[data-overlay-extent]';
 
 export function calculateOverlayOffsets(controlsHeight: number, overlayHeights: readonly number[]) {
@@ -73,8 +69,7 @@ export function useChatOverlayOffsets(
     const element = controls.current;
     const block = conversation.current;
     if (!element || !block) return;
-    // The side panel. It also gets the height of the controls, because they cover it while it fills the window.
-    const panel = block.nextElementSibling as HTMLElement | null;
+    const sidePanel = block.nextElementSibling as HTMLElement | null;
     let overlays: Element[] = [];
     let hasQuestion = false;
     let stopObserving = () => {};
@@ -88,10 +83,8 @@ export function useChatOverlayOffsets(
       keepSpace(offsets.clearance, hasQuestion, getIsWorking());
       const style = createStyle(offsets);
       for (const [name, value] of Object.entries(style)) block.style.setProperty(name, value);
-      panel?.style.setProperty('--browser-dock-inset', `${offsets.offset + DOCK_MARGIN}px`);
+      sidePanel?.style.setProperty('--browser-dock-inset', `${offsets.offset + DOCK_MARGIN}px`);
       setToastOffset(element, cornerHeight);
-      // A new chat has another layout, with the composer in the middle of the page, so other chats must not use its
-      // offsets.
       const isNew = block.classList.contains('chat-area--landing');
       if (!isNew) latest = style;
     };
@@ -107,7 +100,6 @@ export function useChatOverlayOffsets(
       overlays = foundOverlays;
       stopObserving();
       stopObserving = observeSize([element, block, ...foundOverlays], publish);
-      // Doesn't wait for the resize observer, because a new permission request would cover the transcript until then.
       publish();
     };
     stopObserving = observeSize([element, block], publish);
@@ -121,7 +113,6 @@ export function useChatOverlayOffsets(
     return () => {
       mutations.disconnect();
       stopObserving();
-      // Waits until the next chat has set its own offset, so that visible toasts don't jump.
       requestAnimationFrame(() => setToastOffset(element, 0));
     };
   }, [controls, conversation, getIsWorking]);

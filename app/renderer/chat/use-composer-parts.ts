@@ -70,7 +70,6 @@ export function useComposerState(inputs: ComposerStateInputs) {
   const walletSpendMode = billing?.wallet_spend_mode;
   const { wallet_enabled: walletPreference } = preferences;
   const { availableProviders } = inputs;
-  // Memoized, because a new object would cause all rows of the transcript to be rendered again.
   const reach = useMemo(() => {
     const facts = { status, summary, billingEnabled, walletSpendMode };
     return getCreditAccess(facts, walletPreference, availableProviders);

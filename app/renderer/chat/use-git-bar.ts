@@ -6,7 +6,6 @@ import { useGitContextBar } from '../changes/git-bar/use-git-context-bar';
 import type { ChatPageProps } from './chat-page-props';
 import type { ChatSession } from './use-chat-session';
 
-/** Returns the notice that has changed last: the git bar's error, or the notice about the code backup. */
 function useNewestNotice(ofBar: string | null, ofControl: GitNotice | null): GitNotice | null {
   const [seen, setSeen] = useState({ ofBar, ofControl, isBarNewer: true });
   if (seen.ofBar !== ofBar || seen.ofControl !== ofControl) {

@@ -8,9 +8,7 @@ import type { FileExistenceCheck } from '../transcript/markdown/file-existence';
 
 const NOT_OPENED = 'The file could not be opened.';
 
-/**
- * Finds and opens the files that the answers in a chat mention, on this computer or the one on which the chat works.
- */
+/** Finds and opens the project files that the answers in a chat mention. */
 export function useProjectFiles(
   { projectPath, remoteConversationId }: ProjectSurface,
   onError: (message: string) => void,

@@ -73,7 +73,6 @@ export function useRecallQueuedMessage(
   useEffect(() => {
     if (record?.read()) recallLater();
   }, [record, recallLater]);
-  // If the user wanted to move a message back to the composer before it was in the queue, moves it now.
   useEffect(() => {
     if (newestQueued?.status !== 'queued' || newestQueued.inputId !== awaitedId.current) return;
     awaitedId.current = null;

@@ -38,7 +38,6 @@ it("offers to restore the user's queued prompts that another person has removed"
   thread.applyProjection(projection(1, [cancel('a', 'ann')]));
   rerender('bcd');
   expect(result.current).toBeNull();
-  // The ID of the person who has removed the prompt must still be known after the chat is opened again.
   const kept = exportActorCheckpoint(thread.readState());
   const again = createConversationThread('c1', kept, [], () => {}).readState();
   expect(again.commandsById.get('a')?.canceledBy).toBe('ann');

@@ -28,7 +28,6 @@ export function useRemovedPromptsAlert(
         state === 'canceled' &&
         executionSequence === null &&
         resolveQueuedAuthor(command.author_id).isSelf &&
-        // `canceledBy` is missing if the cloud service removed the prompt because the chat has moved to another host.
         !(canceledBy && resolveQueuedAuthor(canceledBy).isSelf),
     )
     .map(({ command }) => command.command_id)
@@ -46,8 +45,7 @@ export function useRemovedPromptsAlert(
     for (const { command } of removed) {
       const { conversation_id, author_id, command_id } = command;
       queuedPrompts.delete(command_id);
-      // Records in the cloud service that the user has seen this notice, so that their other devices don't show it
-      // again.
+      // Canceling the prompt again hides this notice on the user's other devices.
       cloudApi.cancelConversationActor(conversation_id, author_id, command_id).catch(() => {});
     }
     setAnswers((count) => count + 1);

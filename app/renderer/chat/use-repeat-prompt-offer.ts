@@ -24,14 +24,12 @@ export function useRepeatPromptAlert(
   };
   const { commandsById } = thread.threadStore.state;
   const promptModel = commandsById.get(commandId ?? '')?.command.metadata.model_selection;
-  // Whether no AI has read the prompt. Checks the prompt's own model instead of the chat's current one, because the
-  // user may have disconnected the AI since then.
-  const isUnheardNow = promptModel
+  const isUnreadByAi = promptModel
     ? isPromptUnreadByAi({ ...facts, selection: promptModel })
     : false;
   useEffect(() => {
-    if (commandId && isUnheardNow) promptsUnreadByAi.add(commandId);
-  }, [commandId, isUnheardNow]);
+    if (commandId && isUnreadByAi) promptsUnreadByAi.add(commandId);
+  }, [commandId, isUnreadByAi]);
 
   if (!canRepeatPrompt(facts) || !commandId || !prompt || !promptsUnreadByAi.has(commandId))
     return null;

@@ -11,10 +11,6 @@ import {
 import { createSnapshotStore } from '../services/snapshot-store';
 
 interface SeparateDrafts {
-  /**
-   * The key of the drafts that the user begins while the first prompt of a new chat is being sent. Null at all other
-   * times.
-   */
   separateKey: string | null;
   /** The ID of the conversation that was created for the first prompt. Needed if the user has already left the chat. */
   createdConversationId: string | null;
@@ -33,17 +29,12 @@ export function useDraftsDuringChatCreation(activeConversationIdRef: RefObject<s
   );
   const operations = useMemo(
     () => ({
-      /** Moves the drafts of a new chat to a separate key while its first prompt is being sent. */
       keepApart(scopeKey: string, commandId: string) {
         if (state.getSnapshot().separateKey) return;
         const separateKey = getDraftKeyWhileSending(scopeKey, commandId);
         for (const drafts of [texts, files, quotes]) drafts.move(scopeKey, separateKey);
         state.publish({ separateKey, createdConversationId: null });
       },
-      /**
-       * Moves the drafts to the conversation that was created for the first prompt. If there is none, moves them back
-       * to the new chat.
-       */
       rejoin() {
         const { separateKey } = state.getSnapshot();
         if (!separateKey) return;

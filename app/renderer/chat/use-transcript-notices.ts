@@ -31,7 +31,6 @@ export function useTranscriptNotices(
   const modelChanged = useCallback(
     (label: string, provider: string) => {
       const { liveRows, queuedMessages } = latest();
-      // The notice about the new model appears below the queued prompts, because they still use the previous model.
       const waiting = queuedMessages.map(({ inputId }) => getAnswerRowId(inputId));
       const notice = { kind: 'model-change', label, provider } as const;
       const added = createNoticeAfter(liveRows, notice, waiting);

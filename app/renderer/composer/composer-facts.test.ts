@@ -50,7 +50,6 @@ it.each([
   ['Enter', ready, 'send'],
   ['Enter', { ...text, ...running }, 'send'],
   ['Enter', { ...text, ...locked }, 'nothing'],
-  // The prompt is accepted, and waits until the chat has loaded.
   ['Enter', { ...text, ...loading }, 'send'],
   ['Enter', { ...text, ...blocked }, 'nothing'],
   ['Enter', { ...text, ...busy }, 'nothing'],

@@ -26,14 +26,11 @@ export interface PromptSubmissionInputs {
 export interface PromptSubmitter {
   /** Sends the draft. */
   submit(mode?: SubmitMode): void;
-  /**
-   * Sends prompts that the user entered while the page was loading. The caller must first insert them at the beginning
-   * of the draft, in the same order.
-   */
+  /** Sends several prompts. The draft must begin with their texts. */
   submitSoon(texts: string[]): void;
   /** Whether a click on the stop button may be the second click of a double click on "Send". */
   isStopGuarded(): boolean;
-  /** Sends the prompts that are still waiting in the draft. Must be called when the user leaves the chat. */
+  /** Sends the prompts that are still waiting. Must be called when the user leaves the chat. */
   leave(): void;
 }
 
@@ -43,7 +40,6 @@ export function createPromptSubmitter(composer: PromptSubmissionInputs): PromptS
   /** The number of prompts that are being sent. */
   let pendingCount = 0;
   let stopGuardedUntil = 0;
-  /** The prompts that will be sent next. Until then, they are at the beginning of the draft. */
   let waiting: Prompt[] = [];
   let timer: ReturnType<typeof setTimeout> | undefined;
 
@@ -67,16 +63,13 @@ export function createPromptSubmitter(composer: PromptSubmissionInputs): PromptS
     return status.isReadyToSend && (mode === 'send' || canSteer);
   };
 
-  /**
-   * Sends the prompts, and keeps only `rest` in the draft. Changes the draft first, because it may be stored under
-   * another key once the first prompt is being sent.
-   */
   function send(prompts: Prompt[], rest: string): void {
     if (prompts.length === 0) return;
     stopGuardedUntil = performance.now() + STOP_GUARD_MS;
     pendingCount += prompts.length;
     composer.onBusyChange(true);
     for (const { text } of prompts) composer.onStart(text);
+    // The draft must be changed first, because sending the first prompt of a new chat moves the draft.
     composer.leaveInDraft(rest);
     for (const prompt of prompts) void deliver(prompt);
   }
@@ -88,7 +81,6 @@ export function createPromptSubmitter(composer: PromptSubmissionInputs): PromptS
     for (const { mode, text, clickMonotonicMs } of waiting) {
       const { canSteer } = composer.getStatus(text);
       const prompt = { mode: canSteer ? mode : 'send', text, clickMonotonicMs } as const;
-      // If the user has edited a waiting prompt, this prompt and all later ones stay in the draft.
       if (!rest.startsWith(text) || !canSend(prompt)) break;
       prompts.push(prompt);
       rest = rest.slice(text.length).trimStart();
@@ -97,10 +89,6 @@ export function createPromptSubmitter(composer: PromptSubmissionInputs): PromptS
     send(prompts, rest);
   }
 
-  /**
-   * If the user has typed directly after a waiting prompt, inserts a paragraph break between the two texts. Both are
-   * sent as one prompt, because it is unknown to which of them the attachments belong.
-   */
   function separateFromWaiting(draft: string): string {
     const first = waiting[0]?.text ?? '';
     const rest = draft.slice(first.length);
@@ -116,9 +104,7 @@ export function createPromptSubmitter(composer: PromptSubmissionInputs): PromptS
       const text = separateFromWaiting(composer.readDraft().replace(/\n+$/, ''));
       const prompt = { mode, text, clickMonotonicMs: performance.now() };
       const { attachments, contextPills } = composer.getStatus(text);
-      // Whether the prompt has to wait until the previous one is accepted. This applies to prompts with attachments or
-      // quotes: if the previous prompt is refused, its own ones return to the composer, and would get mixed up with
-      // them.
+      // If the previous prompt is refused, its attachments return to the composer and must not be mixed with new ones.
       const hasToWait = pendingCount > 0 && attachments.length + contextPills.length > 0;
       waiting = hasToWait && text.trim() ? [prompt] : [];
       if (!hasToWait && canSend(prompt)) send([prompt], '');

@@ -92,8 +92,7 @@ export function useComposer(props: ChatInputProps) {
     const recall = async () => {
       const before = read();
       const message = await latest().props.onRecallQueuedMessage?.();
-      // Uses `leave`, because `write` does nothing if the text field is gone. The message would then be lost, because
-      // it is no longer in the queue.
+      // `write` would lose the message if the user has left the chat in the meantime.
       if (message) leave(prependRecalledMessage(read(), before, message));
     };
 
@@ -173,7 +172,7 @@ export function useComposer(props: ChatInputProps) {
   }, [field, hasText, read, write, leave, latest, submitting]);
 
   const { submission, focusSoon, dictate, take } = actions;
-  // This must be a layout effect, because `leave` has to update the stored draft before the next chat page reads it.
+  // This must be a layout effect, so that the draft is stored before the next page reads it.
   useLayoutEffect(() => submission.leave, [submission]);
   useRunOnChange(props.focusRequestKey ?? 0, focusSoon);
   useRunOnChange(props.dictationRequestKey ?? 0, () => void dictate());

@@ -41,7 +41,6 @@ export function useDraftText(
       hasText: () => !blank.getSnapshot(),
       read: () => field.current?.read() ?? known.getSnapshot(),
       write(next: string, caret?: 'start' | 'end') {
-        // Does nothing if the user has left the chat, because the page then stores the text itself.
         if (!field.current) return;
         field.current.write(next, caret);
         onChange(next);
@@ -58,8 +57,6 @@ export function useDraftText(
     const before = known.getSnapshot();
     if (initialDraft === before) return;
     const since = access.read();
-    // Whether the new draft ends with the previous one. If so, only the text before it is new, and the rest must not be
-    // inserted twice.
     const isJoined = before.trim() !== '' && initialDraft.endsWith(before);
     const added = isJoined ? initialDraft.slice(0, -before.length).trimEnd() : initialDraft;
     if (since !== before && added.trim()) access.write(`${added}\n\n${since}`);

@@ -4,7 +4,6 @@ import { getNewChatDraftKey } from '../services/navigation/chat-session-key';
 
 /** The chat that a composer belongs to. */
 export interface ComposerChat {
-  /** Identifies the drafts of a chat that has no conversation yet. */
   scopeKey: string;
   /** The ID of the conversation in the page's URL, or null for a new chat. */
   conversationId: string | null;

@@ -36,8 +36,6 @@ function useStatus(): DesktopSetupStatus | null {
 
 /** Returns false only if the account certainly has no projects or chats. */
 async function mayHaveContent(): Promise<boolean> {
-  // If one request finds projects or chats, this throws an error, so that `Promise.all` doesn't wait for the other
-  // request.
   const rejectIfAny = (count: number) => {
     if (count > 0) {
       throw new Error('The account has projects or chats.');
@@ -55,7 +53,6 @@ async function mayHaveContent(): Promise<boolean> {
     await Promise.all([checkProjects(), checkConversations()]);
     return false;
   } catch {
-    // The account has projects or chats, or it is unknown whether it has any, because a request has failed.
     return true;
   }
 }
@@ -68,8 +65,6 @@ function Gate({ children }: { children: ReactNode }) {
   const [isOpen, setIsOpen] = useState<boolean | null>(null);
   if (isReady && !isOpen) setIsOpen(true);
 
-  // Whether to check if the account has projects or chats. Only such accounts can use the application before this
-  // computer is ready.
   const mustCheckContent = status !== null && !isReady && isOpen === null;
   useEffect(() => {
     if (!mustCheckContent) return;

@@ -14,10 +14,6 @@ const CONNECTION_METHODS = ['chatgpt', 'openrouter', 'api_key'];
 /** For each user, the state of the suggestion to connect an AI provider. Shared by all screens that show it. */
 const states = createSnapshotStore<ReadonlyMap<string, CreditsNudgeState>>(new Map());
 
-/**
- * The number of open chats that hide the suggestion in the sidebar, because they show it themselves or use another
- * person's AI.
- */
 const hidingChatCount = createSnapshotStore(0);
 
 /** Hides the suggestion to connect an AI provider in the sidebar while `shouldHide` is true. */

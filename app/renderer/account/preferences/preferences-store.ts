@@ -44,10 +44,7 @@ export function createPreferencesStore() {
   let adoptions = 0;
   let saves = 0;
   let runningOperations = 0;
-  /**
-   * The preferences that the user has changed in this window. They take precedence over preferences that an earlier
-   * window could not save.
-   */
+  /** The preferences that the user has changed in this window. */
   let savedHere: Partial<UserPreferences> = {};
 
   function adopt({
@@ -92,10 +89,9 @@ export function createPreferencesStore() {
         () => adoptions,
       );
       const response = await load();
-      // Whether to use the response. If it is only the copy on this device, it must not replace preferences that were
-      // already loaded.
-      const isNews = !response.isSavedCopy || getSnapshot().isUsingFallback;
-      if (isNews && isNewest()) adopt(response);
+      // Preferences that were already loaded must not be replaced by the copy saved on this device.
+      const canReplace = !response.isSavedCopy || getSnapshot().isUsingFallback;
+      if (canReplace && isNewest()) adopt(response);
       return response;
     }
     // Returns false if preferences were saved after this request began, which makes its response outdated.

@@ -24,6 +24,5 @@ export function storeUnsavedPreferences(preferences: Partial<UserPreferences>): 
   };
 }
 
-/** Returns the preferences that an earlier window could not save. */
 export const readUnsavedPreferences = (): Partial<UserPreferences> | null =>
   parseStoredRecord(readStoredText(getWindowStorage('localStorage'), keyOfAccount()));

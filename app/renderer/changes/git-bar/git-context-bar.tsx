@@ -8,7 +8,6 @@ import './git-context-bar.css';
 
 interface GitContextBarProps {
   conversation: Conversation | null;
-  /** Whether the chat's folder or computer is known. */
   hasPlace: boolean;
   isRemoteProject: boolean;
   /** Whether the chat's location is still being determined. */

@@ -17,9 +17,6 @@ export const SYNC_FAILED = 'Could not sync this project to GitHub.';
 /** The actions that the window offers after a failed sync. */
 export interface SyncRemedies {
   retry(wish?: SyncRequestOptions): void;
-  /**
-   * If the user has removed commits from the project folder, removes them from the chat's branch, too, and syncs again.
-   */
   syncWithoutRemovedCommits?(): void;
   askAgent?(prompt: string): void;
   manageRepositories?(): void;
@@ -37,7 +34,6 @@ const ACCOUNT_FAULTS = [
 
 type Failure = Extract<GitHubSyncAnswer, { success: false }>;
 
-/** Returns the button that solves the problem after a failed sync, or undefined if there is none. */
 function remedyFor(
   { code = '', retryable, otherName, unmerged }: Failure,
   { retry, syncWithoutRemovedCommits, askAgent, manageRepositories, openSettings }: SyncRemedies,

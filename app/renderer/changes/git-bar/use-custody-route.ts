@@ -37,8 +37,7 @@ const lastResults = new Map<string, RouteResult>();
 const asProvider = (provider: unknown): SourceStorageProvider | undefined =>
   provider === 'vostrel' || provider === 'github' ? provider : undefined;
 
-/** Asks the main process where the project's code is stored. */
-async function requestRoute(
+async function requestStorageLocation(
   projectId: string,
   projectPath: string,
   provider: unknown,
@@ -63,7 +62,6 @@ export function useCodeStorageLocation(project: BackedUpProject) {
   const [answer, setAnswer] = useState<{ key: string; result: RouteResult } | null>(null);
   const isRelevant =
     runsOnThisDevice && projectId && projectPath && !project.isOnGitHub && accessRole !== 'member';
-  /** Increase this number to request the storage location again. */
   const [checks, setChecks] = useState(0);
   const key = JSON.stringify([projectId, projectPath, sourceProvider, providerChanges]);
 
@@ -102,7 +100,7 @@ export function useCodeStorageLocation(project: BackedUpProject) {
   useEffect(() => {
     if (!isRelevant) return;
     let isCurrent = true;
-    requestRoute(projectId, projectPath, sourceProvider)
+    requestStorageLocation(projectId, projectPath, sourceProvider)
       .catch((error) => {
         console.error('[managed-custody] route probe threw; treating as not routed:', error);
         return UNKNOWN;

@@ -36,7 +36,8 @@ export interface GitContextBarInputs {
   /** Shows a page in the browser of the side panel. Resolves to false if the chat has no browser. */
   openPage(url: string): Promise<boolean>;
   /**
-   * Additional controls at the end of the bar. Pass a memoized element, because a new one renders the composer again.
+   * Additional controls at the end of the bar. Must be memoized, because the composer is rendered again whenever this
+   * element changes.
    */
   trailingControls?: ReactNode;
   /** Reloads the chat, including its messages and where it runs. */
@@ -57,12 +58,9 @@ export function useGitContextBar(inputs: GitContextBarInputs) {
   const place = [conversation?.id, projectPath, remoteId].join('\n');
   const [isBusy, setIsBusy] = useState(false);
   const isMissing = git?.mode === 'worktree' && errorCode === 'WORKTREE_MISSING';
-  // Identifies the chat, its location, and whether its worktree is missing. If any of these changes, the last notice is
-  // hidden.
   const subject = `${place}\n${isMissing}`;
   const [lastNotice, setLastNotice] = useState<{ subject: string; notice: string } | null>(null);
 
-  // Whether the worktree was repaired, but the checkout hasn't been read again yet.
   const [isRepaired, setIsRepaired] = useState(false);
   if (isRepaired && !isMissing) setIsRepaired(false);
   const isCloudActive =

@@ -37,12 +37,10 @@ export function createGitActionViewStore(
   function applyNews({ snapshot, conversation }: ActionViewUpdate): void {
     const { view: shownView } = store.getSnapshot();
     const view = { ...defaultGitActionView(), ...snapshot };
-    // Whether git is still reading the changed files. The new result is incomplete then, so the previous one stays
-    // visible.
-    const isProgress = view.isReadingPublishState && shownView?.publishState;
+    const keepsPreviousView = view.isReadingPublishState && shownView?.publishState;
     const { freshness } = view;
     update({
-      view: isProgress
+      view: keepsPreviousView
         ? { ...shownView, freshness, isRefreshing: true, isReadingPublishState: true }
         : view,
     });

@@ -33,10 +33,8 @@ export interface GitActionOutcome {
   pullRequest?: PullRequestInfo;
 }
 
-/** The user's decision about the commits that prevented a git action. */
 export interface GitActionConsent {
   sendsOwnCommits?: boolean;
-  /** Whether to remove commits from the chat's branch if the user has already removed them from the project folder. */
   leavesTakenBack?: boolean;
 }
 

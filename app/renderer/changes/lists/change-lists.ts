@@ -74,7 +74,6 @@ const PARTS: {
   [Part in keyof CheckoutChanges]: ListedPart<NonNullable<CheckoutChanges[Part]['changes']>>;
 } = {
   uncommitted: {
-    // The cache key doesn't contain the branch, because uncommitted changes stay when the user switches branches.
     keyOf: ({ source }) => source.key,
     async read(checkout, isKnown) {
       const unstaged = await readList(checkout, 'unstaged', isKnown);
@@ -91,7 +90,6 @@ const PARTS: {
   },
 };
 
-/** Creates a store with the changes in checkouts. They are kept, so that they can be shown at once the next time. */
 export function createChangeListStore() {
   const store = createSnapshotStore<AllChanges>({ uncommitted: new Map(), committed: new Map() });
   let lastReading = 0;
@@ -123,7 +121,6 @@ export function createChangeListStore() {
       }),
     );
     if (knownChanges) await otherPart;
-    // Ignores this result if a read that started later has already finished.
     const readingKey = `${part} ${key}`;
     if ((shownReadings.get(readingKey) ?? 0) > readingNumber) return;
     shownReadings.set(readingKey, readingNumber);

@@ -9,7 +9,6 @@ import {
 } from './change-lists';
 
 interface ListingOptions {
-  /** Whether the lists are visible. Otherwise nothing is read. */
   isActive: boolean;
   /** The git state of the checkout. The changes are read again whenever this is a new object. */
   publishState: GitActionView['publishState'];
@@ -40,7 +39,6 @@ export function useChangeLists(
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: `firstKey` identifies the checkout
   useEffect(() => {
-    // Only watches the folder after git has read it, because the folder may not exist before that.
     if (!isActive || !firstKey || !hasState || !first.source.watch) return;
     const batcher = createFileChangeBatcher(({ includesUnknown }: FileChangeBatch) => {
       if (includesUnknown) void changeLists.refreshAll(first);
@@ -54,7 +52,6 @@ export function useChangeLists(
         // Reads the lists again, because files may have changed before the watcher was ready.
         void changeLists.refreshAll(first);
       },
-      // If the folder can't be watched, the changes are still read again when `publishState` changes.
       () => {},
     );
     return () => {

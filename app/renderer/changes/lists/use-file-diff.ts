@@ -30,7 +30,6 @@ export function useFileDiff(
 ) {
   const [lastDiff, setLastDiff] = useState<ShownDiff | null>(null);
   const [retries, setRetries] = useState(0);
-  // The diff is read again when this error code changes, because a missing folder may have been restored.
   const { errorCode } = useGitContext();
   const readings = useRef({ last: 0, shown: 0 });
   const selectionKey = selected && fileSelectionKey(selected);

@@ -80,7 +80,6 @@ function diffOf(path: string, { before, after, status }: SampleFile): string {
   ].join('\n');
 }
 
-/** Returns the files with which the sample checkout begins. They depend on the hash of the page's URL. */
 function sampleFiles(): [string, SampleFile][] {
   switch (location.hash) {
     case '#long':

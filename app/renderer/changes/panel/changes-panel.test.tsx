@@ -114,7 +114,6 @@ it('hides commits that were merged with a pull request of the chat', () => {
     );
   };
   expect(isListed('b').committed).toBeNull();
-  // After the merge, this branch got another commit, so its commits are still listed.
   expect(isListed('c').committed).not.toBeNull();
 });
 

@@ -173,7 +173,6 @@ function OpenChangesPanel({ place, ...props }: ChangesPanelProps & { place: stri
     </>
   );
   const { pullRequest } = open;
-  // The back button doesn't appear or disappear while a git action is running, so that the layout stays the same.
   if (activeAction === null && hasBackButton === open.isOnlyOne) setHasBackButton(!open.isOnlyOne);
   const onBack = hasBackButton ? () => go(null) : undefined;
 

@@ -103,10 +103,6 @@ export interface CheckoutState extends ChatCheckout {
   committed: LoadState<CommittedChangeSet>;
 }
 
-/**
- * Converts changes to the state that the panel shows. If they couldn't be read again, shows the last known changes for
- * the chat's current checkout, and the error for all other checkouts.
- */
 function loadState<Changes>(
   { changes, error }: ListedChanges<Changes>,
   isActive: boolean,

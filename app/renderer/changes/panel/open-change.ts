@@ -21,7 +21,6 @@ interface ChangesPanelState {
 }
 
 interface PanelContent {
-  /** The key of a change, the URL of a pull request, or null for the list. */
   key: string | null;
   state?: CheckoutState;
   pullRequest?: LinkedPullRequest;
@@ -59,7 +58,6 @@ export function getChangesPanelContent(
 
   const shownItem = findItem(key);
   const shownKey = shownItem.pullRequest ? linkedPullRequestKey(shownItem.pullRequest) : key;
-  // The panel opens a single change directly, without a list. It must therefore wait until all changes are loaded.
   const isListAwaited = !isListed && states.length === 1 && states.some(isCheckoutLoading);
   const isAwaited = key === null ? isListAwaited : isLoading;
   return { key, ...shownItem, isAwaited, isOnlyOne: shownKey === onlyKey };

@@ -26,8 +26,6 @@ export function comparePullRequestWithCheckout(
   if (!isOfCheckout || !publishState) return { isOfCheckout, missing: null };
   if (hasUncommittedChanges) return { isOfCheckout, missing: 'changes' };
 
-  // Compares the commit hashes first, because `ahead` can be greater than 0 even if the pull request contains all
-  // commits.
   const { ahead, hasUpstream, localHeadSha } = publishState;
   const { headSha } = checkoutPullRequest;
   if (headSha && headSha === localHeadSha) return { isOfCheckout, missing: null };

@@ -29,10 +29,7 @@ const NOT_FOUND =
 const SYNC_PROMPT =
   'Sync this pull request with its base branch and address the remaining changes.';
 
-/**
- * The git actions that run when the user clicks the commit button: the first one commits the changes, and the second
- * one pushes the commit to the existing pull request.
- */
+/** `create-pr` pushes the commit to the existing pull request instead of creating a new one. */
 const COMMIT: GitOperation[] = ['commit', 'create-pr'];
 
 /** Says that the pull request has conflicts with its base branch, which the agent can resolve. */
@@ -65,7 +62,6 @@ interface PullRequestDetailProps
   pullRequest: LinkedPullRequest;
   /** The project's ID if the pull request is on Vostrel Git, and null otherwise. */
   activityProjectId: string | null;
-  /** Whether the host hasn't confirmed yet that the pull request exists. */
   isLoading: boolean;
   git: ReturnType<typeof useGitActions>;
   onRetry(): void;
@@ -92,7 +88,6 @@ export function PullRequestDetail(props: PullRequestDetailProps) {
   // The latest known commit of the pull request. It can be newer than the loaded details.
   const sentHead = view.scopedPrInfo?.number === number ? view.scopedPrInfo.headSha : undefined;
   const hasNewHead = Boolean(sentHead && details?.headSha && sentHead !== details.headSha);
-  // If another user has closed or reopened the pull request, this state differs from the one in the details.
   const listedState = isConfirmed && parsePullRequestState(pullRequest.state);
   const isOutdated = hasNewHead || Boolean(details && listedState && listedState !== details.state);
   // biome-ignore lint/correctness/useExhaustiveDependencies: must refresh once for each detected change
@@ -146,8 +141,6 @@ export function PullRequestDetail(props: PullRequestDetailProps) {
       });
       if (!result) break;
       if (isCommit && result.ok) setMessage('');
-      // Shows the result of the first action, because that is the one the user has clicked. If a later action fails,
-      // shows its error instead.
       shownResult = result.ok && shownResult ? shownResult : result;
       if (operation === 'merge-pr' && result.pullRequest?.state === 'MERGED') loaded.markMerged();
       if (!result.ok) break;
@@ -217,8 +210,6 @@ export function PullRequestDetail(props: PullRequestDetailProps) {
           </>
         )
       }
-      // The user can add new changes even if the pull request has merge conflicts, because the changes may resolve
-      // them.
       actions={isOpen && missing ? actions[missing]() : undefined}
       merge={{
         // Keeps the merge button visible while the merge is running.

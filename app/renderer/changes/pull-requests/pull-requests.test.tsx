@@ -191,7 +191,6 @@ it('offers no merge while GitHub blocks the merge, and checks regularly whether 
   read.mockResolvedValue({ success: true, pullRequest: details });
   await vi.advanceTimersByTimeAsync(30_000);
   await screen.findByRole('button', { name: 'Squash and merge' });
-  // The app must stop checking once GitHub allows the merge.
   read.mockClear();
   await vi.advanceTimersByTimeAsync(60_000);
   expect(read).not.toHaveBeenCalled();

@@ -81,7 +81,6 @@ export function usePullRequestDetails(pullRequestPlace: PullRequestPlace, enable
   return {
     details: query.data ?? null,
     error: query.error && getFailureMessage(query.error, NO_DETAILS),
-    /** Whether the last request succeeded. If not, the details come from an earlier request. */
     isFresh: query.isSuccess,
     refresh: () => void query.refetch(),
     markMerged: () =>

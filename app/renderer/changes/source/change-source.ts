@@ -69,10 +69,7 @@ export interface CheckoutLocation {
   projectPath: string | null;
   /** The ID of the chat if it works on another computer, and null otherwise. If it is set, `projectPath` is ignored. */
   remoteConversationId: string | null;
-  /**
-   * The path of a worktree on the other computer. If it is missing, the worktree in which the chat currently works is
-   * used.
-   */
+  /** The path of a worktree on the remote computer. By default, the worktree in which the chat works. */
   workspacePath?: string | null;
   /** The ID of the chat that the checkout belongs to. */
   conversationId?: string | null;
@@ -143,7 +140,6 @@ function createHostSource(conversationId: string, workspacePath?: string): Chang
   };
 }
 
-/** Returns null if the checkout's location is unknown. */
 export function createChangeSource(
   platform: PlatformService,
   { projectPath, remoteConversationId, workspacePath, conversationId }: CheckoutLocation,

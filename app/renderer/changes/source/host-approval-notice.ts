@@ -7,10 +7,6 @@ import type { Conversation } from '../../services/cloud/conversations/conversati
  */
 export const COMMIT_NOTICE_DELAY_MS = 10_000;
 
-/**
- * Returns the response. If a collaborator has to wait for it, shows a message that the change may need the host's
- * approval.
- */
 export const withHostApprovalNotice = <Answer>(
   conversation: Conversation | null | undefined,
   response: Promise<Answer>,

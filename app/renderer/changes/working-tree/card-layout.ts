@@ -129,7 +129,6 @@ export function getScrollTopAfterChange(
   const newCards = new Map(after.cards.map((card) => [card.file.key, card]));
   const newTopCard = newCards.get(topCard.file.key);
   if (!newTopCard) {
-    // The file is no longer in the list, so the next remaining file takes its position.
     const nextFile = before.cards.slice(topIndex).find(({ file }) => newCards.has(file.key))?.file;
     const nextCard = nextFile && newCards.get(nextFile.key);
     return nextCard?.top ?? Math.min(scrollTop, after.height);

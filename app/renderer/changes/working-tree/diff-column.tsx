@@ -124,10 +124,6 @@ export function DiffColumn(props: DiffColumnProps) {
     if (selectionEnds?.[0].column !== lines.current) return '';
     return selectionEnds.map(({ row }) => row).join(' ');
   });
-  /**
-   * The rows that need an element of their own. With `isPlain`, these are only the rows in which the selection begins
-   * and ends, because rendering all other rows as plain text is faster.
-   */
   const separateRows = new Set(selectionRows ? selectionRows.split(' ').map(Number) : []);
   if (!isPlain) {
     for (let index = from; index < to; index++) separateRows.add(index);

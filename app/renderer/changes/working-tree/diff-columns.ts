@@ -20,7 +20,6 @@ export const isHunk = (row: DiffRow): row is DiffHunk => row !== null && 'lines'
  * replace.
  */
 function pairSplitLines(before: DiffRow[], after: DiffRow[]) {
-  /** The first row with a removed line that still has no added line next to it. */
   let firstUnpairedRow = before.length;
   let previousKind: HunkLine['kind'] | undefined;
   return (lines: readonly HunkLine[]): void => {

@@ -39,8 +39,6 @@ function DiffFileBody({ file, columns, top, scroll, searched, digits }: DiffFile
     getVisibleRowRange(scroll.getSnapshot(), top, rowCount).join(' '),
   );
   const [first = 0, end = 0] = visibleRange.split(' ').map(Number);
-  // The first step renders the visible lines without colors. Each further step colors one column, and the last one adds
-  // rows above and below the visible ones.
   const { step } = useGradualRendering(first, end, columns.length + 1);
   const margin = step > columns.length && end > first ? MARGIN : 0;
   const from = Math.max(0, first - margin);

@@ -14,10 +14,7 @@ export interface RenderedRows {
 const isNear = (a: RenderedRows, first: number, end: number): boolean =>
   first < a.end && end > a.first && Math.abs(first - a.first) * 2 <= end - first;
 
-/**
- * Renders rows in several steps after the user has jumped to another position, so that the visible lines appear at
- * once. While the user scrolls slowly, all steps run together.
- */
+/** Renders rows in several steps after a jump to another position, so that the visible lines appear at once. */
 export function useGradualRendering(
   firstRow: number,
   endRow: number,

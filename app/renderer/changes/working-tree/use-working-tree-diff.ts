@@ -47,9 +47,8 @@ export function useWorkingTreeDiff(checkoutPlace: WorkingTreePlace) {
   const source = useChangeSource(checkoutPlace);
   const [mode, setMode] = useState<DiffSourceMode>('unstaged');
   const loader = useMemo(() => createWorkingTreeDiffLoader(source, mode), [source, mode]);
-  // The diff is read again when this error code changes, because a missing folder may have been restored.
   const { errorCode } = useGitContext();
-  // Reads the diff again whenever the chat was updated, because another computer doesn't report changed files.
+  // Files on another computer can't be watched, so the diff is read again whenever the chat is updated.
   const chatUpdatedAt = source?.watch ? null : conversation?.updated_at;
   // biome-ignore lint/correctness/useExhaustiveDependencies: must also read again when the other values change
   useEffect(
@@ -65,7 +64,7 @@ export function useWorkingTreeDiff(checkoutPlace: WorkingTreePlace) {
   async function runFileAction(file: WorkingTreeDiffFile, action: 'stage' | 'revert') {
     if (!source) return;
     const { status, oldPath, newPath } = file;
-    // Reverts the old path of a renamed file first. If this fails, the file must not be deleted at its new path.
+    // For a renamed file, the old path must be restored first, because reverting the new path can delete the file.
     const paths = status === 'renamed' ? [oldPath, newPath] : [newPath || oldPath];
     setBusyFile(file.displayPath);
     setActionError(null);

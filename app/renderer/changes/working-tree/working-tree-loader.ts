@@ -39,7 +39,6 @@ async function readFileUpdate(
   const response = await source.readFile(key, mode);
   if (!response.success) return undefined;
   if (!response.diff.trim()) {
-    // An untracked path without a diff is a folder. Only the whole diff contains the files in it.
     return status.status === 'untracked' ? undefined : { key, entry: null };
   }
   const isUntracked = response.untracked || status.status === 'untracked';

@@ -20,7 +20,7 @@ function describeGrant(
   command: string,
 ): string | undefined {
   if (grantScope === 'once' || !pattern) return undefined;
-  // Compares only the end of the pattern, because the pattern can begin with the name of the tool.
+  // The pattern can begin with the name of the tool.
   return command && pattern.endsWith(command)
     ? 'Applies only to this command'
     : showInvisibleCharacters(pattern);

@@ -17,7 +17,6 @@ export interface CardAction {
 }
 
 interface PermissionRequestCardProps {
-  /** The ID of the request. The same card may show another request later. */
   id: string;
   eyebrow?: string;
   label?: string;
@@ -30,7 +29,6 @@ interface PermissionRequestCardProps {
   command?: string;
   reason?: string;
   actions: CardAction[];
-  /** Shown next to the command, or instead of it. */
   children?: ReactNode;
 }
 

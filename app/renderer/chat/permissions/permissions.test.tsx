@@ -160,7 +160,6 @@ it('ignores answers to a permission request until the user has had time to read 
   rerender(draw('second'));
   press();
   const button = screen.getByRole('button', { name: 'Allow once' });
-  // Simulates a key that is still held down from the previous request.
   fireEvent.keyDown(button, { key: 'Enter' });
   wait(900);
   fireEvent.keyDown(button, { key: 'Enter', repeat: true });

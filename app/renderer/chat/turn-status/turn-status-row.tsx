@@ -60,8 +60,6 @@ export function TurnStatusRow({ thread, onStop, ...facts }: TurnStatusRowProps) 
   const { state, activity, failure, answer } = status;
   const throttled = useThrottledValue(activity, ACTIVITY_PACE);
   const isRunning = state === 'running';
-  // The status changes at once when the user sends a prompt. Other changes are delayed, so that the user can read the
-  // text.
   const line = facts.pendingTurn ? activity : throttled.shown;
   const { isStopping } = facts;
   return (

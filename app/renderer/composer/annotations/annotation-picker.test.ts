@@ -89,7 +89,6 @@ it('adds each annotation with its screenshot, and deletes the screenshot once th
   picker.follow();
   expect(only().screenshotAttachmentId).toBe(id);
 
-  // Moves the annotation to a prompt that is being sent. The screenshot must stay until the prompt has been sent.
   [pills, reserved] = [[], pills];
   picker.follow();
   await Promise.resolve();

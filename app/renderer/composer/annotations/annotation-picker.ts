@@ -46,10 +46,6 @@ interface PickRun {
   tabId: string;
   documentId?: string;
   revision: number;
-  /**
-   * The latest update of the annotations that the page shows. The next update waits for it, so that they arrive in
-   * order.
-   */
   sync: Promise<void>;
 }
 
@@ -104,7 +100,7 @@ export class AnnotationPicker {
     }
   }
 
-  /** Handles a change of the draft: updates the annotations that the page shows, and the state of each screenshot. */
+  /** Updates the page's annotations and their screenshots after the composer has changed. */
   follow(): void {
     const { run } = this;
     if (run) {
@@ -226,8 +222,7 @@ export class AnnotationPicker {
     const pill = this.inputs.pills().find(isAnnotationOfScreenshot);
     const file = this.inputs.attachments().find(({ _localId }) => _localId === localId);
     if (!pill) {
-      // When a prompt is sent, its annotations move from the draft to the prompt, and are briefly missing in both.
-      // Checks again before removing the screenshot.
+      // Checks again later, because an annotation disappears for a moment when its prompt is sent.
       queueMicrotask(() => {
         const isHeld = [...this.inputs.pills(), ...this.inputs.reserved()].some(
           isAnnotationOfScreenshot,

@@ -109,8 +109,7 @@ function parseList(source: string, lexer: Lexer): Block | null {
 }
 
 /**
- * Parses a line of text. Removes the empty line above it from `blocksAbove` if that line only separates a list or
- * quotation from the text.
+ * Parses a line of text. If `blocksAbove` ends with an empty line below a list or quotation, removes that empty line.
  */
 function parseLine(source: string, blocksAbove: Token[], lexer: Lexer): Block {
   const raw = source.slice(0, findLineEnd(source, 0));
@@ -124,10 +123,6 @@ function parseLine(source: string, blocksAbove: Token[], lexer: Lexer): Block {
   return { type: 'paragraph', raw, text, tokens };
 }
 
-/**
- * Parses the block at the beginning of `source`. If it is a line of text below a list or quotation, removes the empty
- * line between them from `blocksAbove`.
- */
 export function parseFirstBlock(source: string, blocksAbove: Token[], lexer: Lexer): Block {
   return (
     parseCodeBlock(source) ??

@@ -99,7 +99,6 @@ function moveBelowCodeBlock(tr: Transaction): void {
 
 interface PastedContent {
   text: string;
-  /** The original content if the text was copied from a prompt. */
   copiedContent: Slice | null;
   /** Whether the text is inserted into the line at the cursor, instead of becoming lines of its own. */
   joinsLine: boolean;
@@ -137,7 +136,6 @@ function createPastedSlice(
   { text, copiedContent, joinsLine }: PastedContent,
 ): Slice {
   if (copiedContent) {
-    // Part of a single line is inserted without the list or quotation that it was copied from.
     if (!hasWholeBlocks(copiedContent) && !text.includes('\n')) {
       return getInlineContent(copiedContent);
     }

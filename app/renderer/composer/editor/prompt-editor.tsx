@@ -42,8 +42,7 @@ export function PromptEditor({ ref, defaultText, ...props }: PromptFieldProps) {
       replacePlainField.current = () => {
         replacePlainField.current = null;
         const hasFocus = wrapper.current?.contains(document.activeElement) ?? false;
-        // Renders synchronously. Otherwise, text typed between reading the plain field and showing the editor would be
-        // lost.
+        // Renders synchronously, because text that the user types before the editor appears would be lost.
         flushSync(() => {
           setStart(({ text }) => ({ text: field.current?.read() ?? text, hasFocus }));
           setLoaded(() => Editor);

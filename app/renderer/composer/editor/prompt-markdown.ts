@@ -75,7 +75,7 @@ export function createPromptMarkdownConverter(extensions: AnyExtension[]): Promp
         if (raw === undefined) return undefined;
         return { type: 'text', raw, text: raw.replace(/&(?=#?\w+;)/g, '&amp;'), escaped: false };
       },
-      // Ends a URL at a quotation mark, as in JSON.
+      // A quotation mark ends a URL, as in `{"url":"https://example.com"}`.
       url(source) {
         const [word = ''] = /^[^\s"'`]*/.exec(source) ?? [];
         const [address = ''] = insertAfterUrls(word, ' ').split(' ');

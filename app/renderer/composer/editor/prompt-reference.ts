@@ -57,10 +57,10 @@ export const promptSmartLink = referenceNode('promptSmartLink', 'data-prompt-lin
   parseMarkdown({ href = '', text = '', raw = '' }) {
     // Whether the URL is in the text by itself, without a label.
     const isBare = raw === href;
-    // Whether the type of the URL is known. Otherwise, the text is probably code, as in `[key](value)`.
-    const isKnown = /[./:]/.test(href) && classifySmartLink(href) !== null;
+    // Text such as `[key](value)` looks like a link, but is probably code.
+    const isProbablyLink = /[./:]/.test(href) && classifySmartLink(href) !== null;
     if (
-      !isKnown ||
+      !isProbablyLink ||
       !(isBare || isWrittenUnchanged(raw, createMarkdownLink({ href, label: text })))
     ) {
       return { type: 'text', text: raw };

@@ -130,11 +130,10 @@ function createEditor() {
       owner?.latest().onBlankChange(isBlank(editor.state.doc));
       owner?.text.edited(() => documentToMarkdown(editor.getJSON()));
     },
-    // Reports the text without delay, because the user may have clicked on a button that needs it.
+    // Flushes pending changes, because the user may have clicked on a button that needs the latest text.
     onBlur: () => void owner?.text.read(),
   });
-  // Creates this object in advance. The library would only create it when it mounts the editor, and then render the
-  // component twice.
+  // Without this object, the library would render the component twice.
   Object.assign(editor, { contentComponent: createContentComponent() });
   return {
     editor,
@@ -153,10 +152,7 @@ function prepareSpare() {
   spareEditor ??= createEditor();
 }
 
-/**
- * The time after which an editor is destroyed if it was never shown. React must have discarded its component in that
- * case.
- */
+/** React may discard a component without ever showing it. Its editor is destroyed after this time. */
 const LONGEST_DRAWING_MS = 60_000;
 
 /**

@@ -48,12 +48,8 @@ const notNextToCode = (rule: InputRule) =>
 
 interface Marker {
   find: RegExp;
-  /** The text that begins a new list or quotation, such as "1. ". Other numbers remain text, as in "24. December". */
+  /** The text that begins a new list or quotation, such as "1. ". */
   begins: string;
-  /**
-   * Whether the cursor is already in a list item or quotation that begins with the typed marker. If so, the typed
-   * marker is removed.
-   */
   isThere(cursor: ResolvedPos, typed: string): boolean;
 }
 

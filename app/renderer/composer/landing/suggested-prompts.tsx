@@ -122,7 +122,6 @@ interface SuggestedPromptsProps {
   onSelect(prompt: string): void;
   disabled?: boolean;
   mode?: 'imported' | 'new';
-  /** Identifies the chat under which the answers are stored. */
   scopeKey: string;
 }
 

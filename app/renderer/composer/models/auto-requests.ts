@@ -30,10 +30,6 @@ export const fetchAutoAvailability = (
     signal,
   });
 
-/**
- * Calls the service. If the call fails because the last check of this computer's subscriptions has expired, repeats the
- * check and then the call.
- */
 async function withMachineRecheck<Answer>(call: () => Promise<Answer>): Promise<Answer> {
   const recheck = getCredentialsApi()?.recheckMachine;
   try {

@@ -9,7 +9,6 @@ export interface ClassifierOption {
 /** The model picker's entry that lets the service choose the model for each prompt. */
 export interface AutoRouteOption {
   active: boolean;
-  /** Whether to show a placeholder, because it isn't known yet if “Auto” is active. */
   isAwaited?: boolean;
   label: string;
   classifier: string;

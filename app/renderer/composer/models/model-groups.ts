@@ -59,8 +59,6 @@ export const needsProviderConnection = (
   availability: ProviderAvailability,
 ): boolean =>
   !group.models.some((entry) => isCatalogModelUsable(entry, availability)) &&
-  // A provider can count as connected only because credits pay for some of its models. To use the other models, the
-  // user must still connect an account.
   (!isProviderGroupConnected(group, availability) ||
     group.models.every((entry) => !entry.unavailable_reason));
 

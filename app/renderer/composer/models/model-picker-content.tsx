@@ -30,7 +30,6 @@ export interface ModelPickerChoices {
   autoActive?: boolean;
   /** Returns rows that are shown above the models. */
   additionalModels?(close: () => void): ReactNode;
-  /** Whether to mark the selected model, and to show the models of its provider when the picker opens. */
   selectionActive?: boolean;
 }
 

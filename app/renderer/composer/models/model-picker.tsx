@@ -23,7 +23,6 @@ const PANEL_WIDTH = 240;
 const FREE_PLAN_WIDTH = 320;
 const LEAST_FIELD_WIDTH = 160;
 
-/** Returns half the width of the field. The other half is for the panel with the models. */
 const getFieldPanelWidth = (field: HTMLElement | null) =>
   Math.max(LEAST_FIELD_WIDTH, Math.floor(((field?.offsetWidth ?? 480) - 1) / 2));
 

@@ -84,7 +84,6 @@ async function checkNow(
   selection: ModelSelection,
 ): Promise<AutoAvailabilityCheck> {
   const { data, status } = client.getQueryState<AutoAvailability | 'off'>(QUERY_KEY) ?? {};
-  // Accounts without Auto aren't checked again, because a failed check would block the prompt for no reason.
   if (data === 'off') return { answer: data };
   try {
     const response = await client.fetchQuery({
@@ -136,8 +135,6 @@ export function useAutoModelRouting(inputs: AutoRoutingInputs): AutoModelRouting
   const { data, error, isFetched } = useQuery({
     queryKey: QUERY_KEY,
     queryFn: ({ signal }) => checkAuto(modelSelection, signal),
-    // Doesn't check accounts without Auto regularly. They only get Auto when the user connects a provider, and the
-    // effect below checks that.
     refetchInterval: (query) =>
       getRetryInterval(query) || (query.state.data === 'off' ? false : RECHECK_MS),
     refetchOnWindowFocus: 'always',

@@ -125,7 +125,6 @@ interface EnvVarRequestCardProps {
   request: EnvVarRequest;
   hidden?: boolean;
   busy?: boolean;
-  /** Why the last answer could not be saved. */
   error?: string | null;
   onSubmit(answer: EnvVarAnswer): void;
   onDismiss(): void;

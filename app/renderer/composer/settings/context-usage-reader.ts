@@ -89,7 +89,6 @@ export class ContextUsageReader {
     const { estimate, compacted } = answer;
     lastEstimates.set(conversationId, estimate);
     this.usage.publish((held) =>
-      // Ignores the response if the running turn has reported a newer value in the meantime.
       held.turnRevision === turnRevision ? { ...held, estimate, compacted } : held,
     );
     return true;

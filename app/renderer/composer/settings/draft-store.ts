@@ -34,8 +34,7 @@ export class DraftStore implements AccountDraft {
 
   replaceText(scopeKey: string, text: string): void {
     const isChanged = text !== this.getText(scopeKey);
-    // The editor ignores a text that equals the last one it was given, even if the user has edited the draft since
-    // then. Rendering the edited draft first avoids this.
+    // Setting the same text twice has no effect in the editor, so this renders the user's edited text in between.
     if (text && isChanged && text === this.lastPut) flushSync(this.notifySubscribers);
     this.lastPut = text;
     this.storeText(scopeKey, text);

@@ -14,24 +14,16 @@ export class SettingChoice<Value> {
   private readonly choice = createSnapshotStore<Choice<Value>>({ isSaving: false });
   private choices = 0;
   private saving: Promise<unknown> = Promise.resolve();
-  /**
-   * The value that was saved last. If a call of `save` has to wait for another one, its `stored` argument is outdated
-   * by then.
-   */
   private saved: { value: Value } | null = null;
 
   readonly subscribe = this.choice.subscribe;
   readonly getSnapshot = this.choice.getSnapshot;
 
-  /** Keeps the value for a new chat, whose conversation will be created with this value. */
   keep(chosen: Value): void {
     this.choice.publish({ chosen, isSaving: false });
   }
 
-  /**
-   * Saves the value once the previous one has been saved. If several values are waiting, saves only the last one.
-   * `save` receives the value that is being replaced, and returns whether the setting has changed.
-   */
+  /** Saves the value once the previous one has been saved. If several values are waiting, saves only the last one. */
   async save(
     chosen: Value,
     stored: Value,
@@ -54,7 +46,6 @@ export class SettingChoice<Value> {
     try {
       return await saved;
     } catch (error) {
-      // Ignores the error, because the user has made another choice, whose result will be reported.
       if (!isLast()) return false;
       throw error;
     } finally {

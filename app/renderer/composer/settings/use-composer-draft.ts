@@ -47,7 +47,6 @@ export function useComposerDraft({
   const [shown, setShown] = useState({ place: draftKey, conversationId });
   if (shown.place !== draftKey) {
     setShown({ place: draftKey, conversationId });
-    // When the conversation of a new chat has been created, moves the chat's draft to the conversation.
     const isSameChat = conversationId !== null && shown.conversationId === null;
     if (isSameChat) openDrafts.move(shown.place, draftKey);
   }

@@ -36,7 +36,6 @@ export function useModelSelection(
   const conversationModel = conversation?.model_selection;
   const { value, isSaving, choose } = useChatSetting<ModelSelection>({
     ...page,
-    // Uses the conversation's own model even if it is no longer available.
     stored: resolveModelSelection(
       conversationModel ?? preferences.default_model_selection,
       availableProviders,

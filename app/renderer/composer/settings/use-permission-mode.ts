@@ -30,8 +30,7 @@ export function usePermissionMode(page: ChatSettingPage & { projectId: string | 
     stored: conversation ? parsePermissionMode(conversation.permission_mode) : defaultForNewChats,
     storeAsDefault: keep,
     async save(conversationId, mode, before) {
-      // Changes the running agent before the stored mode. Otherwise, the agent could have more permissions than the
-      // chat shows.
+      // Updates the running agent first, so that it never has more permissions than the chat shows.
       await updateLivePermissionMode(conversationId, mode);
       try {
         const { permission_mode } = await cloudApi.updateConversation(conversationId, {

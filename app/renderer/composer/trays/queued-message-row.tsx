@@ -15,7 +15,6 @@ interface SteerState {
   canSteerNow: boolean;
 }
 
-/** Returns the tooltip of the button “Steer”, which says why the message can or can't be steered. */
 export function getSteerButtonTitle({
   status,
   hasAttachments,

@@ -27,8 +27,6 @@ export function usePlanVisibility({
   useEffect(() => {
     if (!planKey || !isFinished || provenance !== 'live') return;
     let timer = setTimeout(() => {
-      // Hides the plan without an animation while prompts are queued. The tray stays open in that case, and the
-      // animation would move all of it.
       if (latestHasQueued()) return setExit('hidden');
       setExit('exiting');
       timer = setTimeout(() => setExit('hidden'), EXIT_MS);

@@ -106,6 +106,6 @@ export function getAttachmentNames({ metadata }: ActorCommand): string[] | null 
 export const autoModelSelectionOf = ({ metadata }: ActorCommand): ModelSelection | null =>
   (metadata.routing_expected_funding_kind && metadata.model_selection) || null;
 
-/** Whether the command will interrupt the running turn after the turn's current step. */
+/** Whether the command will interrupt the agent after the agent's current step. */
 export const isDeferredInterrupt = ({ state, interruptDeferred }: ActorCommandEntry) =>
   state === 'pending' && interruptDeferred;

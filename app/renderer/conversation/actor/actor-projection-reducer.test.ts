@@ -244,8 +244,6 @@ describe('applying a projection', () => {
         waiting('ran', 2),
         waiting('waits', 3),
       ]),
-      // This prompt is newer than the projection below, so it must be kept even though the projection doesn't contain
-      // it.
       { type: 'receipt_applied', acceptance: receipt(waiting('later', 9)) },
       projection(2, [record('new', { ...done, actor_sequence: 8, execution_sequence: 7 })], {
         has_more: true,

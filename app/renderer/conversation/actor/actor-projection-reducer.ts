@@ -32,9 +32,6 @@ export type ActorProjectionEvent =
   | {
       type: 'local_submitted';
       command: ActorCommand;
-      /**
-       * The position at which the transcript shows the command. Only set for commands that were sent before a restart.
-       */
       transcriptAnchorSequence?: number | null;
     }
   | {
@@ -85,10 +82,6 @@ export function maxExecutionSequence({ commandsById }: ConversationActorState): 
 const isOtherConversation = (state: ConversationActorState, conversationId: string) =>
   state.conversationId !== null && state.conversationId !== conversationId;
 
-/**
- * Removes the known commands if turns are missing between them and the received ones. Keeps prompts that haven't run
- * yet.
- */
 function trimHistoryGap(
   state: ConversationActorState,
   { kind, has_more, commands, control }: ActorProjection,
@@ -130,7 +123,6 @@ function applyHistoryPage(
   return withHistoryEnd(merged, page);
 }
 
-/** Applies a projection that the service has pushed. If earlier projections are missing, requests a sync instead. */
 function applyProjection(
   state: ConversationActorState,
   projection: ActorProjection,
@@ -142,7 +134,6 @@ function applyProjection(
   if (kind === 'frame' && isNewer && (prev_revision ?? 0) > currentRevision) {
     return coalesceProjectionSync(state, { targetRevision: control.revision });
   }
-  // If the revision is 0, the projection only contains commands, and its `control` must be ignored.
   const hasControl = kind === 'checkpoint' || control.revision > 0;
   if (hasControl && control.revision < currentRevision) return state;
 
@@ -155,7 +146,6 @@ function applyProjection(
   return hasControl && next.degraded === null ? clearCompletedSyncRequest(next, projection) : next;
 }
 
-/** Applies a projection that this window has requested. Its records replace the current ones, even if they conflict. */
 function applyCheckpoint(
   state: ConversationActorState,
   projection: ActorProjection,
@@ -163,7 +153,6 @@ function applyCheckpoint(
   const { conversation_id: conversationId, kind, control, commands } = projection;
   if (kind === 'frame' || isOtherConversation(state, conversationId)) return state;
   const isCheckpoint = kind === 'checkpoint';
-  // A checkpoint ends a conflict with the cloud service, even if its revision is older than the current one.
   const resolvesConflict = isCheckpoint && state.degraded !== null;
   const isOutdated = control.revision < getCurrentRevision(state);
   if (isOutdated && !resolvesConflict) return state;
@@ -191,8 +180,6 @@ function addLocalCommand(
   if (isOtherConversation(state, command.conversation_id)) return state;
   const currentEntry = state.commandsById.get(command.command_id);
   if (currentEntry && sameActorCommand(currentEntry.command, command)) return state;
-  // Until the actor acknowledges a command, its content may change. For example, a failed prompt without a model gets
-  // one before it is sent again.
   if (currentEntry?.actorSequence === null) {
     return changeUnacknowledged(state, command.command_id, { command });
   }
@@ -244,7 +231,6 @@ function applyReceipt(state: ConversationActorState, { stored }: CommandReceipt)
     execution_sequence: rest.execution_sequence ?? null,
     latest_promotion_outcome: rest.latest_promotion_outcome ?? null,
     snapshot: latest_snapshot ?? null,
-    // The cloud service's confirmation may lack these flags, so flags that are already set stay set.
     interrupt_reserved: rest.interrupt_reserved || (currentEntry?.interruptReserved ?? false),
     interrupt_deferred: rest.interrupt_deferred || (currentEntry?.interruptDeferred ?? false),
   };

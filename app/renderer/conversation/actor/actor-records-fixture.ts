@@ -94,7 +94,6 @@ export const frame = (
   facts: Parameters<typeof projection>[2] = {},
 ) => projection(revision, commands, { kind: 'frame', prev_revision: revision - 1, ...facts });
 
-/** Returns the state after the given events. The list can also contain projections, which are applied like events. */
 export const stateAfter = (
   events: (ActorProjectionEvent | ActorProjection)[],
   state: ConversationActorState = createConversationActorState('c1'),

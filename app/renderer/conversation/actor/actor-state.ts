@@ -25,7 +25,7 @@ export interface SteeringIntent {
 
 export interface ActorCommandEntry {
   command: ActorCommand;
-  /** The number that the actor has assigned to the command. Null until the actor has acknowledged the command. */
+  /** Null until the command has been acknowledged. */
   actorSequence: number | null;
   executionSequence: number | null;
   /** If the prompt could not be sent, the transcript shows it after the turn with this `executionSequence`. */
@@ -77,10 +77,8 @@ export interface ConversationActorState {
   control: ActorControl | null;
   hasMore: boolean;
   historyComplete: boolean;
-  /** Increases whenever this window has successfully reloaded the state from the cloud service. */
   acceptedRecoveryGeneration: number;
   nextLocalOrdinal: number;
-  /** An error message if this state contradicts the cloud service's records, and null otherwise. */
   degraded: string | null;
   projectionSync: ProjectionSyncRequest | null;
   nextProjectionSyncId: number;

@@ -49,10 +49,6 @@ function decideSnapshotMerge(
   return conflict(`Conflicting actor snapshot cursor ${incarnation}:${revision} for ${commandId}`);
 }
 
-/**
- * Decides how to merge a record that the service has pushed. Returns a conflict if the record contradicts the current
- * entry.
- */
 function decideMerge(current: ActorCommandEntry, record: ActorCommandRecord): MergeDecision {
   const { command, snapshot } = record;
   const { command_id } = command;
@@ -128,7 +124,6 @@ function clearFinishedQueueMutation(
   return { steeringIntent: null, queueMutation: null, queueMutationPromotionSequence: null };
 }
 
-/** Returns the command with the author that the service has recorded, who may differ from the author in this window. */
 const withAuthor = (author_id: string, command: ActorCommand): ActorCommand =>
   command.author_id === author_id ? command : { ...command, author_id };
 
@@ -140,7 +135,7 @@ function mergeIntoEntry(
   const snapshot = keepSnapshot(current.snapshot, record.snapshot);
   const isQueued = record.state === 'pending' && !record.interrupt_reserved;
   const isOlderState = commandStateRank(record.state) < commandStateRank(current.state);
-  // Uses default values instead of `??`, because a null in the record must replace the current value.
+  // Don't replace these default values with `??`, because null must overwrite the current value.
   const {
     latest_promotion_outcome = current.latestPromotionOutcome,
     turn_started_at = current.turnStartedAt,
@@ -175,19 +170,12 @@ function mergeIntoEntry(
   });
 }
 
-/**
- * Returns the current snapshot if the new one is equal. Compares the cursors of the snapshots first, because comparing
- * the text of a long answer takes time.
- */
 const keepSnapshot = (current: ActorSnapshot | null, updated: ActorSnapshot | null) =>
   current && updated && compareSnapshotCursors(current, updated) === 0
     ? keepIfEqual(current, updated)
     : updated;
 
-/**
- * Merges the service's record of one command into the state. With `overwrite`, the record replaces the current entry.
- * Otherwise, it may be ignored as outdated, or be marked as a conflict.
- */
+/** Merges the service's record of a command into the state. With `overwrite`, the record replaces conflicting data. */
 export function mergeActorCommandRecord(
   state: MutableActorState,
   record: ActorCommandRecord,

@@ -41,8 +41,6 @@ async function readSubmissionOutcome(
     .getActorConversationProjection(conversationId, { ...scope, expectedRevision })
     .catch((error: unknown) => {
       if (!(error instanceof ChatApiError && error.status === 409)) throw error;
-      // The conversation has changed since its revision was requested, as it constantly does during a running turn.
-      // Requests the latest state without a revision instead.
       const newest = { ...scope, requireFresh: true };
       return cloudApi.getActorConversationProjection(conversationId, newest);
     });

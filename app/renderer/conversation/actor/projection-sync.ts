@@ -54,7 +54,6 @@ export function coalesceProjectionSync(
   const target = getHigherRevision(waitingTarget, targetRevision);
   const commandIds = combineCommandIds(waitingRequest, options, target !== waitingTarget);
   if (waitingRequest && !forceFresh && commandIds === waitingRequest.commandIds) {
-    // Keeps the request's ID, because a new ID would send the request again.
     const changes = { targetRevision: target, debounce: waitingRequest.debounce && debounce };
     return withChanges(state, { projectionSync: withChanges(waitingRequest, changes) });
   }
@@ -71,9 +70,6 @@ export function coalesceProjectionSync(
   };
 }
 
-/**
- * Removes the completed sync request from the state. If the response was older than requested, adds another request.
- */
 export function markProjectionSynced(state: ConversationActorState): ConversationActorState {
   const request = state.projectionSync;
   if (!request) return state;

@@ -121,7 +121,6 @@ it('the find bar scrolls to the first match as soon as its turn is loaded', asyn
   await vi.waitFor(() => expect(count()).toBe('Searching…'));
   place = 1;
   await vi.waitFor(() => {
-    // Repeats this call in each attempt, because the find bar may not have subscribed to the rows yet.
     drawn();
     expect(reveal).toHaveBeenCalledWith('old');
   });

@@ -19,7 +19,6 @@ interface Run {
   /** The position in the searched text. */
   start: number;
   node: Text;
-  /** The position in the node. */
   offset: number;
 }
 

@@ -61,11 +61,7 @@ function findRangesInRow(element: Element, text: string): Range[] | null {
   return isIncomplete ? null : ranges;
 }
 
-/**
- * Finds the rows that contain the text. Searches the elements of rendered rows, and the data of all others. If a row
- * was rendered during the `previous` search but no longer is, uses the count from that search, because it is more
- * exact.
- */
+/** Finds the rows that contain the text. Searches the elements of rendered rows, and the data of all other rows. */
 export function findMatchingRows(
   rows: FindableRows,
   text: string,

@@ -20,7 +20,7 @@ export const MAX_ANNOTATIONS = 5;
  */
 export interface ComposerPills {
   pills: ContextPill[];
-  /** The items of prompts that are being sent. They are hidden, but still count toward the limits. */
+  /** The context items of prompts that are being sent, with one list for each prompt. */
   reserved: ContextPill[][];
 }
 

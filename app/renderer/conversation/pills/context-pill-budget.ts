@@ -31,7 +31,6 @@ export const measureContextPills = (pills: readonly ContextPill[]): number =>
 export interface FittedText {
   text: string;
   truncated: boolean;
-  /** The space that is left in the prompt after adding this text, or null if there was no space for the text. */
   remainingTotalAfter: number | null;
 }
 

@@ -39,7 +39,6 @@ export function serializeContextPill(pill: ContextPill) {
         source_message_id: pill.sourceMessageId,
         source_block_id: pill.sourceBlockId,
         source_kind: pill.sourceKind,
-        // `text` also contains the user's comment, so the count must include the comment.
         original_char_count: pill.originalCharCount + text.length - pill.text.length,
       };
     }

@@ -224,13 +224,11 @@ export async function fetchConversationMetadataQuery(
     const before = readQueryState();
     const fetched = await client.fetchQuery({ ...query, staleTime: 0 });
     const updateCount = (readQueryState()?.dataUpdateCount ?? 0) - (before?.dataUpdateCount ?? 0);
-    // The response itself counts as one update. Another update means that the cached conversation was changed during
-    // the request, and that the response was discarded.
-    const wasDiscarded = updateCount > 1;
+    const wasChangedMeanwhile = updateCount > 1;
     // Whether the response may be outdated. If a request was already running, `fetchQuery` returns its response instead
     // of sending a new one.
     const mayBeOutdated = before?.fetchStatus === 'fetching';
-    const isUsable = !wasDiscarded && !mayBeOutdated;
+    const isUsable = !wasChangedMeanwhile && !mayBeOutdated;
     if (isUsable || attempt === MAX_READS) return fetched;
   }
 }

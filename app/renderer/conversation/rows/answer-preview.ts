@@ -3,10 +3,6 @@ import type { AnswerText } from '../thread/chat-thread';
 
 export type MessageRef = Pick<AnswerText, 'conversationId' | 'messageId'>;
 
-/**
- * This state is only needed while a conversation is being opened, because it isn't known yet which prompt the streamed
- * text answers.
- */
 interface Opening {
   conversationId: string;
   /** The commands that the user has sent since the conversation was opened. */
@@ -16,17 +12,12 @@ interface Opening {
   wasReset: boolean;
 }
 
-/**
- * The streamed text of the current answer, which arrives earlier than the same text in the projection. It isn't shown
- * if its beginning is missing, because the chat was opened after the answer had begun.
- */
+/** The streamed text of the answer that the agent is currently writing. */
 export interface AnswerPreviewState {
   preview: AnswerText | null;
-  /** An answer that isn't shown because some of its text is missing. */
+  /** The answer whose streamed text is hidden, because the beginning may be missing. */
   suppressed: MessageRef | null;
-  /** The IDs of messages whose streamed text must not be shown. */
   heldBack: readonly string[];
-  /** Null once it is known which prompt the running turn answers. */
   opening: Opening | null;
 }
 
@@ -167,10 +158,6 @@ function openWithOwnAnswer(
   };
 }
 
-/**
- * Hides the answer to an earlier prompt if its beginning is missing, because the chat was opened after the answer had
- * begun.
- */
 function openWithOtherAnswer(
   state: AnswerPreviewState,
   opening: Opening,
@@ -189,13 +176,11 @@ function openWithOtherAnswer(
     };
   }
   const hasTextOfOtherAnswer = heldBack.some((id) => id !== active?.messageId);
-  // Text of another answer has already arrived, so this update is probably outdated. Waits for the next one.
   if (hasTextOfOtherAnswer) return state;
   const isComplete = active === null || (isShown && heldBack.length === 0);
   return { ...state, opening: null, suppressed: isComplete ? suppressed : active };
 }
 
-/** Decides whether to show the streamed text once it is known which prompt the agent is answering. */
 function applyOpeningProjection(
   state: AnswerPreviewState,
   { conversation_id: conversationId, kind, commands, control }: ActorProjection,

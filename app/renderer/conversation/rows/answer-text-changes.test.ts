@@ -83,7 +83,6 @@ it('updates a rendered row with the latest text of its answer', () => {
   const now = after(drawn, 2, { units: [text('Good day')] });
   const rows = buildTranscriptRows(drawn).map((row) => withLatestAnswerText(row, now));
   expect(rows).toEqual(buildTranscriptRows(now));
-  // An update without any text must not remove the text that the row already shows.
   const ahead = after(drawn, 2, { units: [] });
   const [prompt, answer] = buildTranscriptRows(drawn);
   expect(prompt && withLatestAnswerText(prompt, ahead)).toBe(prompt);

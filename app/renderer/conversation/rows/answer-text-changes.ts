@@ -61,7 +61,6 @@ export function differsOnlyInAnswerText(
   );
 }
 
-/** Returns the row with the latest text of its answer. */
 export function withLatestAnswerText(
   row: TranscriptRow,
   { commandsById }: ConversationActorState,

@@ -88,7 +88,6 @@ function createRow(entry: ActorCommandEntry): AssistantTranscriptRow | null {
   const assistantError = turnError.error ?? submissionFailure;
   const hasBlocks = blocks.length > 0;
   let content = [text, errorText].filter(Boolean).join('\n\n');
-  // Leaves out errors that are shown in a card of their own, and text that the blocks already contain.
   if (assistantError) content = text;
   else if (hasBlocks) content = errorText;
   const status = statusOf(entry);

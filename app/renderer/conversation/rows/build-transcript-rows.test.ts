@@ -184,7 +184,6 @@ describe('the rows of a transcript', () => {
         ['c:user', 'C'],
       ],
     ]);
-    // Secrets are redacted in the answer's copy of the prompt. The copy must still be matched with the prompt.
     expect(steered('completed', '[redacted]', 'C')).toEqual([
       once,
       [

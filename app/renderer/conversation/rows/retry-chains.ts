@@ -3,7 +3,6 @@ import type { ActorCommandEntry } from '../actor/actor-state';
 /** The retries of each prompt. The transcript shows a retried prompt once, with the result of its last attempt. */
 interface RetryChains {
   attemptsByRoot: ReadonlyMap<string, ActorCommandEntry[]>;
-  /** The IDs of retries that are shown in the row of the original prompt. */
   folded: ReadonlySet<string>;
 }
 
@@ -30,10 +29,6 @@ function findFirstAttempt(
   return firstAttempt === entry ? null : firstAttempt;
 }
 
-/**
- * Finds the retries that are shown in the row of the original prompt, and groups them by that prompt. `canReplace`
- * decides whether a retry is shown there.
- */
 export function findRetryChains(
   orderedCommands: readonly ActorCommandEntry[],
   commands: ReadonlyMap<string, ActorCommandEntry>,

@@ -11,7 +11,6 @@ export function listPromptsInRow(row: TranscriptRow): UserTranscriptRow[] {
   return row.type === 'ai' ? (row.steering ?? []).map(({ prompt }) => prompt) : [];
 }
 
-/** Whether the key belongs to the row itself or to a prompt that the row contains. */
 export const containsRowKey = (row: TranscriptRow, key: string): boolean =>
   row.rowId === key || listPromptsInRow(row).some(({ rowId }) => rowId === key);
 
@@ -23,8 +22,7 @@ export function locateSteeringPrompts(
   const unusedBlocks = (timelineBlocks ?? []).filter(({ kind }) => kind === 'user_steer');
   const takeBlock = (prompt: UserTranscriptRow) => {
     let index = unusedBlocks.findIndex(({ data }) => data?.content === prompt.content);
-    // Falls back to the first block that matches no prompt, because a block's text differs from its prompt if secrets
-    // were redacted.
+    // The text of a block differs from the prompt if secrets were redacted.
     if (index < 0) {
       index = unusedBlocks.findIndex(
         ({ data }) => !prompts.some(({ content }) => content === data?.content),

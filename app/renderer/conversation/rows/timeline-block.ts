@@ -70,7 +70,7 @@ export interface TimelineBlockData {
 
 export interface ToolCall {
   tool_call_id: string;
-  /** The ID of this call if it was made within another tool call. `tool_call_id` then identifies the outer call. */
+  /** The ID of a nested tool call. `tool_call_id` is then the ID of the outer call. */
   inner_tool_call_id?: string;
   row_level?: string;
   tool_name: string;

@@ -76,18 +76,13 @@ function withoutElements(
     if (tag.groups?.slash) closeElement(tag.index, tagEnd);
     else openElement ??= { start: tag.index, contentStart: tagEnd };
   }
-  // Closes the last element, which has no closing tag while the answer is still growing.
+  // While the answer is still being written, its last element has no closing tag.
   if (name === 'tool_activity') closeElement(text.length, text.length);
   return removedPieces.length > 0 ? withoutPieces(text, removedPieces) : text;
 }
 
-/** Removes recap elements, but only if they are at the beginning of a line or directly after another recap. */
 function withoutRecaps(text: string): string {
   const recaps: Piece[] = [];
-  /**
-   * The positions of opening tags that haven't been closed yet. A tag that doesn't begin a recap is stored as null, so
-   * that its closing tag is ignored as well.
-   */
   const openTags: Record<string, (number | null)[]> = { STEP_RECAP: [], NEXT_ACTION: [] };
   let previousEnd = 0;
   let followsRecap = true;

@@ -90,8 +90,7 @@ export function PullRequestMergeBox({ number, details, actions, merge }: MergeBo
   const [isAsking, setIsAsking] = useState(false);
   const base = details.baseBranch ?? 'the target branch';
   const { title, text, tone, icon } = describeMergeStatus(details, base);
-  // Only offers the merge if the tone is "ready", because `merge.available` doesn't consider whether GitHub blocks the
-  // merge.
+  // GitHub may block the merge even if `merge.available` is true.
   const offersMerge = merge.available && (tone === 'ready' || merge.running);
   return (
     <section className={`merge-box merge-box--${tone}`} aria-label="Merge">
