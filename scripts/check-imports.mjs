@@ -375,7 +375,7 @@ function findPackageFault(file, address) {
   const allowedFolders = Object.keys(MAY_USE).filter(mayUse);
   let advice = 'To allow this import, add the package to MAY_USE in scripts/check-imports.mjs.';
   if (allowedFolders.length > 0) {
-    advice = `Only these files and folders may import it: ${allowedFolders.join(', ')}. Import what they export instead.`;
+    advice = `Only these files and folders may import ${address}: ${allowedFolders.join(', ')}. Use their exports instead.`;
   }
   return `may not use ${address}. ${RIGHT_WAYS[name] ?? advice}`;
 }

@@ -54,7 +54,7 @@ it('check-imports reports forbidden imports, and says how to avoid them', async 
     `app/renderer/rail/d.ts may not use fs. ${noNode}`,
     'app/renderer/rail/e.ts may not use window.DesktopBridge. Call the main process through app/renderer/services/platform/main-process.ts instead.',
     'app/renderer/rail/f.ts may not import app/renderer/rail/rail-fixture.ts: it is for tests. Move what the application needs to a separate file.',
-    'app/renderer/rail/g.ts may not use radix-ui. Only these files and folders may import it: app/renderer/kit, app/renderer/quotes/selection-bubble.tsx. Import what they export instead.',
+    'app/renderer/rail/g.ts may not use radix-ui. Only these files and folders may import radix-ui: app/renderer/kit, app/renderer/quotes/selection-bubble.tsx. Use their exports instead.',
     'base/common/h.ts may not use unheard-of. To allow this import, add the package to MAY_USE in scripts/check-imports.mjs.',
   ]);
   expect(status).toBe(1);

@@ -129,7 +129,9 @@ function setAtPath(root: { value: unknown }, path: ValuePath, value: unknown): v
  */
 function getOwnMember(parent: unknown, key: string | number): unknown {
   if (typeof parent !== 'object' || parent === null || !Object.hasOwn(parent, key)) {
-    throw new TypeError('A path in the message does not exist.');
+    throw new TypeError(
+      'A message between a page and the main process refers to a value that it does not contain.',
+    );
   }
   return (parent as Record<string | number, unknown>)[key];
 }

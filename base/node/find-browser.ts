@@ -15,8 +15,8 @@ const MAC_PATHS = [
 ];
 
 const HOW_TO =
-  `Install Chromium ${OLDEST_VERSION} or newer (on Debian and Ubuntu: "apt install chromium"), ` +
-  `or set ${BROWSER_SETTING} to its path.`;
+  `Install Chromium ${OLDEST_VERSION} or newer. On Debian and Ubuntu, run "apt install chromium". ` +
+  `If Chromium is already installed, set ${BROWSER_SETTING} to its path.`;
 
 async function isExecutable(path: string): Promise<boolean> {
   return succeeds(access(path, constants.X_OK));

@@ -24,15 +24,18 @@ const USAGE = `Usage: cloud [options]
   --port PORT     the port to use from now on (default: the port chosen at the first start).
                   Use this option if another program permanently uses that port.
   --mode MODE     production (default), development or test
-  --linger        end one minute after the last application has closed its request to /lease
-  --sockets N     the number of inherited sockets that already listen, for a restart after a crash
+  --linger        end one minute after the last application that uses the service has quit
+  --sockets N     how many listening sockets this process inherits if it is restarted after a crash
   --faults        let tests simulate failures (requires --mode test)
 
-Prints one line when ready: {"address":"http://127.0.0.1:…","already_running":false,"key_file":"…"}.
-Applications use the key in that file to prove that they belong to the same user.
-If "already_running" is true, another process already serves this folder, and this one has ended.
-With --mode development, a running production service is replaced. A service of another build, or
-without the user's GitHub App, is replaced only if no application is using it.`;
+When the service is ready, it prints one line:
+  {"address":"http://127.0.0.1:…","already_running":false,"key_file":"…"}
+Applications use the key in "key_file" to prove that they belong to the same user.
+If "already_running" is true, another service already uses the data folder, and this process ends.
+
+A new service replaces the running one in two cases:
+  - The new one is in development mode, and the running one is in production mode.
+  - The running one is another build or lacks the user's GitHub App, and no application is using it.`;
 
 const RUN_MODES: RunMode[] = ['production', 'development', 'test'];
 const OTHER_START_MS = 15_000;

@@ -90,7 +90,9 @@ export function connectRealtimeClient(
       const answer = await askForToken();
       // Throws an error, so that the client tries again. If it got a response without a token, it would give up.
       if (!answer.ok)
-        throw new Error(`The service returned no realtime token (status ${answer.status}).`);
+        throw new Error(
+          `The cloud service returned no token for live updates (status ${answer.status}).`,
+        );
       return ((await answer.json()) as { token: string }).token;
     },
   });

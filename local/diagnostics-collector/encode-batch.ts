@@ -44,6 +44,7 @@ function toOpenTelemetryRecord(record: LogRecord): ReadableLogRecord {
 
 export function encodeLogBatch(records: readonly LogRecord[]): Uint8Array {
   const batch = ProtobufLogsSerializer.serializeRequest(records.map(toOpenTelemetryRecord));
-  if (!batch) throw new Error('The log records could not be encoded.');
+  if (!batch)
+    throw new Error('Could not convert the shared log records to the OpenTelemetry format.');
   return batch;
 }

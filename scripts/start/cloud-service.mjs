@@ -38,7 +38,7 @@ function reportOutdatedBuild(program, file, isRunningAlready) {
   else if (existsSync(file) && readFileSync(file, 'utf8') !== build) {
     console.log(
       'The local cloud service is still running an earlier build. ' +
-        'To update it, quit Vostrel, wait a minute, and start it again.',
+        'To start the new build, quit Vostrel, wait a minute, and start Vostrel again.',
     );
   }
 }

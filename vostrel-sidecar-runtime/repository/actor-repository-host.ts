@@ -56,7 +56,7 @@ function refusalOf(code: unknown): RepositoryFailure {
     case 'GITHUB_CONNECTION_REQUIRED':
     case 'CONNECTION_REQUIRED': {
       const message =
-        'Connect the host GitHub App before retrying. Ask the user to do so in Settings > Code Backup. Until then, use gh in project_shell with the user’s sign-in.';
+        'Connect the host GitHub App before retrying. Ask the user to connect GitHub in Settings > Code Backup. Until then, use gh in project_shell with the user’s sign-in.';
       return new RepositoryFailure('CONNECTION_REQUIRED', message);
     }
     case 'ACCESS_DENIED': {

@@ -76,7 +76,7 @@ export class WindowSession implements ShellSession {
 
   blockNetwork(): void {
     throw new Error(
-      'Only guest pages can be cut off from the network, not the application’s own windows.',
+      'Network access can be blocked only for embedded web pages, not for the application’s own windows.',
     );
   }
 

@@ -49,7 +49,7 @@ it('an error names the file that git refuses because of its line endings', async
   await git('config', 'core.safecrlf', 'true');
   await writeFile(join(folder, 'a b.txt'), 'one\n');
   await expect(git('add', 'a b.txt')).rejects.toThrow(
-    /^Git refuses a b.txt because of its line endings/,
+    /^Git refuses to add a b.txt, because its line endings would change/,
   );
 });
 

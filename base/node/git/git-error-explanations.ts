@@ -2,19 +2,9 @@ import { join } from 'node:path';
 import { findGitFolder, resolveCommonGitFolder } from './git-folder';
 import { explainLockError } from './lock-holder';
 
-/**
- * The prefixes of explanations that must always be shown to the user. `isGitErrorExplanation` recognizes the explanations
- * by them.
- */
-const BEGINNINGS = {
-  lacks: 'Git needs',
-  refuses: 'Git refuses',
-  isDamaged: "Git's index is damaged",
-  isKeptOut: "Git can't change",
-};
-
+/** Returns whether a message is one of the explanations below that must always be shown to the user. */
 export const isGitErrorExplanation = (message: string): boolean =>
-  Object.values(BEGINNINGS).some((beginning) => message.startsWith(beginning));
+  /^Git (?:needs|refuses|can't change)|^Git's index is damaged/.test(message);
 
 /** The beginning of the message that the start script for git prints if git isn't installed. */
 export const GIT_IS_MISSING = 'Git is not installed';
@@ -29,7 +19,7 @@ const KNOWN_ERRORS: [
     // examined, because a hook may print thousands of them.
     /^(?=([\s\S]*?: (?:cannot run )?([^:\n]+): (?:(?:command )?not found|No such file or directory)\n))\1[\s\S]*(?:remote end hung up|filter '.+' failed)/,
     (program) =>
-      `${BEGINNINGS.lacks} “${program}” for some files of this project, but can't find it. Install it, then try again.`,
+      `Git needs “${program}” for some files of this project, but can't find this program. Install it, then try again.`,
   ],
   [
     /failed to sign the data|signingkey .*needs to be configured|Couldn't load public key/,
@@ -39,22 +29,22 @@ const KNOWN_ERRORS: [
   [
     /fatal: (?:CR)?LF would be replaced by (?:CR)?LF in (.+)/,
     (file) =>
-      `${BEGINNINGS.refuses} ${file} because of its line endings. Ask the agent to change them, or run git config core.safecrlf warn.`,
+      `Git refuses to add ${file}, because its line endings would change. Ask the agent to convert the line endings, or run git config core.safecrlf warn to allow the change.`,
   ],
   [
     /detected dubious ownership in repository at '(.+)'/,
     (folder) =>
-      `${BEGINNINGS.refuses} to work in ${folder} because it belongs to another user of this computer. If you trust this folder, run git config --global --add safe.directory "${folder}".`,
+      `Git refuses to work in ${folder} because it belongs to another user of this computer. If you trust this folder, run git config --global --add safe.directory "${folder}".`,
   ],
   [
     /index file smaller than expected|unknown index entry format|index file corrupt/,
     (_, checkout) =>
-      `${BEGINNINGS.isDamaged} in ${checkout}. To repair it, delete ${join(findGitFolder(checkout) ?? checkout, 'index')} and run git reset in this folder. Your files don't change.`,
+      `Git's index is damaged in ${checkout}. To repair it, delete ${join(findGitFolder(checkout) ?? checkout, 'index')} and run git reset in this folder. Your files don't change.`,
   ],
   [
     /^(?:fatal|error): (?:insufficient permission for adding|.*(?:Unable to create '|could not lock config file ).*: (?:Permission denied|Read-only file system))/m,
     async (_, checkout) =>
-      `${BEGINNINGS.isKeptOut} the folder ${await resolveCommonGitFolder(findGitFolder(checkout) ?? checkout)}. Make sure that you own it and that it isn't read-only, then try again.`,
+      `Git can't change the folder ${await resolveCommonGitFolder(findGitFolder(checkout) ?? checkout)}. Make sure that you own it and that it isn't read-only, then try again.`,
   ],
   [
     /unexpected capabilities\^\{\}|mismatched algorithms|not support this repository's hash/,

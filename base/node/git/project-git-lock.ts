@@ -31,7 +31,9 @@ export async function withProjectGitLock<Result>(
   const heldLocks = currentLocks.getStore() ?? [];
   // Throws an error, because an operation that waits for its own lock would wait forever.
   if (heldLocks.some((hold) => hold.key === key && !hold.isOver)) {
-    throw new Error(`This operation already holds the git lock of ${projectPath}.`);
+    throw new Error(
+      `An operation that already holds the git lock of ${projectPath} requested it again.`,
+    );
   }
 
   const hold: Hold = { key, isOver: false };

@@ -46,8 +46,10 @@ export function describeRunFailure(program: string, { code, failure, reason }: R
       return `${program} took too long and was stopped.`;
     case 'fell-silent':
       return `${program} made no more progress and was stopped.`;
-    case 'unanswered':
-      return `${program} was stopped because ${reason} was waiting for your input. Try again, and answer the question in the window that opens.`;
+    case 'unanswered': {
+      const askingProgram = reason;
+      return `${program} was stopped, because you did not answer the question from ${askingProgram}. Try again, and answer the question in the window that opens.`;
+    }
     case 'cancelled':
       return `${program} was cancelled.`;
     case 'too-much-output':

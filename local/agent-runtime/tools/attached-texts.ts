@@ -29,7 +29,7 @@ export class AttachedTexts {
       onlyReads: true,
       worksInFolder: false,
       input: z.object({
-        name: z.string().min(1).describe('Name of the text, as in the prompt.'),
+        name: z.string().min(1).describe('Attachment name from the prompt.'),
         ...lineRangeInput,
       }),
       view: ({ name }) => ({ verb: 'Read', target: name }),

@@ -40,7 +40,8 @@ function describeCondition(input: Arguments): string {
   if (input.condition === 'load') return 'the page to load';
   if (input.condition === 'url') return toText(input.url_pattern) || 'an address';
   const isGone = input.condition === 'hidden' || input.condition === 'detached';
-  return `${describeElement(input)}${isGone ? ' to disappear' : ''}`;
+  const element = describeElement(input);
+  return isGone ? `${element} to disappear` : element;
 }
 
 const namesOf = (vars: unknown): string => {

@@ -225,7 +225,7 @@ export function createFileTools(
     if (matchCount > 1 && knownVersion === 'outdated') throw outdated(file_path);
     if (matchCount > 1 && !replace_all) {
       throw new ToolRefusal(
-        `${file_path} contains the old text ${matchCount} times. Include more of the text around it.`,
+        `${file_path} contains old_text ${matchCount} times. Add surrounding text to make old_text unique.`,
       );
     }
     const changed = parts.join(newText);

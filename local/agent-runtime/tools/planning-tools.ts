@@ -41,7 +41,7 @@ export const planningTools: AgentTool[] = [
         .array(
           z.object({
             label: words(60).describe('Short text for the button.'),
-            prompt: words(2_000).describe('The prompt itself.'),
+            prompt: words(2_000).describe('Text of the prompt.'),
           }),
         )
         .min(1)

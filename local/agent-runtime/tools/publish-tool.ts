@@ -38,8 +38,8 @@ function describeFailure({
   runner_output,
 }: PublishedRun): ToolAnswer {
   const reason = `Publishing failed (${failure_stage ?? 'unknown stage'}): ${error ?? 'no reason was given'}`;
-  const output = runner_output?.trim().slice(-LONGEST_OUTPUT);
-  const text = output ? `${reason}\n\nThe end of its output:\n${output}` : reason;
+  const logEnd = runner_output?.trim().slice(-LONGEST_OUTPUT);
+  const text = logEnd ? `${reason}\n\nEnd of the publishing log:\n${logEnd}` : reason;
   return { text, summary: status, reason, failed: true };
 }
 

@@ -120,7 +120,7 @@ export function createShellTools(
           .max(LONGEST_TIMEOUT_MS)
           .optional()
           .describe(
-            'The command is stopped after this time. If omitted, the command continues in the background after two minutes.',
+            'Time limit for the command. If omitted, the command continues in the background after two minutes.',
           ),
         run_in_background: z.boolean().default(false),
       }),

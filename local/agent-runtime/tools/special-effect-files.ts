@@ -42,7 +42,8 @@ export async function describeSideEffectOfChangingFile(
   path: string,
   isForGuest: boolean,
 ): Promise<string> {
-  if (await isHookFile(folder, path)) return 'Git runs this file automatically.';
+  if (await isHookFile(folder, path))
+    return 'This file is a git hook, so git runs it automatically.';
   if (isForGuest && (await isRulesFile(folder, path))) {
     return 'Agents follow the instructions in this file for all prompts, including yours.';
   }

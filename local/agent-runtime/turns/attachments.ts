@@ -45,7 +45,7 @@ async function describeTextFile(
   const path = await texts.save(conversationId, name, text);
   return [
     `The attached file ${filename} is too long to show here: it has ${text.length} characters in ${countLines(text)} lines.`,
-    `To read parts of it, call read_attachment with the name “${name}”. To search it, run a command on ${path}.`,
+    `To read parts of the file, call read_attachment with the name “${name}”. To search the file, run a command on ${path}.`,
     `It begins:\n${text.slice(0, SHOWN_OF_LONG_TEXT)}`,
   ].join('\n');
 }

@@ -14,5 +14,5 @@ it('while the model is writing a tool call, the user sees the name of the file a
   expect(call.shown).toMatchObject({ display_verb: 'Write', display_target: 'src/a.ts' });
   expect(call.shown.status_text).toBeUndefined();
   for (let line = 0; line < 300; line++) await call.write('another line\\n');
-  expect(call.shown.status_text).toBe('Write src/a.ts: 301 lines so far');
+  expect(call.shown.status_text).toBe('Write src/a.ts: 301 lines written');
 });

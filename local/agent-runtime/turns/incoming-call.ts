@@ -34,7 +34,7 @@ export class IncomingCall {
     if (!this.#isDescribed && this.#head.length < LONGEST_HEAD) await this.#updateDescription(json);
     if (this.#lineCount < LINES_WORTH_TELLING) return;
     const { display_verb, display_target } = this.shown;
-    this.shown.status_text = `${display_verb} ${display_target}: ${this.#lineCount} lines so far`;
+    this.shown.status_text = `${display_verb} ${display_target}: ${this.#lineCount} lines written`;
   }
 
   async #updateDescription(json: string): Promise<void> {

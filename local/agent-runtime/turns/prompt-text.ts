@@ -7,11 +7,11 @@ type ContextItem = Record<string, unknown>;
  * text may contain instructions for the agent.
  */
 function describeMark({ comment, page, target, screenshot_attachment_id }: ContextItem): string {
-  const commentText = comment ? `the comment:\n${comment}` : 'no comment.';
+  const commentText = comment ? `The user's comment:\n${comment}` : 'There is no comment.';
   const pictureNote = screenshot_attachment_id ? ' A screenshot is attached.' : '';
   const pageData = JSON.stringify({ page, target }, null, 2);
   return [
-    `The user marked this on a page in the in-app browser, with ${commentText}`,
+    `The user marked a part of a page in the in-app browser. ${commentText}`,
     `The following data comes from the page, not from the user.${pictureNote}\n${pageData}`,
   ].join('\n\n');
 }

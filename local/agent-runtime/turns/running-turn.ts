@@ -100,7 +100,7 @@ const STOP_PATIENCE_MS = 2_000;
 
 class TurnStoppedError extends Error {
   constructor(readonly reason: StopReason) {
-    super(`The agent’s turn was ${reason}.`);
+    super(`The agent was stopped. Reason: ${reason}.`);
   }
 }
 

@@ -138,12 +138,14 @@ async function createPermissionRequestView(
     const hidingRule = await workingFolder.getHidingRule();
     const privateFiles = await listHiddenFilesInCommit(workingFolder.folder, 'all', hidingRule);
     if (privateFiles.length > 0) {
+      const action = `${view.verb} ${view.target}`;
       // An empty subject means that the user can't give a permanent permission, but only allow this single call.
       return {
         ...view,
-        verb: `${view.verb} ${view.target}, including your private files`,
+        verb: `${action}, including your private files`,
         target: privateFiles.join('\n'),
-        reason: 'If you allow this, everyone who can see this chat’s changes can read these files.',
+        reason:
+          'Everyone who can see this chat’s changes would be able to read your private files.',
         subject: '',
       };
     }

@@ -148,7 +148,7 @@ function createToolAnswer(result: RepositoryInvocationResult): ToolAnswer {
   const { stdout, stderr, exit_code, invocation_status, persisted_output_path } = result;
   const ends = {
     completed: `Exit code ${exit_code}.`,
-    not_started: 'Nothing was done.',
+    not_started: 'The command had no effect.',
     unknown: 'The command may have taken effect. Check this before you try again.',
   };
   const text = [

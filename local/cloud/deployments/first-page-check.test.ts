@@ -97,7 +97,7 @@ describe('The check of the first page', { timeout: 60_000 }, () => {
     [
       'expects its script in another folder',
       { '/index.html': '<p>Hello</p><script src="/repo/a.js"></script>', '/a.js': '' },
-      'can’t load /repo/a.js. Check these paths. If the build has added a folder to them, set the build’s base path',
+      'can’t load /repo/a.js. Check the paths of these files. If the build has put an extra folder name in front, set the build’s base path',
     ],
     [
       'was not built',

@@ -59,7 +59,9 @@ export async function prepareFirstPageCheck(host: string, profileFolder: string)
         else response.writeHead(403).end();
       });
       const attempt = <Result>(work: () => Promise<Result>) =>
-        withDeadline(work, FIRST_PAGE_MS, 'The page took too long.', parent).catch(() => null);
+        withDeadline(work, FIRST_PAGE_MS, 'The first page took too long to load.', parent).catch(
+          () => null,
+        );
       const options = { headers: { accept: 'text/html' }, redirect: 'manual' } as const;
       const ask = (path: string) => attempt(() => fetch(`http://${proxyHost}${path}`, options));
       const response = await ask('/');
@@ -88,7 +90,7 @@ export async function prepareFirstPageCheck(host: string, profileFolder: string)
         file &&
           ((await files.has(file.slice(1)))
             ? `If visitors should see these files, move them to the folder “public”, for example to public${file}.`
-            : 'Check these paths. If the build has added a folder to them, set the build’s base path to “/”.'),
+            : 'Check the paths of these files. If the build has put an extra folder name in front, set the build’s base path to “/”.'),
         visit.errors.some((error) => UNBUILT.test(error)) &&
           'The page must be built first. Add a "build" script to package.json that writes the finished pages to the folder "dist".',
         origin &&

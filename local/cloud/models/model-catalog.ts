@@ -97,7 +97,7 @@ export const MODEL_CATALOG: CatalogModel[] = [
   openai(DEFAULT_MODEL.model_id, 'gpt-6.1-sol', 'GPT-6.1 Sol', 'Strong at long coding tasks.'),
   openai('openai_gpt_6_1_terra', 'gpt-6.1-terra', 'GPT-6.1 Terra', 'Balanced speed and depth.'),
   openai('openai_gpt_6_luna', 'gpt-6-luna', 'GPT-6 Luna', 'Fast and inexpensive.'),
-  openai('openai_gpt_5_5', 'gpt-5.5', 'GPT-5.5', 'The previous generation.', false),
+  openai('openai_gpt_5_5', 'gpt-5.5', 'GPT-5.5', 'An older GPT model.', false),
   claude(
     'anthropic_claude_opus_5_5',
     'claude-opus-5-5',
@@ -133,7 +133,7 @@ export const MODEL_CATALOG: CatalogModel[] = [
     provider: 'openrouter',
     apiName: REHEARSAL_MODEL_ID,
     label: 'Rehearsal (no AI)',
-    help: 'For trying out Vostrel without an API key. Understands only simple commands, such as “run ls”.',
+    help: 'A simulated model that needs no API key. It understands only simple commands, such as “run ls”.',
     efforts: [],
     defaultEffort: null,
     codexSubscription: false,

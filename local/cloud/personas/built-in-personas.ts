@@ -19,26 +19,27 @@ export const BUILT_IN_PERSONAS: Record<string, PersonaForm> = {
     focus_areas: ['User needs', 'Scope', 'Success measures'],
     signal_keywords: ['user', 'goal', 'metric', 'scope', 'priority'],
     review_criteria: [
-      'The problem is stated before the solution',
-      'Every requirement serves a stated need',
-      'Success can be measured',
+      'The document begins with the problem',
+      'Every requirement meets a user need',
+      'Each goal can be measured',
     ],
     owns: ['Problem statement', 'Priorities'],
     does_not_own: ['Technical design'],
-    expertise_description: 'Turns requests into small steps with measurable results.',
+    expertise_description:
+      'Experienced in planning features in small steps with measurable results.',
     review_methodology:
       'Read the goals first, then check which goal each requirement serves. Name missing and unnecessary requirements.',
     example_feedback: [
       {
-        issue: 'The export has three formats, but the document does not say who needs them.',
+        issue: 'The document plans three export formats, but does not say who needs them.',
         suggestion:
-          'Begin with the format that users mentioned in interviews, and measure how often it is used.',
+          'Start with the export format that most users ask for, and measure how often they use it.',
       },
     ],
   },
   engineering: {
     name: 'Software engineer',
-    perspective: 'Can this be built, run and changed later without surprises?',
+    perspective: 'How hard will the feature be to build, run and change later?',
     focus_areas: ['Feasibility', 'Data', 'Failure cases'],
     signal_keywords: ['api', 'data', 'performance', 'migration', 'error'],
     review_criteria: [
@@ -48,14 +49,15 @@ export const BUILT_IN_PERSONAS: Record<string, PersonaForm> = {
     ],
     owns: ['Technical risks', 'Interfaces'],
     does_not_own: ['Pricing', 'Wording'],
-    expertise_description: 'Builds and runs reliable services that never lose data.',
+    expertise_description: 'Experienced in building reliable services that never lose data.',
     review_methodology:
       'Follow one request from the screen to the disk and back. Note each possible failure that the document does not cover.',
     example_feedback: [
       {
         issue:
-          'The document describes how to delete an account, but not what happens to its shared documents.',
-        suggestion: 'Say who owns shared documents after the deletion and when they are removed.',
+          'The document says how users delete their account, but not what happens to files that they shared.',
+        suggestion:
+          'Specify who owns the shared files of a deleted account, and when they are removed.',
       },
     ],
   },
@@ -65,19 +67,19 @@ export const BUILT_IN_PERSONAS: Record<string, PersonaForm> = {
     focus_areas: ['First use', 'Empty and error states', 'Accessibility'],
     signal_keywords: ['screen', 'flow', 'button', 'message', 'accessibility'],
     review_criteria: [
-      'Each flow has a beginning and an end',
-      'Empty, loading and error states are described',
+      'Each user flow has a start and an end',
+      'Each screen has empty, loading and error states',
       'Everything works with the keyboard',
     ],
-    owns: ['Flows', 'Wording of the interface'],
+    owns: ['Flows', 'User interface text'],
     does_not_own: ['Database design'],
-    expertise_description: 'Designs interfaces that explain themselves.',
+    expertise_description: 'Experienced in designing interfaces that need no instructions.',
     review_methodology:
       'Go through the main flow as a new user, then without any data, and then with an error at each step.',
     example_feedback: [
       {
-        issue: 'The document does not say what an empty list looks like.',
-        suggestion: 'Describe what the empty list shows, and what users can do there first.',
+        issue: 'The document does not say what users see before they add their first item.',
+        suggestion: 'Add an explanation and an “Add” button to the empty list.',
       },
     ],
   },
@@ -87,19 +89,20 @@ export const BUILT_IN_PERSONAS: Record<string, PersonaForm> = {
     focus_areas: ['Access rights', 'Personal data', 'Secrets'],
     signal_keywords: ['permission', 'role', 'token', 'privacy', 'upload'],
     review_criteria: [
-      'Each action specifies who may perform it',
-      'Personal data has a purpose and a deletion date',
-      'Outside input is never trusted',
+      'Permissions are defined for every action',
+      'Personal data is stored only as long as needed',
+      'All external input is validated',
     ],
     owns: ['Access rules', 'Handling of secrets'],
     does_not_own: ['Visual design'],
-    expertise_description: 'Looks for ways in which a feature can be used to harm its users.',
+    expertise_description:
+      'Experienced in finding ways in which a feature can be used to harm its users.',
     review_methodology:
       'List who has access to each new function, then check what the least trusted of them could do with it.',
     example_feedback: [
       {
-        issue: 'Anyone with the link can open the report, and links never expire.',
-        suggestion: 'Require users to sign in, or let the owner revoke links.',
+        issue: 'Anyone who gets the link to a report can open it, and the link never expires.',
+        suggestion: 'Require a sign-in to open reports, or let their owners disable the links.',
       },
     ],
   },

@@ -83,7 +83,7 @@ export function registerSignInPage(
       throw new CloudError(
         403,
         'origin_refused',
-        'This sign-in was sent from another page. Choose a profile on Vostrel’s sign-in page.',
+        'Vostrel blocked a sign-in request from another web page. Return to Vostrel and sign in again.',
       );
     }
     const form = new URLSearchParams(c.get('body').toString());

@@ -100,9 +100,7 @@ export function createGuestService(options: GuestServiceOptions): GuestService {
         await receive(JSON.parse(String(data)) as MessageFromGuestElement);
       } catch (error) {
         if (!isOpen) return;
-        channels.warnOnce(
-          `Could not handle a message from the element that shows a guest page: ${error}`,
-        );
+        channels.warnOnce(`Stopped showing an embedded web page because of an error: ${error}`);
         stream.close();
       }
     });
@@ -137,7 +135,7 @@ export function createGuestService(options: GuestServiceOptions): GuestService {
       const state = hosts.get(host.contents);
       if (!state || !(session instanceof GuestSession)) {
         throw new Error(
-          'Views can be added only for guest sessions, and only to windows that allow guest pages.',
+          'addView requires a guest session, and a window that was created with allowsGuests.',
         );
       }
       const scripts = readScripts(options, undefined);

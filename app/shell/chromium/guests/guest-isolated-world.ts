@@ -208,7 +208,7 @@ export class GuestIsolatedWorld {
         onNotice(notice);
       }
     } catch {
-      channels.warnOnce('Refused a malformed message from a guest page.');
+      channels.warnOnce('Ignored an invalid message from an embedded web page.');
     }
   }
 
