@@ -37,9 +37,8 @@ export function useChatUiState({
   const [shownId, setShownId] = useState(conversationId);
   if (shownId !== conversationId) {
     setShownId(conversationId);
-    // A new chat has no ID until its first prompt creates the conversation, so the page still shows the same chat.
-    const isSameChat = shownId === null;
-    setUIState(isSameChat ? { ...uiState, error: null } : EMPTY);
+    const wasNewChat = shownId === null;
+    setUIState(wasNewChat ? { ...uiState, error: null } : EMPTY);
   }
 
   useEffect(() => onBusyChange(isActorActive), [isActorActive, onBusyChange]);

@@ -103,7 +103,6 @@ it("doesn't render the sidebar and the chat again when the sidebar or an overlay
   expect(await countRendersForClick('Share Shop')).toEqual(nothing);
   await screen.findByRole('dialog');
 
-  // Opening a chat passes new actions to the side panel. This must not render the sidebar or the chat again.
-  const reach = { pageMarking: {} } as ChatActions;
-  expect(await countRendersFor(() => publishReach(reach))).toEqual(nothing);
+  const newActions = { pageMarking: {} } as ChatActions;
+  expect(await countRendersFor(() => publishReach(newActions))).toEqual(nothing);
 });

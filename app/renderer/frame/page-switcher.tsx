@@ -23,16 +23,12 @@ const isCharacter = ({ key, ctrlKey, metaKey, altKey }: KeyboardEvent) =>
 
 interface PageSwitcherProps {
   session: string;
-  /** Whether the next page moves the focus to its text field by itself. */
   focusesTextField: boolean;
   /** Each new value moves the focus to the page's message field. */
   focusRequest?: number;
   /** Text that the user typed before opening this page or returning to it. The page inserts it into its text field. */
   typeAheadText?: RefObject<TypeAheadText | null>;
   placeholder: ReactNode;
-  /**
-   * Stores the text that was typed for this page if the user leaves it, or closes the window, before the page appears.
-   */
   storeTypedText?(text: string): void;
   children: ReactNode;
 }
@@ -56,7 +52,6 @@ export function PageSwitcher({
   const isDrawn = drawnSession === session;
   const page = useRef<HTMLDivElement>(null);
   const typeAheadField = useRef<HTMLTextAreaElement>(null);
-  /** Null until the user has clicked on the invisible text field, or typed something. */
   const typed = useRef<TypeAheadText | null>(null);
   const keyboard = useRef<'here' | 'elsewhere' | null>(null);
   const focusField = useRef<(() => void) | null>(null);
@@ -93,7 +88,6 @@ export function PageSwitcher({
   // biome-ignore lint/correctness/useExhaustiveDependencies: must only run when one of these values changes
   useLayoutEffect(() => {
     const hadKeyboard = keyboard.current === 'here';
-    // Stores the typed text, unless the new page's message field has already taken it.
     keepTyped();
     awaited.current = { session, keepText: storeTypedText };
     keyboard.current = null;
@@ -129,7 +123,6 @@ export function PageSwitcher({
     if (focusRequest === 0) return;
     const text = typeAheadText?.current;
     if (text) {
-      // Takes the typed text here, because the chat was already open, and no new page will take it.
       typeAheadText.current = null;
       if (isDrawn) typed.current = text;
       else storeTypedText?.(joinTypeAheadText(text));
@@ -160,8 +153,7 @@ export function PageSwitcher({
         className="late-page"
         aria-hidden={!isDrawn}
         onFocusCapture={(event) => {
-          // React also passes on focus events from the old page's dialogs, which are rendered in portals. These dialogs
-          // must keep the focus.
+          // React events also bubble out of portals, so `event.target` may be in a dialog, which must keep the focus.
           if (isDrawn || !event.currentTarget.contains(event.target)) return;
           event.stopPropagation();
           typeAheadField.current?.focus();

@@ -35,7 +35,6 @@ export function createPublishFailureActions(
           ...(checkout_binding_id && { checkout_binding_id }),
           ...newChatDefaults(),
         });
-        // Stores the prompt with which the repair chat begins. It is sent when the chat is opened for the first time.
         saveSetupKickoff({
           conversationId: conversation.id,
           message: buildPublishRepairPrompt(run, failure, folder ?? projectPath),

@@ -8,8 +8,6 @@ import type { Workspace } from './selection/use-workspace';
 /** Returns the open chat's title and state, for the sidebar and other parts of the window. */
 export function useOpenChatState({ selection, conversation }: Workspace) {
   const [latestUserTurnChannel] = useState(() => createSnapshotStore<LatestUserTurn | null>(null));
-  // A chat without a title shows its latest prompt instead. In other chats, the prompt is ignored, so that a new prompt
-  // doesn't render the whole window.
   const isNamed = Boolean(conversation?.title) && !isDraftSessionKey(selection.sessionKey);
   const latestTurn = useSyncExternalStore(latestUserTurnChannel.subscribe, () =>
     isNamed ? null : latestUserTurnChannel.getSnapshot(),

@@ -38,7 +38,6 @@ it('tells the user that work on another computer stays there when a chat is remo
   expect(await removeChatConfirmText('c', { hasUndo: false })).toContain(
     'will stay on that computer, in /c, on the branch idea.',
   );
-  // The function must not request the chats one by one, because that would take too long in a large project.
   vi.mocked(cloudApi.getConversation).mockReset();
   expect(await describeUnmergedWork([remote, remote] as never)).toMatch(/^2 chats ran on another/);
   const inCloud = { ...chat, host_runtime: { location: 'cloud' } };

@@ -26,7 +26,7 @@ export async function hasActiveRuntimeHandoff(conversationId: string): Promise<b
 }
 
 interface UnmergedWork {
-  /** The amount of work, such as "2 commits". Null for work on another computer, which can't be inspected from here. */
+  /** Describes the work, for example "2 commits". Null if the worktree is on another computer. */
   what: string | null;
   folder: string;
   branch: string;

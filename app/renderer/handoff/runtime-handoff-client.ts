@@ -21,10 +21,6 @@ import { apiFetch, jsonRequest } from '../services/session/api-fetch';
 
 const MAX_KNOWN = 256;
 
-/**
- * Parses a response of the cloud service. Throws an error if a chat is moving to the cloud and the service can't
- * guarantee that it runs in only one place.
- */
 function parseRuntimeHandoffStatus(value: unknown): RuntimeHandoffStatus {
   if (!isRecord(value)) throw new Error('The cloud runtime returned an invalid response.');
   const status = value as unknown as RuntimeHandoffStatus;

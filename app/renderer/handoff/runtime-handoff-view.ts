@@ -50,7 +50,6 @@ export interface RuntimeHandoffView {
   resumeLocal(conversationId: string, localOriginRuntimeId: string): Promise<string[]>;
 }
 
-/** The view of a conversation that was never handed off. */
 export const IDLE_HANDOFF_VIEW: RuntimeHandoffView = {
   ...createHandoffView(createHandoffState(null)),
   wakeAgent: async () => {},

@@ -24,7 +24,7 @@ export type AnimatedIconProps = {
   animated?: boolean;
   className?: string;
   'aria-hidden'?: boolean;
-  /** If this is set, only the caller starts the animation. Hovering over the icon doesn't. */
+  /** An icon with a `ref` doesn't animate on hover, because its parent component starts the animation. */
   ref?: Ref<AnimatedIconHandle>;
 };
 

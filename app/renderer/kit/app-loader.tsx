@@ -2,7 +2,7 @@ import type { ReactNode } from 'react';
 import appIcon from '../../../build/icon.svg';
 
 export type AppLoaderProps = {
-  /** Whether to show an empty screen, because the sign-in screen appears next. */
+  /** Whether the sign-in screen appears next. If so, no progress bar is shown. */
   authIntro?: boolean;
   /** Content to show instead of the progress bar. */
   children?: ReactNode;

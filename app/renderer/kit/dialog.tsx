@@ -36,7 +36,7 @@ export function Dialog({
   useEffect(() => {
     setDrawn(isOpen);
     if (!isOpen || isDrawn) return;
-    // Renders the content at once if the user presses a key, so that the dialog receives this key.
+    // If the user presses a key before the dialog is rendered, renders it immediately, so that it receives the key.
     const renderNow = () => flushSync(() => setDrawn(true));
     window.addEventListener('keydown', renderNow, true);
     return () => window.removeEventListener('keydown', renderNow, true);

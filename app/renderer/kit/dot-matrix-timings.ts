@@ -5,7 +5,6 @@ const neverLit = null;
 type Timing = {
   cycleMs: number;
   shape: 'square' | 'circle';
-  /** When each cell of the matrix lights up, from the first row to the last. */
   delaysMs: Array<number | typeof neverLit>;
 };
 

@@ -8,7 +8,6 @@ export interface TypeAheadText {
   rest: string;
 }
 
-/** Joins the prompts and the text after them, each as a paragraph of its own. */
 export const joinTypeAheadText = ({ sent, rest }: TypeAheadText): string =>
   [...sent, rest].filter(Boolean).join('\n\n');
 
@@ -16,12 +15,7 @@ export const joinTypeAheadText = ({ sent, rest }: TypeAheadText): string =>
 export const TypeAheadContext = createContext({
   /** Returns the text that was typed while the page was loading, if any. */
   read: (): TypeAheadText | null => null,
-  /**
-   * Returns 'here' if the loading page has the keyboard focus, and 'elsewhere' if the user has moved the focus away
-   * from it.
-   */
   keyboard: (): 'here' | 'elsewhere' | null => null,
-  /** Registers the function that moves the focus to the page's main text field and inserts the text from `read`. */
   onReturn:
     (_resume: () => void): (() => void) =>
     () => {},

@@ -32,7 +32,7 @@ export function useElapsedMilliseconds(
   return startedAt ? Math.max(0, (endedAt || now) - startedAt) : null;
 }
 
-/** Returns the formatted time since the start. The text is empty without a start, or before `minimumMs` have passed. */
+/** Returns the formatted time since `startedAt`, or an empty string if less than `minimumMs` have passed. */
 export function useElapsedTime(
   startedAt: number | null | undefined,
   minimumMs = 0,

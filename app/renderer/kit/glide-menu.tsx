@@ -81,7 +81,6 @@ export function GlideMenu({
         onPointerLeave?.(event);
       }}
       onFocus={(event) => {
-        // A mouse click also moves the focus, but the highlight must stay on the row under the pointer.
         setRow((known) => focusedRow() ?? known);
         onFocus?.(event);
       }}

@@ -10,8 +10,6 @@ const TIMEOUT_MS = 10_000;
 
 export function hasLongLine(code: string): boolean {
   let start = 0;
-  // Finds the last line break that the maximum line length allows, and continues from there. If there is none, the line
-  // is too long.
   while (code.length - start > MAX_LINE_LENGTH) {
     const end = code.lastIndexOf('\n', start + MAX_LINE_LENGTH);
     if (end < start) return true;

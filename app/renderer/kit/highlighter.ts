@@ -111,7 +111,6 @@ export function tokenizeCode(code: string, language: string): CodeTokens | null 
     for (const node of tree) {
       if (node.type === 'text') {
         end += node.value.length;
-        // Merges neighboring tokens of the same kind.
         if (kinds.at(-1) === outerKind) ends.pop();
         else kinds.push(outerKind);
         ends.push(end);

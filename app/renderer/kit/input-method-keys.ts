@@ -27,8 +27,7 @@ export function hideInputMethodKeysFromPage(): void {
       event.stopImmediatePropagation();
       return;
     }
-    // Some input methods send the same key press to the page again afterwards. A second Enter isn't ignored, so that it
-    // can submit the text.
+    // Some input methods send the same Escape key press twice. The second one must be ignored, too.
     const isSecondEscape = event.key === 'Escape' && event.timeStamp === lastComposedAt;
     if (!isSecondEscape) return;
     event.preventDefault();

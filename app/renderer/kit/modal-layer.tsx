@@ -10,7 +10,6 @@ const openMenus = '[role="menu"][data-state="open"], [role="listbox"][data-state
  */
 export function ModalLayer({ onEscape }: { onEscape?: () => void }) {
   const layer = useRef<HTMLDivElement>(null);
-  /** The last Escape key press for which the dialog library found no other layer above this modal. */
   const escapeForModal = useRef<KeyboardEvent>(null);
   const close = useLatestCallback(() => onEscape?.());
 

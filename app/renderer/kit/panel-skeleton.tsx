@@ -71,7 +71,6 @@ const shapes: Record<PanelSkeletonVariant, (count: number) => ReactNode> = {
   ),
 };
 
-/** The number of skeletons that currently show their shapes. */
 let visibleCount = 0;
 
 /**

@@ -6,7 +6,6 @@ export type PickerItemProps = ButtonHTMLAttributes<HTMLButtonElement> & {
   danger?: boolean;
   selected?: boolean;
   icon?: ReactNode;
-  /** A further control of the row, after the item and outside its button. */
   trailingContent?: ReactNode;
   /**
    * Why the item is disabled. Must be undefined while the item is enabled, because the reason would be shown even then.

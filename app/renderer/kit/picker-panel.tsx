@@ -17,7 +17,7 @@ export type PickerPanelProps = {
   placement?: string;
   sideOffset?: number;
   minWidth?: number | string;
-  /** Must be higher than the `z-index` of a modal that contains the anchor. */
+  /** If the panel opens from a modal, this must be higher than the modal's `z-index`. */
   zIndex?: CSSProperties['zIndex'];
   className?: string;
   /** Should be "dialog" if the panel contains a search field or a form. */

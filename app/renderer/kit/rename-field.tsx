@@ -23,9 +23,7 @@ export function RenameField({
 }: RenameFieldProps) {
   const [draft, setDraft] = useState(firstDraft);
   const input = useRef<HTMLInputElement>(null);
-  /**
-   * Whether the user has finished editing. Removing the field then causes another blur event, which must be ignored.
-   */
+  /** Removing the focused field causes a blur event, which must not end the editing a second time. */
   const hasEnded = useRef(false);
   useEffect(() => {
     // Waits a frame, because the menu in which the user chose to rename returns the focus when it closes.

@@ -180,12 +180,12 @@ export function RightRailTabStrip({
             onReorder: onReorderInstances,
             onEnd: (outcome) => {
               endDrag.current = undefined;
-              const lift = () => {
+              const acceptClicks = () => {
                 suppressClick.current = false;
               };
-              // The browser sends a click event right after the drag, which must still be ignored.
-              if (outcome === 'dropped') window.setTimeout(lift);
-              else lift();
+              // The browser sends a click event right after a drag. This click must still be ignored.
+              if (outcome === 'dropped') window.setTimeout(acceptClicks);
+              else acceptClicks();
             },
           });
         }}

@@ -55,7 +55,7 @@ export function TabIndicator({
 
   return (
     <span
-      // The new key makes React create a new element, so that the line isn't animated when it first appears.
+      // The key replaces the element once its position is known, because it would otherwise slide in from the left.
       key={position ? 'placed' : 'unplaced'}
       ref={line}
       data-slot="tab-indicator"

@@ -36,7 +36,7 @@ function storeMode(mode: ThemeMode): void {
   try {
     localStorage.setItem(storageKey, mode);
   } catch {
-    // Ignores errors. If the mode can't be stored, it only applies until the page is closed.
+    // The theme can't be stored, so it only applies until the page is closed.
   }
 }
 

@@ -26,7 +26,7 @@ export function useCloseOnOutsideClick(
       const ignoreEvent = (event: Event) => {
         event.preventDefault();
         event.stopImmediatePropagation();
-        // Removes the listeners after a delay, because they must also ignore the click event that follows `pointerup`.
+        // A `click` event follows `pointerup` and must also be ignored, so the listeners are removed after a delay.
         if (/^pointer(?:up|cancel)$/.test(event.type)) setTimeout(() => restOfPress.abort());
       };
       for (const type of REST_OF_PRESS) {

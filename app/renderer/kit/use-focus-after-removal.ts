@@ -1,10 +1,7 @@
 import { type FocusEvent, useLayoutEffect, useRef } from 'react';
 import { type FocusPlace, getFocusPlace, returnFocusTo } from './focus-place';
 
-/**
- * When the focused item is removed from a list, moves the focus to a neighboring item. `items` must change with the
- * list.
- */
+/** Moves the focus to a neighboring item when the focused item is removed. `items` must change with each removal. */
 export function useFocusNeighborAfterRemoval(items: unknown) {
   const focused = useRef<FocusPlace>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: must run whenever an item may have been removed

@@ -30,7 +30,6 @@ export type SurfaceFocus = {
    * focus when it closes.
    */
   anchor?: Element;
-  /** Whether to return the focus to the button that opened the menu, instead of the previously focused element. */
   hasTrigger?: boolean;
   /** Called before the focus returns to its previous element. Canceling the event prevents this. */
   onReturn?: (event: Event) => void;
@@ -84,8 +83,7 @@ export function useOverlayFocus(open: boolean, options: SurfaceFocus = {}) {
       latest().onReturn?.(event);
       if (event.defaultPrevented && !isInBackground) return;
       runOnceWindowHasFocus(returnFocus);
-      // The click that closed the menu or dialog may remove the focus again, so this returns it once more after the
-      // click.
+      // The click that closes a menu can take the focus away again, so the focus is also returned after the click.
       window.setTimeout(() => document.hasFocus() && returnFocus());
     };
   }, [open, surface, latest]);

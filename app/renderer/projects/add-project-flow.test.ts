@@ -179,7 +179,6 @@ it('offers to start the setup chat again if it could not be created', async () =
   expect(question()).toEqual({ kind: 'late-setup', folderPath: '/p', reason: 'Not yet.' });
   await adding.retrySetup();
   expect(createProject).toHaveBeenCalledTimes(2);
-  // The first attempt may have created the setup chat before it failed, so the second attempt must look for that chat.
   expect(createProject).toHaveBeenLastCalledWith('/p', {
     setupDevEnvironment: true,
     mayReuseSetupChat: true,

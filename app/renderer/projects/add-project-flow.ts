@@ -20,11 +20,11 @@ type ProjectQuestion =
   | { kind: 'taken-name'; name: string }
   /** The chosen folder isn't a git repository. */
   | { kind: 'missing-git'; folder: ChosenFolder }
-  /** The chosen folder seems to belong to an existing project, and to have been moved. */
+  /** The chosen folder is probably an existing project that the user has moved. */
   | { kind: 'moved'; project: Project; folder: ChosenFolder }
   /** Asks whether an agent should set up the project. */
   | { kind: 'setup'; folderPath: string; displayName?: string }
-  /** The project exists, but the chat in which an agent sets it up could not be created. */
+  /** Creating the project has succeeded, but starting its setup has failed. */
   | { kind: 'late-setup'; folderPath: string; reason: string };
 
 type ChosenFolder = Extract<PickedFolder, { success: true }>;

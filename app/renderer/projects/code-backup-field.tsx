@@ -41,10 +41,6 @@ export function useCodeBackupChoice() {
     choice,
     destination,
     choose: selectDestination,
-    /**
-     * Returns the git host for the new project. If the GitHub connection hasn't been checked yet, this is the account's
-     * default.
-     */
     decide: async () => destination ?? (await readDefaultBackup()),
   };
 }

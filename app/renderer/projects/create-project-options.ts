@@ -1,7 +1,6 @@
 export interface CreateProjectOptions {
   /** Whether to start a chat in which an agent sets up the project and starts a preview. */
   setupDevEnvironment: boolean;
-  /** Whether an earlier attempt may have already created the chat for the setup. */
   mayReuseSetupChat?: boolean;
   /** Whether agents in new chats ask before each change, until the user chooses another permission mode. */
   asksFirst?: boolean;

@@ -63,7 +63,7 @@ export async function createProject(
     const isStillThere = openProject(project);
     invalidateSidebar();
     if (!setupDevEnvironment) {
-      // Ignores errors, because the folder is registered again before an agent works in it.
+      // Failing to register the folder is harmless, because it is registered again before an agent uses it.
       void getProjectFoldersApi()
         ?.registerProjectPath(localPath)
         .catch(() => {});

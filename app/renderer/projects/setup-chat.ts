@@ -36,7 +36,6 @@ async function registerImportedProjectPath(folderPath: string): Promise<void> {
   );
 }
 
-/** Finds the chat that an earlier attempt may have created before it was interrupted. */
 async function findUnusedConversation(projectId: string): Promise<Conversation | undefined> {
   const { conversations } = await cloudApi.listConversations({ projectId, limit: 1 });
   return conversations.find(({ last_message_at }) => !last_message_at);

@@ -9,7 +9,6 @@ function FolderSheet({ x }: { x: number }) {
   );
 }
 
-/** A picture of a folder that becomes a running preview, or of a folder without a repository. */
 export function SetupEnvironmentArtwork({ kind }: { kind: 'setup' | 'missing-git' }) {
   return (
     <svg viewBox="0 0 560 168" width="560" height="168" role="presentation">

@@ -20,7 +20,7 @@ interface OpenRequest {
 
 interface PullRequestLinks {
   managedBaseUrl: string | null;
-  /** Returns the address of the conversation's pull request to which a link leads, or null if it leads elsewhere. */
+  /** If the link leads to a pull request of this conversation, returns the URL of that pull request, otherwise null. */
   resolve(link: string): string | null;
   open(url: string): void;
   /**

@@ -43,19 +43,11 @@ export class ContextPillDrafts implements AccountDraft {
     this.put(draftKey, { ...this.at(draftKey), pills });
   }
 
-  /**
-   * Hides the context items of a prompt that is being sent. Until `settle` is called, they still count toward the
-   * limit.
-   */
   reserve(draftKey: string, group: ContextPill[]): void {
     const current = this.at(draftKey);
     this.put(draftKey, { ...current, reserved: [...current.reserved, group] });
   }
 
-  /**
-   * Must be called when the prompt was sent or refused. If it was refused, its context items return to the draft
-   * `restoreTo`.
-   */
   settle(group: ContextPill[], restoreTo: string | null): void {
     for (const [draftKey, current] of this.places.getSnapshot()) {
       if (!current.reserved.includes(group)) continue;

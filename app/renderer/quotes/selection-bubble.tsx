@@ -107,7 +107,6 @@ function CommentBubble({
 
   useEffect(() => {
     showSelectionHighlight(range);
-    // Keeps the bubble next to the quoted passage when the passage moves.
     const follow = () => {
       const newBounds = range.getBoundingClientRect();
       if (newBounds.width > 0) setRect(newBounds);
@@ -183,8 +182,6 @@ function ActionBubble({
     const close = () => latestOnClose()();
     window.addEventListener('scroll', close, options);
     window.addEventListener('resize', close, options);
-    // Lets the user reach the button by pressing Tab once. Otherwise, it would come last, because it is at the end of
-    // the page.
     const enter = (event: KeyboardEvent) => {
       const { activeElement } = document;
       if (event.key !== 'Tab' || event.shiftKey || isTyping(activeElement)) return;

@@ -4,8 +4,7 @@ const NAME = 'chat-annotation-selection';
 const registry = (): HighlightRegistry | undefined => globalThis.CSS?.highlights;
 
 /**
- * Highlights a passage even if another element has the focus, because the browser then shows no text selection. Returns
- * false if the browser doesn't support highlights.
+ * Keeps a passage highlighted while another element has the focus. Returns false if the browser doesn't support this.
  */
 export function showSelectionHighlight(range: Range): boolean {
   registry()?.set(NAME, new Highlight(range));

@@ -58,7 +58,6 @@ function pillOperations(drafts: ContextPillDrafts, draftKey: ComposerDraftKey) {
       drafts.keepUnfinished(key, pill),
     updateBrowserAnnotationComment: (annotationId: string, comment: string) =>
       change((current) => changeAnnotationComment(current, annotationId, comment)),
-    /** Changes an annotation. Returns false if the change exceeds the limit for context. */
     patchBrowserAnnotation: (id: string, changes: Partial<BrowserAnnotationPill>) =>
       change((current) => changeAnnotation(current, id, changes)),
     removeContextPill: (id: string) => remove([id]),

@@ -15,7 +15,6 @@ class Browsers {
   private revision = 0;
   private tabCount = 0;
   isVisible = true;
-  /** The ID of a tab that refuses to close. */
   staying = '';
   openRevision = 0;
   previewRevision = 0;
@@ -295,7 +294,6 @@ it('the preview opens once each time the project’s app starts', async () => {
   await vi.waitFor(() => expect(describeTabs()).toBe('new1*'));
   browsers.change('a', ['new1']);
   expect(browsers.navigateTab).not.toHaveBeenCalled();
-  // The active tab shows another page, so the preview must open in a new tab.
   browsers.previewRevision = 2;
   browsers.change('a', ['new1']);
   await vi.waitFor(() => expect(describeTabs()).toBe('new1 new2*'));

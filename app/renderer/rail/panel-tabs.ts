@@ -39,7 +39,6 @@ export class PanelTabs {
         const added = this.findPagesToAdd(workspace, previousWorkspace);
         const { activeTabId } = workspace;
         this.rail.dispatch({ type: 'followPages', pages: { tabIds, activeTabId, added } });
-        // A browser without tabs was removed, not hidden, so the panel stays open.
         const wasHidden =
           isSame && previousWorkspace?.visible && !workspace.visible && tabIds.length > 0;
         if (wasHidden && this.rail.current.rail.activeTab === 'browser') {
@@ -52,10 +51,7 @@ export class PanelTabs {
     });
   };
 
-  /**
-   * Returns the IDs of the pages that need a new tab in the panel. These are the pages that were opened since the last
-   * update or, after a switch to another chat, all of its pages, because the panel may have lost its tabs in a crash.
-   */
+  /** Returns the IDs of the browser pages that need a new tab in the panel. */
   private findPagesToAdd(
     workspace: BrowserWorkspaceStateSnapshot,
     previousWorkspace: BrowserWorkspaceStateSnapshot | null,
@@ -127,16 +123,12 @@ export class PanelTabs {
     this.rail.dispatch({ type: 'reorderInstances', instanceIds });
     const pages = this.rail.current.rail.tabInstances.map(({ browserTabId }) => browserTabId);
     const tabIds = this.browser.getView().workspace?.tabs.map(({ tabId }) => tabId) ?? [];
-    // Pages that aren't in the panel belong to other chats in the same folder. They come last.
     const getPosition = (tabId: string) => pages.indexOf(tabId) + 1 || pages.length + 1;
     const ordered = tabIds.toSorted((a, b) => getPosition(a) - getPosition(b));
     if (ordered.join() !== tabIds.join()) void this.browser.reorderTabs(ordered);
   };
 
-  /**
-   * Opens a page in the active browser tab if the panel contains it, or else in a new one. Returns false if the chat
-   * has no browser.
-   */
+  /** Opens a URL in the side panel's browser. Returns false if the chat has no browser. */
   openPage = async (url: string): Promise<boolean> => {
     await this.browser.whenResolved();
     const view = this.browser.getView();

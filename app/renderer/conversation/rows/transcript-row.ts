@@ -85,10 +85,7 @@ export interface FinalAnswerBlock {
 /** A prompt that was sent to the agent during its turn. The transcript shows it within the answer. */
 export interface SteeringPrompt {
   prompt: UserTranscriptRow;
-  /**
-   * The ID of the block in whose place the prompt is shown. Null while the answer has no block for the prompt, which is
-   * then shown at the end.
-   */
+  /** Identifies the position of the prompt within the answer. If null, the prompt is shown at the end. */
   blockId: string | null;
 }
 

@@ -53,7 +53,6 @@ export interface LocalRuntimeConnection {
   retry(): Promise<void>;
 }
 
-/** Creates a store with the status of the agent runtime in one of its sessions. */
 export function createLocalRuntimeConnection(
   bridge: LocalRuntime | undefined,
   sessionId: string | null,
@@ -135,7 +134,6 @@ export function createLocalRuntimeConnection(
 
   function follow(from: LocalRuntime): () => void {
     subscription = {};
-    // Restarts the waiting time if no status was received for a while, for example because the user was signed out.
     const lastSeenAt = lastLocalRuntimeSnapshot?.confirmedAt ?? 0;
     if (performance.now() - lastSeenAt > STATUS_VALID_MS) missingSince.delete(from);
     const handleNews = (event: RuntimeEvent) => () => {

@@ -18,7 +18,6 @@ export interface ReadinessFacts {
   status: LocalRuntimeStatus;
   isOnline: boolean;
   isRetrying: boolean;
-  /** How long something that agents need has been unavailable. The user isn't told about short interruptions. */
   waitedMs: number;
   retry(): void;
 }

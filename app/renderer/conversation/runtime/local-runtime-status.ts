@@ -78,7 +78,6 @@ export function deriveLocalRuntimeStatus(
   };
 }
 
-/** An event that changes the status immediately, before the complete status has been read. */
 export type RuntimeEvent = { type: 'lost' | 'status-unknown' | 'no-bridge' };
 
 /** Returns the status of the agent runtime after an event. */

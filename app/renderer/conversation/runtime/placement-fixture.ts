@@ -30,7 +30,6 @@ export interface PlacementFacts {
   >;
 }
 
-/** Creates the placement of Ada's chat. It runs on this computer, unless the test specifies something else. */
 export function createChatPlacement({ conversation, local, handoff, busy }: PlacementFacts = {}) {
   const runtimeHandoff = { ...IDLE_HANDOFF_VIEW, ...handoff };
   const shown: Conversation = {

@@ -4,7 +4,6 @@ import { currentDeviceId } from '../../services/session/device-identity';
 export interface RuntimeLocation {
   conversation: Conversation | null;
   isCollaborator: boolean;
-  /** Whether the location is still being requested. */
   locationPending: boolean;
   isCloudActive: boolean;
   /** Whether the conversation runs on another computer. */

@@ -123,8 +123,6 @@ export function useConversationRuntime(inputs: ConversationRuntimeInputs): Conve
     await Promise.all([latest().reloadProjection(), refreshHostRuntime()]);
   }, [latest, refreshHostRuntime]);
 
-  // Both the conversation's metadata and the handoff status say where the chat runs. If one of them changes, the other
-  // one is requested again.
   const { phase, runtimeConnected, refreshStatus } = runtimeHandoff;
   useOnConversationValueChange(
     conversation?.id,

@@ -7,8 +7,8 @@ import { deriveLocalRuntimeReadiness, type LocalRuntimeReadiness } from './local
 let lastSession: { accountId: string; sessionId: string } | null = null;
 
 /**
- * Returns the current session ID or, while the runtime is stopped, the last one of this account. If there is one, the
- * runtime has run before, so the user can try to restart it.
+ * While the agent runtime is stopped, returns its last session ID. Without an ID, the application would seem to be
+ * still starting.
  */
 function lastSessionId(accountId: string | null, sessionId: string | null): string | null {
   if (accountId && sessionId) lastSession = { accountId, sessionId };

@@ -5,7 +5,6 @@ import {
   type RuntimeLocation,
 } from './runtime-location-label';
 
-/** How long the label keeps showing the last known location during a check, because it is usually still right. */
 const SHOW_CHECK_AFTER_MS = 1000;
 const GIVE_UP_AFTER_MS = 60_000;
 
@@ -13,7 +12,6 @@ const GIVE_UP_AFTER_MS = 60_000;
 export function useRuntimeLocationLabel(location: RuntimeLocation) {
   const { conversation, locationPending } = location;
   const pendingId = (locationPending && conversation?.id) || null;
-  /** The location check that has taken longer than `SHOW_CHECK_AFTER_MS`, if there is one. */
   const [slowCheck, setSlowCheck] = useState<{ id: string; hasGivenUp: boolean } | null>(null);
   useEffect(() => {
     if (!pendingId) return;

@@ -5,7 +5,6 @@ import { record } from '../actor/actor-records-fixture';
 import type { SubmissionProbeOutcome } from '../actor/probe-submission-outcome';
 import { accountChanged } from './sending-page';
 
-/** The outcome of an attempt to send a prompt. The last outcome in a list is repeated for all further attempts. */
 export type SendOutcome =
   | 'accepted'
   | 'held up'

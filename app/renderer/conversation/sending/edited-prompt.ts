@@ -3,10 +3,7 @@ import { getAttachmentNames } from '../actor/actor-command';
 import { excludeAnnotationScreenshots } from '../pills/exclude-screenshots';
 import { parseContextPills } from '../pills/parse-context-pills';
 
-/**
- * If another person wrote the original prompt, keeps only its visible files. Its quotes may contain text that the user
- * can't see, which would be sent in the user's name.
- */
+/** Another person's prompt may quote text that the user can't see. Such text must not be sent in the user's name. */
 export function removeContextHiddenFromUser(
   command: ActorCommand,
   accountId: string,

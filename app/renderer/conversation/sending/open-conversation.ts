@@ -42,7 +42,6 @@ export class ConversationOpener {
   ensureConversation = async (promptText?: string, isCancelled = NEVER): Promise<string> => {
     if (this.opening) {
       const id = await this.opening.catch((error: unknown) => {
-        // If the user has stopped the prompt that was creating the conversation, the current prompt creates it instead.
         if (!(error instanceof TurnPreparationCancelledError) || isCancelled()) throw error;
         return this.ensureConversation(promptText, isCancelled);
       });
@@ -121,8 +120,7 @@ export class ConversationOpener {
       this.throwIfCanceled(isCancelled);
       if (!result.success) {
         if (result.conversation) {
-          // Only updates the conversation. The page then says that the host is no longer available, so no error is
-          // needed.
+          // The updated conversation already says that its host is unavailable, so no error is shown.
           this.showConversation(result.conversation);
           showError(null);
           throw new TurnPreparationCancelledError();

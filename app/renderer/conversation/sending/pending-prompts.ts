@@ -18,10 +18,7 @@ export type Presence = 'here' | 'elsewhere' | 'signed-out';
 
 /** The current state of the chat page that a prompt was sent from. */
 export interface PromptOrigin {
-  /**
-   * Returns whether the conversation is still open. Call this after each `await`. If the ID is null, only checks
-   * whether the account is still signed in.
-   */
+  /** Must be called again after each `await`, because the user may have opened another chat in the meantime. */
   presence(conversationId: string | null): Presence;
   thread: Pick<
     ConversationThreadStore,
@@ -56,7 +53,6 @@ type PromptCache = Pick<
 
 interface PromptServices {
   cache: PromptCache;
-  /** Finds out whether the actor has received the command. */
   probe(conversationId: string, commandId: string): Promise<SubmissionProbeOutcome>;
   /**
    * Tells the agent runtime that it can delete its copy of the prompt, because the prompt doesn't have to be sent
@@ -83,7 +79,6 @@ const OUTCOME_UNKNOWN = { code: 'prompt_submission_ambiguous' };
 const isOutcomeUnknown = (error: unknown) =>
   createSubmissionFailure(error, true).classification === 'submission_ambiguous';
 
-/** The code of the error with which the actor refuses a prompt that the user had already stopped. */
 const STOPPED_BEFORE_ARRIVAL = 'runtime_admission_cancelled';
 
 const willNeverRun = (outcome: SubmissionProbeOutcome) =>
@@ -97,7 +92,6 @@ const getKey = ({
   command_id,
 }: Pick<ActorCommand, 'conversation_id' | 'command_id'>) => `${conversation_id}\0${command_id}`;
 
-/** Creates a receipt from the actor's response. Returns null if the response is incomplete. */
 function createReceipt(command: ActorCommand, response: AcceptedCommand): CommandReceipt | null {
   const { actor_sequence, message_id, assistant_message_id } = response;
   if (!actor_sequence || !message_id || !assistant_message_id) return null;
@@ -292,8 +286,6 @@ export class PendingPrompts {
     if (typeof arrival === 'object') return arrival;
     if (arrival === 'unknown' || !delivery.allowAutomaticReplay) throw firstError;
     if (!this.services.cache.claimReplay(conversation_id, command_id)) {
-      // Doesn't send the prompt again, because it was already retried automatically. Reports the failure, unless the
-      // user's own retry is still running and will report the result.
       if (!this.retries.isUnderWay(getKey(command))) throw firstError;
       const failure = createSubmissionFailure(firstError, true);
       throw new SubmissionError(failure, { resolutionInProgress: true });
@@ -331,7 +323,6 @@ export class PendingPrompts {
     this.reportOutcome(command, origin, { reconciling: true });
   }
 
-  /** Marks the prompt as accepted if there is a receipt. Otherwise, the next update of the conversation does this. */
   private accept(command: ActorCommand, { receipt }: Arrival, origin: PromptOrigin): void {
     if (receipt) this.reportOutcome(command, origin, { acceptance: receipt });
   }

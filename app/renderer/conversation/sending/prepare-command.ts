@@ -93,7 +93,6 @@ async function chooseModel(
 export interface PreparationCallbacks {
   /** Shows the prompt in the chat while it is being prepared. */
   showPreparing(draft: PromptDraft): void;
-  /** Assigns the prompt to its conversation. */
   joinChat(conversationId: string): Promise<unknown> | undefined;
 }
 

@@ -29,14 +29,10 @@ export interface SubmitOptions extends CommandOptions, DraftOptions {
   /** The `performance.now` time of the user's click. */
   clickMonotonicMs?: number;
   clearComposerPillsOnAccepted?: boolean;
-  /** Resolves once the previous prompt has been sent. If that prompt returns to the composer, this one does too. */
+  /** Resolves once the previous prompt has been sent. This prompt must wait for it. */
   follows?: Promise<unknown>;
 }
 
-/**
- * Waits until the previous prompt was sent. Rejects only if that prompt returns to the composer. After any other
- * failure, the next prompt can still be sent.
- */
 const waitForPrompt = (sent: Promise<unknown>) =>
   sent.catch((error) => {
     if (composerShouldRestore(error)) throw error;
@@ -108,13 +104,13 @@ export class PromptSender {
       throw createNotSentError(RECOVERY_PENDING);
     page.showError(null);
     if (target) incrementSentPromptCount(target);
-    const leaving = this.storeOutgoing(draft, options, target);
+    const crashCopy = this.storeOutgoing(draft, options, target);
     if (!target) page.inputs.drafts?.keepApart?.(draft.commandId);
     try {
-      const command = await this.prepare(draft, options, leaving);
-      return await this.deliver(draft, options, command, leaving);
+      const command = await this.prepare(draft, options, crashCopy);
+      return await this.deliver(draft, options, command, crashCopy);
     } finally {
-      leaving?.end();
+      crashCopy?.end();
       page.inputs.drafts?.rejoin?.();
     }
   };
@@ -139,7 +135,7 @@ export class PromptSender {
   private async prepare(
     draft: PromptDraft,
     options: SubmitOptions,
-    leaving: OutgoingPrompt | null,
+    crashCopy: OutgoingPrompt | null,
   ): Promise<ActorCommand> {
     const { inputs } = this.page();
     const { attachments } = draft;
@@ -159,7 +155,7 @@ export class PromptSender {
       if (options.follows) await waitForPrompt(options.follows);
       return await preparePromptCommand(this.page, draft, options, preparation, {
         showPreparing,
-        joinChat: (conversationId) => leaving?.joinChat(conversationId),
+        joinChat: (conversationId) => crashCopy?.joinChat(conversationId),
       });
     } catch (error) {
       this.dropTurn(draft, options);
@@ -177,7 +173,7 @@ export class PromptSender {
     { attachments, pills, ...draft }: PromptDraft,
     options: SubmitOptions,
     command: ActorCommand,
-    leaving: OutgoingPrompt | null,
+    crashCopy: OutgoingPrompt | null,
   ): Promise<AcceptedCommand> {
     const isOnScreen = () => this.page().presence(command.conversation_id) === 'here';
     const { attachments: files, pills: quotes, model } = this.page().inputs;
@@ -190,11 +186,7 @@ export class PromptSender {
     if (isRouted) logPrepared(command);
     try {
       const sending = this.dispatch(command, true);
-      // The list of unconfirmed prompts now contains the prompt, so the copy that was stored in case of a crash is no
-      // longer needed.
-      leaving?.end();
-      // Removes the temporary rows, because the transcript now contains the prompt itself. In a new chat, they remain
-      // visible until the page has opened the new conversation.
+      crashCopy?.end();
       this.waitingRows.delete(draft.commandId);
       if (this.page().conversationId) this.showWaiting();
       const response = await sending;
@@ -262,11 +254,9 @@ export class PromptSender {
       try {
         return await this.page().sendMessage(complete);
       } catch (error) {
-        // A host mismatch means that the ID of this checkout has changed, which can be corrected. If the agent runtime
-        // reports the mismatch, the chat has moved to another computer, and the error is shown.
-        const isMismatch =
+        const hasCheckoutIdChanged =
           (error as { code?: unknown }).code === HOST_MISMATCH && !isRuntimeAdmissionError(error);
-        if (!isMismatch || !mayRecoverHost) throw error;
+        if (!hasCheckoutIdChanged || !mayRecoverHost) throw error;
         mayRecoverHost = false;
         const isRecovered = await this.recoverHost(conversation_id);
         if (!isRecovered) throw error;
@@ -278,10 +268,7 @@ export class PromptSender {
     return sent;
   }
 
-  /**
-   * Assigns the conversation to this computer's checkout again after the checkout's ID has changed. Returns false if
-   * that isn't possible.
-   */
+  /** Updates the conversation's host after the ID of this computer's checkout has changed. */
   private async recoverHost(conversationId: string): Promise<boolean> {
     const { checkout } = this.page().inputs;
     if (!checkout?.refresh) return false;

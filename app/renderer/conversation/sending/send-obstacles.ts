@@ -29,7 +29,6 @@ export interface SendConditions {
   isEmpty?: boolean;
 }
 
-/** What the user can do about an obstacle. */
 export type ObstacleAction =
   | 'wake'
   | 'retry_workspace'
@@ -39,10 +38,7 @@ export type ObstacleAction =
   | 'refresh_balance';
 
 export interface Obstacle {
-  /**
-   * What the user can't do until the obstacle is gone. "leaving" means that a prompt can be submitted, but is sent only
-   * afterwards.
-   */
+  /** 'leaving' only delays submitted prompts until the problem is solved. */
   stops: 'typing' | 'sending' | 'leaving' | 'nothing';
   says: string;
   /** The tone of the message above the composer. Without it, no message is shown there. */

@@ -44,7 +44,6 @@ export function storeSentText(scopeKey: string, text: string): void {
   store(scopeKey, [...parse(getUnsentTexts().read('sent', scopeKey)), { text, at: Date.now() }]);
 }
 
-/** Moves the latest sent text for which `matches` returns true to the chat that was created for it. */
 export function moveSentText(
   fromKey: string,
   toKey: string,

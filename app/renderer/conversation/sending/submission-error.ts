@@ -9,7 +9,7 @@ import {
 interface SubmissionErrorFlags {
   /** Whether the prompt was never sent, so that its text has to return to the composer. */
   composerShouldRestore?: boolean;
-  /** Whether the prompt is still being retried. If so, the retry reports the final result. */
+  /** Whether the prompt may still arrive, because it is being retried. */
   resolutionInProgress?: boolean;
   cause?: unknown;
 }

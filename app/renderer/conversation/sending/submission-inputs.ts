@@ -39,7 +39,7 @@ export interface RoutingRequest {
     expected_active_command_id: string | null;
     target_command_id: null;
   };
-  /** The model of the prompt after which this one will run. */
+  /** The model of the previous prompt in the queue. */
   queuedBehind: ModelSelection | null;
 }
 
@@ -58,7 +58,7 @@ export interface TurnPreparation {
 export interface SubmissionInputs {
   model: {
     selection(): ModelSelection;
-    /** Returns the model to save for a new conversation, or null if no AI is available. */
+    /** Returns null if only the simulated AI model is available, because that model must not be saved. */
     lastingSelection(): ModelSelection | null;
     codingAgent(): string | null;
     /** Returns the permission mode for a new conversation. */
@@ -82,8 +82,7 @@ export interface SubmissionInputs {
     /** Hides the context items of a prompt that is being sent. They still count toward the composer's limits. */
     reserve(pills: ContextPill[]): void;
     /**
-     * Must be called with the reserved items after the prompt was sent or refused. With `restore`, they return to the
-     * composer of their chat, even if another chat is open.
+     * Must be called after `reserve`, once the prompt was sent or refused. `restore` returns the items to the composer.
      */
     settle(pills: ContextPill[], options: { restore: boolean }): void;
     /** Creates a context item that quotes an answer. Returns null if the answer has no text. */
@@ -99,15 +98,9 @@ export interface SubmissionInputs {
     scopeKey: string | null;
     /** Adds a text to the draft with this key, even if another chat is open. */
     restore(scopeKey: string | null, text: string): void;
-    /**
-     * Starts a separate draft while the first prompt of a new chat creates the conversation. The text that the user
-     * types in the meantime will belong to that conversation.
-     */
+    /** Starts a new draft, so that the user can type the next prompt while the new chat is still being created. */
     keepApart?(commandId: string): void;
-    /**
-     * Ends the separation that `keepApart` has started. Must be called once creating the conversation has succeeded or
-     * failed.
-     */
+    /** Must be called after `keepApart`, once the chat has been created or creating it has failed. */
     rejoin?(): void;
   };
   /** Puts a prompt that was already sent back into the composer, with its files and context items. */
@@ -118,7 +111,6 @@ export interface SubmissionInputs {
   };
   /** Waits until the prompt may be sent, or rejects with the reason why it can't be. */
   beforeSend?(text: string): Promise<void>;
-  /** Whether `beforeSend` would currently delay a prompt. */
   isHeldBack?(): boolean;
   /** Scrolls to a prompt after it was sent. */
   showSent?(command: ActorCommand): void;

@@ -13,7 +13,6 @@ interface EnvRequestInputs {
   /** Whether a prompt can be sent. */
   transportAvailable: boolean;
   sendResumptionMessage: ChatController['sendEnvResumptionMessage'];
-  /** Shows an error that occurs after the card of the request has disappeared. */
   showError(error: string): void;
 }
 

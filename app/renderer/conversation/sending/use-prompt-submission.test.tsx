@@ -37,7 +37,6 @@ interface Setting {
   opened?: Conversation | null;
 }
 
-/** Opens a chat page with a simulated actor, and with a separate draft for each chat. */
 function openPage({ fates = ['accepted'], inputs = {}, opened = conversation() }: Setting = {}) {
   const actor = new SimulatedActor(fates);
   const thread = createConversationThread(opened?.id ?? null, null, [], () => {});

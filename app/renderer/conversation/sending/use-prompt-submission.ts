@@ -36,10 +36,7 @@ export type PromptSubmissionOperations = Pick<
   | 'handleResubmitMessage'
   | 'handleCancel'
 > & {
-  /**
-   * Sends a prompt that wasn't written in the composer, such as the first prompt of a new project. Returns false if the
-   * caller should try again later.
-   */
+  /** Sends a prompt that the application itself has written. Returns false if the prompt can't be sent yet. */
   sendHeldPrompt(...held: Parameters<ChatController['sendEnvResumptionMessage']>): Promise<boolean>;
 };
 
@@ -125,7 +122,6 @@ export function usePromptSubmission(inputs: PromptSubmissionInputs): PromptSubmi
           await submitted.sending;
         } catch (error) {
           if (composerShouldRestore(error)) {
-            // Restores later prompts first, because each restored text is inserted at the beginning of the draft.
             await submitted.next;
             drafts?.restore(scopeKey, text);
           }
@@ -241,8 +237,6 @@ export function usePromptSubmission(inputs: PromptSubmissionInputs): PromptSubmi
         routeModelSelection: true,
       });
       if (isFromUser) return;
-      // Sends the user's prompts from the repeated turn again, one by one. They can't be merged into the turn's first
-      // prompt, because the user didn't write that prompt.
       for (const steered of steering) {
         await sender.submitCommand(steered.content, {
           repeats: steered,
@@ -254,8 +248,6 @@ export function usePromptSubmission(inputs: PromptSubmissionInputs): PromptSubmi
 
     async function sendAgain({ command }: ActorCommandEntry): Promise<void> {
       const { prompts, inputs, showError } = page();
-      // If the prompt has no model, prepares it again, because the application may have crashed before a model was
-      // selected.
       const resend = () =>
         command.metadata.model_selection
           ? sender.resendCommand(command, { allowAutomaticReplay: false })

@@ -19,7 +19,6 @@ const queued = (inputId: string) =>
     submittedContextPills: [],
   }) as unknown as QueuedMessageView;
 
-/** Creates a projection in which the prompts "b" and "c" wait for the running turn. */
 const waiting = (revision: number, active = 'a', outcome?: ActorCommandRecord) =>
   projection(
     revision,

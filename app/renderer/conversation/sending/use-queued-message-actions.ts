@@ -85,10 +85,6 @@ async function promote(
   }
 }
 
-/**
- * Returns functions that send queued prompts to the running turn, or remove them from the queue. The actor decides
- * whether this is still possible.
- */
 export function useQueuedMessageActions(inputs: QueuedMessageInputs): QueuedMessageActions {
   const latest = useLatest(inputs);
   const { thread, isActiveTurnReadyToSteer } = inputs;
@@ -98,7 +94,6 @@ export function useQueuedMessageActions(inputs: QueuedMessageInputs): QueuedMess
     const next = findNextSteeringStep(thread.state, isActiveTurnReadyToSteer);
     if (next?.step === 'restore') thread.restoreQueuedCommand(next.entry.command.command_id);
     if (next?.step !== 'dispatch') return;
-    // Becomes false if the state changes before the prompt is sent. The effect then runs again.
     let isLatest = true;
     queueMicrotask(async () => {
       if (!isLatest) return;

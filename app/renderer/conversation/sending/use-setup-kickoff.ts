@@ -4,7 +4,6 @@ import type { PromptSubmissionOperations } from './use-prompt-submission';
 
 export interface SetupKickoffInputs {
   setupKickoff?: SetupKickoff | null;
-  /** Whether the model and the coding agent of the conversation are known. */
   setupKickoffReady?: boolean;
   onSetupKickoffHandled?(conversationId: string, clientMessageId: string): void;
 }

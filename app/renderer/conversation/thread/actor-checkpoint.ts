@@ -41,10 +41,6 @@ function getRecord(entry: ActorCommandEntry): ActorCommandRecord | null {
   return record;
 }
 
-/**
- * Creates a checkpoint with all commands that the actor has confirmed. Returns null before the actor's first response,
- * and while the state conflicts with the service's records.
- */
 export function exportActorCheckpoint(state: ConversationActorState): ActorProjection | null {
   const { conversationId, control } = state;
   if (!conversationId || !control || state.degraded !== null) return null;
@@ -58,7 +54,6 @@ export function exportActorCheckpoint(state: ConversationActorState): ActorProje
   };
 }
 
-/** Merges a projection from the service with the cached one. If they conflict, returns the cached one. */
 export function mergeBootstrapProjection(
   cached: ActorProjection | undefined,
   fetched: ActorProjection,

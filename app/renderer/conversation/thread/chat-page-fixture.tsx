@@ -18,7 +18,7 @@ import { useChatConnection } from '../use-chat-connection';
 import type { ChatThread } from './chat-thread';
 import { useChatThread } from './use-chat-thread';
 
-/** The state of a chat page without a user interface, for tests in a real browser with the real cloud service. */
+/** Exposes the state of the rendered chat page to browser tests. */
 export const shown: {
   thread?: ChatThread;
   connection?: ReturnType<typeof useChatConnection>;

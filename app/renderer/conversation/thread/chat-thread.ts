@@ -112,14 +112,9 @@ export interface ConversationBootstrapCache {
   settlePending(conversationId: string, commandId: string, outcome: SubmissionOutcome): void;
   claimReplay(conversationId: string, commandId: string): boolean;
   claimUserRetry(conversationId: string, commandId: string): boolean;
-  /** Returns true while the delivery of a prompt is still being checked. Ignores the prompt with the ID `commandId`. */
   hasRecoveryPending(conversationId: string, commandId?: string): boolean;
 }
 
-/**
- * A signal that the conversation may have changed. It comes from the realtime channel, or from the page after it has
- * subscribed to that channel.
- */
 export type ProjectionSignal = Omit<ActorProjectionSignal, 'reason'> & {
   reason: ActorProjectionSignal['reason'] | 'subscription_started';
 };
@@ -133,7 +128,6 @@ export interface ChatThread {
   liveMessages: TranscriptRow[];
   queuedMessages: QueuedMessageView[];
   plan: TodoPlan | null;
-  /** For each revision of a plan, whether it was already in the history when the chat was opened. */
   planProvenance: ReadonlyMap<string, 'history' | 'live'>;
   actorControl: ActorControl | null;
   activeAssistantMessageId: string | null;

@@ -56,12 +56,9 @@ export class ConversationLoader {
     const { signal } = this.closing;
     const bootstrap = cache.get(conversationId);
     if (thread.readState().conversationId !== conversationId) thread.reset(conversationId);
-    // The thread is still empty if it was created before the conversation was cached.
     if (bootstrap && !thread.readState().control) this.applyHistory(bootstrap.projection);
     const state = thread.readState();
     this.isHistoryLoaded = bootstrap !== null;
-    // The first response from the service contains the history, unless the history is already cached or the user has
-    // just created the conversation.
     this.isLive = bootstrap !== null || state.commandsById.size > 0;
     this.acceptedRecoveries = state.acceptedRecoveryGeneration;
 
@@ -101,7 +98,6 @@ export class ConversationLoader {
   /** Cancels all requests. Results that still arrive are ignored. */
   close = this.cleanUps.run;
 
-  /** Applies a projection that has arrived through the realtime channel. */
   receiveProjection(projection: ActorProjection): void {
     const { conversationId, thread, cache, onProjection } = this.options;
     if (projection.conversation_id !== conversationId) return;
@@ -254,7 +250,6 @@ export class ConversationLoader {
       this.handledConflicts.add(state.degraded);
       this.refresh();
     }
-    // Reads the state again, because `refresh` may have added a sync request.
     this.sync.follow(thread.readState().projectionSync);
   };
 }

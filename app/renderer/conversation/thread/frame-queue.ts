@@ -52,7 +52,6 @@ export function createAnimationFrameQueue(): AnimationFrameQueue {
       try {
         run();
       } catch (error) {
-        // Only reports the error, so that the other functions still run.
         reportError(error);
       }
     }

@@ -56,7 +56,6 @@ export function createLatestProjectionReader(conversationId: string, abortSignal
     if (latestRead) {
       const willBeFresh = latestRead.isFresh && !latestRead.hasStarted;
       if (!isFresh || willBeFresh) return latestRead.projection;
-      // Waits until the previous read has ended, even if it fails.
       const start = () => {
         read.hasStarted = true;
         return requestProjection();

@@ -6,15 +6,9 @@ import type { ConversationThread } from './conversation-thread';
 
 const MIN_PAGE_LENGTH = 10;
 const MAX_PAGE_LENGTH = 200;
-/**
- * The loading time of each page is compared with that of the fastest one. If the difference is below this limit, the
- * next page contains more turns.
- */
+/** If a page takes at most this much longer to load than the fastest page, the next page contains more turns. */
 const LENGTHEN_BELOW_MS = 15;
-/**
- * The loading time of each page is compared with that of the fastest one. If the difference is above this limit, the
- * next page contains fewer turns.
- */
+/** If a page takes this much longer to load than the fastest page, the next page contains fewer turns. */
 const SHORTEN_ABOVE_MS = 40;
 /**
  * The number of turns to load before the chat is rendered again. Rendering it after each page would take longer than
@@ -125,8 +119,7 @@ export class OlderTurns {
         oldest = page.has_more ? findOldest(listTurnsOfPage(page)) : null;
       }
     } finally {
-      // Discards the pages if the thread's oldest turn has changed in the meantime, because adding them would leave a
-      // gap in the history.
+      // Only adds the pages if they directly precede the oldest turn in the thread, so that the history has no gap.
       if (findOldestKnown()?.execution === start?.execution) pages.forEach(onPage);
     }
     return findOldestKnown()?.execution !== start?.execution || !thread.readState().hasMore;

@@ -21,10 +21,6 @@ export class SyncRequests {
   private startedId: number | null = null;
   private firstSeen = { id: 0, at: 0 };
   private timer: ReturnType<typeof setTimeout> | undefined;
-  /**
-   * Whether the last response was older than the revision that the realtime channel had announced. The next request
-   * then waits a moment.
-   */
   private isServiceBehind = false;
   private isResubscribed = false;
 

@@ -6,7 +6,6 @@ import type { TodoPlan } from './chat-thread';
 const getRevisionKey = ({ block_id, revision, data }: TimelineBlock) =>
   [block_id, revision, data?.todo_revision].join(':');
 
-/** Returns the keys of all revisions of plans in a projection. */
 export function listPlanRevisionKeys({ commands }: ActorProjection): string[] {
   return commands.flatMap(({ snapshot }) =>
     (snapshot?.units ?? [])

@@ -69,8 +69,7 @@ export function useChatThread({
       }
     },
   );
-  // Runs after the loader's effect, which may reset the thread, and before the page is painted. Otherwise, the prompts
-  // would disappear for a moment.
+  // Must come after `useConversationLoader`, because the layout effect of that hook may reset the thread.
   useLayoutEffect(() => restorePendingPrompts(thread, pending), [thread, pending]);
   const { isShared, resolveAuthor } = useAuthorResolver(loaded.conversation, viewer);
 

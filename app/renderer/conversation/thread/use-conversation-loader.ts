@@ -44,8 +44,6 @@ export function useConversationLoader(
   }));
   const reportProjection = useEffectEvent(onProjection);
   const { writeToken } = metadata;
-  // Stores the latest state when the conversation is closed. New answer text isn't always rendered by the page, so this
-  // state may not have been stored yet.
   const storeUnrenderedState = useEffectEvent(() => {
     const newest = thread.readState();
     if (newest !== state) loader.current?.storeRenderedState(newest, writeToken);

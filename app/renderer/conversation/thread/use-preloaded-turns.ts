@@ -5,10 +5,7 @@ import { useConversationBootstrapCache } from './bootstrap-cache';
 /** The longest time for which the previous chat stays visible after a click. */
 const MAX_WAIT_MS = 150;
 
-/**
- * Loads the newest turns of the conversation that a page will show. Returns a promise to wait for, because the page
- * would otherwise be rendered twice. Returns null if the turns are already cached.
- */
+/** Loads the newest turns of a conversation before its page is rendered. Returns null if they are already cached. */
 export function usePreloadTurns(
   pageKey: string | undefined,
   conversationId: string | null | undefined,
@@ -17,7 +14,7 @@ export function usePreloadTurns(
   // biome-ignore lint/correctness/useExhaustiveDependencies: must not load a conversation that the page created
   return useMemo(() => {
     if (!conversationId || cache.get(conversationId)) return null;
-    // Starts after the current rendering, because loading updates other components. The page reports errors itself.
+    // Starts loading after this render, because React forbids updating other components during a render.
     const read = Promise.resolve()
       .then(() => cache.preload(conversationId))
       .catch(() => {});

@@ -23,7 +23,6 @@ export function createConfirmationService() {
   const settle = () => request.getSnapshot()?.answer(false);
   return {
     request,
-    /** Cancels the open question, if there is one. */
     settle,
     confirm(
       message: string,

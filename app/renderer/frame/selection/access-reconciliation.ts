@@ -51,7 +51,6 @@ export interface AccessReconciliationInputs {
 
 const UNREADABLE = 'This chat doesn’t exist, or you don’t have access to it.';
 
-/** Returns whether the user still has access. Returns null if that can't be checked, so that nothing is closed. */
 async function checkAccess(access: Promise<boolean>, what: string): Promise<boolean | null> {
   try {
     return await access;
@@ -82,8 +81,6 @@ export function createAccessChangeHandlers({
     id: string,
     { name, isOwn }: { name: string | null | undefined; isOwn: boolean },
   ) =>
-    // If users lose access to their own chat or project, they must have removed it on another computer, because nobody
-    // else can do that.
     showNotice(
       id,
       isOwn
@@ -118,7 +115,6 @@ export function createAccessChangeHandlers({
     const text = drafts.getText(draftKey);
     if (!text) return;
     drafts.storeText(draftKey, '');
-    // Unlike `storeText`, `restoreText` also updates the message field if a new chat is already open.
     drafts.restoreText(composerDraftScopeKey(projectId, null), text);
   };
 
@@ -149,7 +145,6 @@ export function createAccessChangeHandlers({
     });
   };
   const leaveProject = ({ id, name, access_role }: Project, wasLeftHere: boolean) => {
-    // Whether the cloud service only confirms that the user has left the project in this window. This needs no message.
     const wasLeftBefore = !wasLeftHere && leftProjects.delete(id);
     const wasDoneByUser = wasLeftHere || wasLeftBefore || wasDeletedInThisWindow(id);
     if (!wasDoneByUser) showLossNotice(id, { name, isOwn: access_role === 'owner' });
@@ -232,8 +227,6 @@ export function createAccessChangeHandlers({
         // The user has deleted the chat on another computer, so its draft isn't needed anymore.
         getUnsentTexts().deleteTextsOfChat(conversationId);
       } else {
-        // Collaborators only lose access to a single chat if the host deletes it. Their drafts are kept, because they
-        // didn't delete the chat themselves.
         moveDraftToNewChat(conversationId, chat?.project_id ?? projectId);
       }
       closeLostChat(conversationId);
@@ -262,8 +255,6 @@ export function createAccessChangeHandlers({
       } else {
         const isRenamed = readCachedConversation(client, conversationId)?.title !== title;
         applyExternalTitleChange(client, conversationId, title);
-        // If the event contains neither a new title nor an archived state, something else has changed, such as the pull
-        // request. The open chat is then loaded again.
         const isEventComplete = isRenamed || isArchived !== null;
         if (isEventComplete || selectionStore.current.conversationId !== conversationId) return;
       }

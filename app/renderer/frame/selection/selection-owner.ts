@@ -96,7 +96,6 @@ export class SelectionStore {
         return getSelectionForHistoryNavigation(selection, parseAppRoute(path));
       });
     };
-    // The address may have changed since the constructor ran. In this case, the selection must be updated now.
     if (currentRoutePath() === this.firstRoute) this.rememberPlace(this.firstRoute);
     else follow();
     return subscribeToNavigation(follow);
@@ -124,10 +123,10 @@ export class SelectionStore {
     else this.projectsByHistoryIndex.delete(historyIndex);
   }
 
-  /** Removes lost projects from the history entries, so that going back doesn't open them. */
-  forgetLostProjects(projects: readonly Project[]): void {
+  forgetLostProjects(availableProjects: readonly Project[]): void {
     for (const [place, { id }] of this.projectsByHistoryIndex) {
-      if (!projects.some((project) => project.id === id)) this.projectsByHistoryIndex.delete(place);
+      if (!availableProjects.some((project) => project.id === id))
+        this.projectsByHistoryIndex.delete(place);
     }
   }
 

@@ -343,7 +343,6 @@ describe('access reconciliation', () => {
     expect(getUnsentTexts().list('draft')).toEqual([['b:new-conversation', 'Half a thought']]);
     expect(newChat).toHaveBeenCalled();
 
-    // These chats aren't in the cache, so only the event says which role the user has in them.
     for (const [conversationId, role] of [
       ['old', 'collaborator'],
       ['old-own', 'host'],
@@ -355,7 +354,6 @@ describe('access reconciliation', () => {
       ['b:new-conversation', 'Older\n\nHalf a thought'],
     ]);
 
-    // The chats “late” and “later” were deleted while the user was offline, so no event has reported that.
     actions.selectProject(b);
     actions.selectConversation({ ...chat('late', 'b'), access_role: 'collaborator' });
     getUnsentTexts().write('draft', 'chat:late', 'and');
@@ -493,8 +491,6 @@ describe('access reconciliation', () => {
     bridge.answer(listBusyConversations, () => ({ success: true, conversationIds }));
     start();
     const { conversationUpdated, reconcileRequired } = reconcile();
-    // This chat was archived long ago. If its preview is running, the user has started the preview again since, so it
-    // must go on running.
     const known = { conversationId: 'long archived', title: null, isArchived: true };
     await conversationUpdated(known);
     await conversationUpdated({ ...known, title: 'Renamed', isArchived: null });
@@ -523,7 +519,6 @@ describe('access reconciliation', () => {
     actions.selectConversation(inB);
     const { conversationAccessChanged } = reconcile();
     stubCloudService(({ method }) => {
-      // The event about the deleted chat arrives before the response to the request that deletes it.
       if (method === 'DELETE') {
         conversationAccessChanged(revoked('in-b'));
       }

@@ -36,8 +36,7 @@ const inChat: Selection = {
 const inDraft: Selection = { ...inChat, conversationId: null, sessionKey: 'draft:a:1' };
 const inSettings: Selection = { ...inChat, page: 'settings' };
 
-/** Formats the page, project, chat, page key (without its random part) and new address as one line. */
-function show({ selection, route }: SelectionChange): string {
+function format({ selection, route }: SelectionChange): string {
   const { page, project: selected, conversationId, sessionKey } = selection;
   const key = sessionKey.replace(/^(draft:[^:]*):.*-.*/, '$1:new');
   return [page, selected?.id, conversationId, key, route].map((part) => part ?? '–').join(' ');
@@ -125,7 +124,7 @@ describe('a selection step', () => {
       getSelectionWithRestoredProject(inChat, b),
       'home a c1 conversation:c1 –',
     ],
-  ])('%s', (_, step, expected) => expect(show(step)).toBe(expected));
+  ])('%s', (_, step, expected) => expect(format(step)).toBe(expected));
 });
 
 describe('the selection', () => {
@@ -144,7 +143,7 @@ describe('the selection', () => {
     ['to an invitation (closes the chat)', inChat, '/invite/t', 'invite a – draft:a:new'],
   ])('changes correctly when the address changes %s', (_, selection, path, expected) => {
     const followed = getSelectionForRoute(selection, parseAppRoute(path));
-    expect(show({ selection: followed })).toBe(`${expected} –`);
+    expect(format({ selection: followed })).toBe(`${expected} –`);
     expect(getSelectionForRoute(followed, parseAppRoute(path))).toEqual(followed);
   });
 });
@@ -190,6 +189,6 @@ describe('a new list of projects', () => {
       () => projects[0] ?? null,
       open,
     );
-    expect(show(step)).toBe(expected);
+    expect(format(step)).toBe(expected);
   });
 });

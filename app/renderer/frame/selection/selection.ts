@@ -14,7 +14,7 @@ export interface Selection {
   conversationId: string | null;
   /** Identifies the chat page. A new key creates a new page. */
   sessionKey: string;
-  /** The project for new chats. While the open conversation is still loading, it may belong to another project. */
+  /** The project in which new chats are created. A conversation that is still loading may belong to another project. */
   project: Project | null;
 }
 
@@ -53,10 +53,7 @@ export function createSelectionForRoute({
   };
 }
 
-/**
- * Selects the project that belongs to the history entry to which the user has returned. If a new chat in another
- * project is open, replaces it with a new chat in this project, so that their drafts don't get mixed up.
- */
+/** Selects the project of the history entry to which the user has navigated. */
 export function getSelectionForHistoryProject(selection: Selection, project: Project): Selection {
   const selectionWithProject = { ...selection, project };
   const isOtherDraft = !selection.conversationId && selection.project?.id !== project.id;

@@ -123,10 +123,8 @@ export class WorkspaceTabsStore {
     const { tabs, activeTabId } = this.getTabs();
     const { project: current, conversationId } = this.selection.current;
     const open = readCachedConversation(this.client, conversationId);
-    // Whether the open chat belongs to the current tab's project, so that it can be stored in that tab. This is false
-    // while the chat's project isn't selected yet.
-    const isOfCurrent = !open || open.project_id === current?.id;
-    const tabConversationId = isOfCurrent
+    const belongsToCurrentProject = !open || open.project_id === current?.id;
+    const tabConversationId = belongsToCurrentProject
       ? conversationId
       : (tabs.find(({ id }) => id === activeTabId)?.conversationId ?? null);
     this.updateTabs(ensureProjectTab(tabs, activeTabId, current, tabConversationId, project));

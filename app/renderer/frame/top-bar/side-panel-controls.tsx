@@ -44,7 +44,6 @@ const PanelToggle = ({
   </ShortcutTooltip>
 );
 
-/** The buttons that toggle the side panel, and the changed files in it. */
 export function SidePanelControls({
   rail,
   background,

@@ -94,7 +94,6 @@ function Question({
   );
 }
 
-/** A dialog that is controlled by React state, and opens a confirmation above itself. */
 function ProviderSettings() {
   const [open, setOpen] = useState(false);
   return (

@@ -9,7 +9,6 @@ export function ComponentSample({
 }: {
   name: string;
   note?: string;
-  /** Whether to show the states below each other, over the full width. */
   stacked?: boolean;
   children: ReactNode;
 }) {

@@ -17,7 +17,7 @@ import type { InviteRosterEntry, ShareTarget } from './share-target';
 import { SharingSession } from './sharing-session';
 import './share-details.css';
 
-/** Returns the current time, which is updated whenever a further invitation can be sent again. */
+/** Returns the current time, and rerenders the component as soon as another invitation can be resent. */
 function useResendTime(roster: readonly InviteRosterEntry[]): number {
   const [now, setNow] = useState(Date.now);
   const nextResendTime = Math.min(
@@ -56,7 +56,6 @@ function CopyLinkButton({ link }: { link: string | null }) {
 interface ShareDetailsProps {
   target: ShareTarget;
   headingId: string;
-  /** Called after each change of access. */
   onMutated(): void;
 }
 
@@ -69,7 +68,6 @@ export function ShareDetails({ target, headingId, onMutated }: ShareDetailsProps
   );
   useEffect(() => {
     void session.load();
-    // Updates the list when another person accepts an invitation or leaves.
     const { refresh } = session;
     userRealtimeChannel.on('projectAccessChanged', refresh);
     userRealtimeChannel.on('conversationAccessChanged', refresh);

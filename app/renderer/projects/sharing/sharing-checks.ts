@@ -32,7 +32,6 @@ export class SharingChecks {
   private readonly results = new Map<string, { until: number; result: SharingAvailability }>();
   readonly running = createSnapshotStore<ReadonlySet<string>>(new Set());
 
-  /** Returns the result of the project's last check, unless it is too old. */
   find(projectId: string): SharingAvailability | null {
     const lastResult = this.results.get(projectId);
     return lastResult && lastResult.until > performance.now() ? lastResult.result : null;

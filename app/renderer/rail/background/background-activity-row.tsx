@@ -20,7 +20,6 @@ interface BackgroundActivityRowProps {
   open: {
     disabled?: boolean;
     onOpen(): void;
-    /** Loads the content in advance that `onOpen` will show. */
     prefetch?(): void;
   };
   stop: StopControl | null;

@@ -83,7 +83,6 @@ export function BackgroundAgentsPanel({
           run={run}
           modelCatalog={modelCatalog}
           onOpen={() => setSelection({ kind: 'agent', id: run.id })}
-          // Ignores errors, because the conversation is loaded again when it is opened.
           onPrefetch={(childId) =>
             void preloadConversation(client, childId, {
               getProtectedConversationId: () => conversationId,

@@ -45,8 +45,6 @@ it('an opened background task shows its earlier output, followed by its new outp
   owner.expand('server');
   print('ready\n', 6);
   await vi.waitFor(() => expect(log()).toBe('ready\n'));
-  // The chat moves into a worktree, which happens when its agent first changes a file. Output of the task must still
-  // arrive afterwards.
   owner.enter('chat', '/worktree');
   print('GET /é\n', 14);
   await vi.waitFor(() => expect(log()).toBe('ready\nGET /é\n'));

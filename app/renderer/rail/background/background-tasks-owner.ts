@@ -81,7 +81,6 @@ export class BackgroundTasksOwner {
   enter(conversationId: string | null, projectPath: string | null): void {
     const newPlace = conversationId && projectPath ? { conversationId, projectPath } : null;
     if (this.place?.conversationId === newPlace?.conversationId) {
-      // When its agent first changes a file, the chat moves into a worktree. The chat's background tasks stay the same.
       if (this.place && newPlace) this.place.projectPath = newPlace.projectPath;
       return;
     }

@@ -23,10 +23,7 @@ export type BackgroundTasks = ReadonlyMap<string, BackgroundTaskEntry>;
 export type BackgroundTaskAction =
   | { type: 'left' | 'finished-cleared' }
   | { type: 'listed'; tasks: readonly BackgroundTaskSummary[] }
-  /**
-   * The tasks that are listed after a reconnection to the agent runtime. If a task is in `ranBefore` but not in
-   * `tasks`, it has ended.
-   */
+  /** Sent after reconnecting to the agent runtime. Tasks that are in `ranBefore`, but not in `tasks`, have ended. */
   | {
       type: 'listed-anew';
       tasks: readonly BackgroundTaskSummary[];
@@ -35,7 +32,6 @@ export type BackgroundTaskAction =
       now: string;
     }
   | { type: 'told'; task: BackgroundTaskSummary }
-  /** A summary that was loaded after subscribing to the task's output. It contains all output up to that time. */
   | { type: 'caught-up'; task: BackgroundTaskSummary }
   | { type: 'printed'; taskId: string; chunks: readonly LogChunk[] }
   | { type: 'marked'; taskId: string; mark: Partial<Pick<BackgroundTaskEntry, Mark>> };

@@ -20,7 +20,6 @@ export function NewTaskField({ projectId, onAdd, onClose }: NewTaskFieldProps) {
   return (
     <div className="new-task">
       <Textarea
-        // If there is an unsaved title, the board opens this field automatically, so the field must not take the focus.
         autoFocus={isNew}
         rows={2}
         aria-label="Title of the new task"

@@ -69,8 +69,7 @@ export function TaskDetailsDrawer({
   const isEditing = field !== null || (hasUnsavedText && !isBusy);
 
   useEffect(() => {
-    // Takes the focus only from other elements of the board. The details can also open automatically while the user
-    // works elsewhere.
+    // The drawer can open automatically, so it must not take the focus from outside the task board.
     const board = closeButton.current?.closest('.tasks-board');
     if (board?.contains(document.activeElement))
       closeButton.current?.focus({ preventScroll: true });

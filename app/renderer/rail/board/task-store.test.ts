@@ -78,8 +78,6 @@ it('the list of tasks is loaded again if a task changes during a request, and af
   emitTaskChange('blog');
   await settled();
   expect(loads() - before).toBe(2);
-  // The second event arrives while the first one's request for the tasks is still running, so another request must
-  // follow.
   emitTaskChange('shop');
   emitTaskChange('shop');
   await vi.waitFor(() => expect(loads() - before).toBe(4));

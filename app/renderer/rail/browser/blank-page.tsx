@@ -12,7 +12,7 @@ import { useBrowser } from '../panel-tabs-context';
 import { getPreviewUrl } from './browser-workspace-controller';
 import type { useTabRequestTracker } from './use-tab-request';
 
-/** Must not begin with a word that is a command for the rehearsal model, which only simulates an AI. */
+/** The first word of this prompt must not be a command of the rehearsal model, which only simulates an AI. */
 const ASK_FOR_PREVIEW =
   'I want to see this project’s app beside our chat. Start its dev server as a preview.';
 const askForRepair = (reason: string) =>

@@ -27,7 +27,7 @@ export const BrowserBarButton = ({ label, children, ...button }: BarButtonProps)
 interface Typed {
   text: string;
   tabId: string | undefined;
-  /** The tab's URL when the user began to type. */
+  /** The URL that the tab had when the user began to edit the address. */
   url: string;
 }
 

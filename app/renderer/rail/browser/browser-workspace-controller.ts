@@ -29,7 +29,6 @@ interface BindingConflict {
   message: string;
   boundProjectPath: string;
   requestedProjectPath: string;
-  /** Whether the chat can get a new browser for its own folder. This requires that the folder is on this computer. */
   canRebind: boolean;
 }
 
@@ -39,7 +38,6 @@ interface BrowserView {
   /** The browser of the chat on screen, or null until it has been loaded. */
   workspace: BrowserWorkspaceStateSnapshot | null;
   resolveError: string | null;
-  /** Set if the chat's browser belongs to another folder. */
   bindingConflict: BindingConflict | null;
 }
 
@@ -115,8 +113,6 @@ export class BrowserWorkspaceController {
    * gets its first message.
    */
   enter(place: BrowserScope, sessionKey: string, isArchived = false): void {
-    // Whether the chat on screen stays the same. A new chat gets another conversation key with its first message, but
-    // keeps its session key.
     const isSameChat =
       place.conversationKey === this.place?.conversationKey ||
       (sessionKey === this.sessionKey && !isDraft(place));
@@ -162,7 +158,7 @@ export class BrowserWorkspaceController {
     if (generation !== this.generation) return;
     this.applyResolution(answer);
     if (!answer.success) return;
-    // Loads the current state, because events about this browser were ignored until its ID was known.
+    // Events that arrived before the browser's ID was known were ignored, so its current state is loaded now.
     const newest = await catchFailure(workspaces.getState(answer.workspaceId));
     if (newest.success) this.applyState(newest.state);
   }
@@ -205,7 +201,6 @@ export class BrowserWorkspaceController {
    */
   leaveTab = async (tabId: string): Promise<boolean> => {
     const answer = await this.requestForTab(tabId, (workspaces, tab) => workspaces.leaveTab(tab));
-    // A failed request means that the page no longer exists, so its tab can be closed.
     return !(answer && 'stays' in answer && answer.stays);
   };
 

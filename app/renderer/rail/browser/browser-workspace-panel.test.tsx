@@ -152,7 +152,6 @@ it('an empty browser tab can start the project’s app, and shows why the app di
   };
   await emitState(failed, { previewConfig, previewRuntime: { ...previewRuntime, ...ended } });
   screen.getByText(/stopped while it was starting\. Error: Cannot find module 'tea'$/);
-  // The prompt doesn't repeat what the app has printed, because the user sends it in their own name.
   fireEvent.click(screen.getByText('Ask agent'));
   expect(askAgent.mock.lastCall?.[0]).toMatch(/stopped while it was starting\. Check its log/);
   runPreview.mockReturnValueOnce(new Promise(() => {}));

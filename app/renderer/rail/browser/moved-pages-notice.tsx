@@ -3,7 +3,6 @@ import { ErrorBanner } from '../../kit';
 import { createSnapshotStore } from '../../services/snapshot-store';
 import { useBrowser } from '../panel-tabs-context';
 
-/** Whether the user has dismissed the notice about moved pages. It then stays hidden in all chats. */
 const isDismissed = createSnapshotStore(false);
 
 export function MovedPagesNotice() {

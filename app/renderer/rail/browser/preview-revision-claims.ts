@@ -18,7 +18,7 @@ export class PreviewRevisionClaims {
   private readonly previousRevisions = new Map<string, number>();
   private readonly previewAttempts = new Map<string, PreviewAttempt>();
 
-  /** Returns whether a request must still be carried out, and marks it as carried out. */
+  /** Returns true if the request hasn't been claimed before. */
   claim(key: string, kind: Kind, revision: number | undefined): boolean {
     const name = `${kind}:${key}`;
     const lastClaimed = this.revisions.get(name) ?? 0;
@@ -28,7 +28,7 @@ export class PreviewRevisionClaims {
     return true;
   }
 
-  /** Marks a request as not carried out after it has failed, so that it can be tried again. */
+  /** Must be called if a claimed request has failed, so that it can be claimed again. */
   release(key: string, kind: Kind, revision: number): void {
     const name = `${kind}:${key}`;
     if (this.revisions.get(name) !== revision) return;
@@ -37,8 +37,7 @@ export class PreviewRevisionClaims {
   }
 
   /**
-   * Marks a request to open a preview as carried out. After a failure, the request can only be tried again once the
-   * preview's server has changed.
+   * Claims a request to open a preview. After a failure, it can only be claimed again once `runtimeUpdate` has changed.
    */
   claimPreview(key: string, revision: number, runtimeUpdate: string): boolean {
     const lastAttempt = this.previewAttempts.get(key);

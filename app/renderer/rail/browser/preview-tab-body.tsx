@@ -90,7 +90,6 @@ export function PreviewTabBody({
       <BrowserWorkspacePanel
         chosenTabId={browserTabId}
         isOpen={isPanelActive}
-        // The preview of a chat in the cloud can be opened on every computer.
         isElsewhere={
           remoteConversationId !== null && conversation?.host_runtime?.location !== 'cloud'
         }

@@ -22,8 +22,6 @@ export function WrongPreviewNotice({ url, trackRequest }: WrongPreviewNoticeProp
   const { view, startPreview } = useBrowser();
   const { previewRuntime, isPreviewReplaced } = view.workspace ?? {};
   const lastError = previewRuntime?.lastError;
-  // Whether another chat's preview is using a port that this preview needs. The preview may be running nevertheless,
-  // for example if only its API lacks a port.
   const isOtherChatUsingPort = lastError === PREVIEW_CHAT_CONFLICT;
   if (isOtherChatUsingPort && isSameSite(url, getPreviewUrl(view) ?? '')) {
     return (

@@ -24,10 +24,6 @@ interface WireframePreviewPaneProps {
   isShown: boolean;
 }
 
-/**
- * Returns whether a dialog, menu or list overlaps the wireframe's area. The wireframe must then be hidden, because it
- * would cover that element.
- */
 const isCovered = (area: DOMRect) =>
   [...document.querySelectorAll('[role="dialog"], [role="menu"], [role="listbox"]')].some(
     (surface) => {
@@ -42,10 +38,7 @@ const isCovered = (area: DOMRect) =>
     },
   );
 
-/**
- * The main process draws the wireframe in a separate view above the window's page. Moves this view to the position of
- * the returned element.
- */
+/** The wireframe is a native view above the page. Keeps this view at the position of the returned element. */
 function useWireframePosition(previewId: string, isShown: boolean) {
   const platform = usePlatform();
   const area = useRef<HTMLDivElement>(null);

@@ -116,8 +116,6 @@ export function switchFileTabsToChat(
     ? newState
     : removeFileTabs(newState, (tab) => !isOfConversation(tab, conversationId));
 
-  // Whether the same chat has moved to another folder, which happens when its agent first changes a file. Its tabs are
-  // then copied to that folder.
   const isSameChat = state.conversationId === conversationId;
   const previousScopeKey = isSameChat ? state.place?.scopeKey : undefined;
   const hasMoved = previousScopeKey && previousScopeKey !== scopeKey;

@@ -142,7 +142,6 @@ export const RightRailPanel = memo(function RightRailPanel({
           <ToolPicker
             tools={tabs.filter(({ description }) => description)}
             onChoose={({ id }) => {
-              // A new browser tab moves the focus to its address field.
               needsFocus.current = id !== 'browser';
               void panelTabs.create(id);
             }}

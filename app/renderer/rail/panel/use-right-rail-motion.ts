@@ -14,7 +14,6 @@ interface RailPosition {
  * there.
  */
 interface Interruption {
-  /** The distance of the panel from its final position, in pixels. */
   panelShift: number;
   textEdge: number;
 }
@@ -64,10 +63,6 @@ export function useRightRailMotion(
     const conversation = chat.querySelector('.chat-page__conversation');
     const text = conversation?.querySelector('.chat-thread');
     const textEdge = () => text?.getBoundingClientRect().left ?? 0;
-    /**
-     * Returns the position that the chat's text has while the panel is open. If the panel is closed, opens it briefly
-     * to measure this.
-     */
     const textEdgeBesidePanel = () => {
       const wasOpen = slot.classList.contains('is-open');
       slot.classList.add('is-open');

@@ -133,7 +133,6 @@ export class PreviewSync {
   private async restoreAfterReturn(): Promise<void> {
     if (this.owesLocalRestore && !this.options().viewOnly) {
       const isRestored = await this.restoreLocal(NOT_RESTARTED);
-      // Keeps `owesLocalRestore` set, so that the next sync tries to restore the local preview again.
       if (!isRestored) return;
       this.owesLocalRestore = false;
       this.show({ opensByItself: true });

@@ -11,10 +11,7 @@ export interface ForegroundTarget {
 }
 
 export interface GuestHost {
-  /**
-   * Shows the active page at the target's position. Returns a function that hides the page again, unless it has moved
-   * to another target since then.
-   */
+  /** Shows the browser's active page at the target's position. Returns a function that hides the page again. */
   registerForegroundTarget(target: ForegroundTarget): () => void;
 }
 

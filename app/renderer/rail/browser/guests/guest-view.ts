@@ -65,7 +65,6 @@ export class GuestView {
     this.updateElement();
   }
 
-  /** Moves the page to the browser workspace of another folder, because its chat now works there. */
   setWorkspace(workspaceId: string): void {
     if (workspaceId === this.tab.workspaceId) return;
     this.tab = { ...this.tab, workspaceId };
@@ -122,7 +121,6 @@ export class GuestView {
     const webContentsId = element.contentsId;
     const { viewport } = this;
     const registration = { ...this.tabReference, webContentsId, ...viewport };
-    // Ignores errors, because the page is registered again when it loads its next document.
     const answer = await this.workspaces.registerWebView(registration).catch(() => null);
     if (!answer?.success) return;
     if (element !== this.element) {
@@ -169,8 +167,6 @@ export class GuestView {
     element.dataset.active = String(isActive);
     element.ariaHidden = String(!isInteractive);
     if (!isInteractive) {
-      // Whether the page will soon be visible again. It is only hidden while it loads, or while its chat moves to
-      // another folder.
       const isHiddenBriefly = bounds !== null || this.isMoving;
       this.mustRestoreFocus = isHiddenBriefly && (this.mustRestoreFocus || isFocused(element));
       element.blur();

@@ -43,7 +43,6 @@ function measure(element: Element): Bounds | null {
 const isSame = (a: object | null | undefined, b: object | null | undefined) =>
   JSON.stringify(a) === JSON.stringify(b);
 
-/** Returns the position at which the side panel shows its web page, and the page size that each chat had last. */
 export function usePageMeasurements(target: { element: HTMLElement; workspaceId: string } | null) {
   const [area, setArea] = useState<PageArea | null>(null);
   const [sizes, setSizes] = useState<Readonly<Record<string, Size>>>({});

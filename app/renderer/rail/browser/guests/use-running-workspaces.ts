@@ -29,7 +29,7 @@ export function useRunningWorkspaces(
     const update = () =>
       setRunningWorkspaces((before) => updateRunningWorkspaces(before, current, Date.now()));
     update();
-    // As the cleanup function, `update` stores the time at which the user leaves the browser.
+    // `update` is also the cleanup function, because it records when this browser was last in use.
     return update;
   }, [current]);
 

@@ -10,7 +10,7 @@ const SOURCES: Record<EnvironmentVariable['source'], string> = {
 
 interface EnvironmentVariableRowProps {
   variable: EnvironmentVariable;
-  /** Null if the user may not set values. */
+  /** Null if the user isn't allowed to change the value. */
   onReplace: (() => void) | null;
 }
 

@@ -12,7 +12,6 @@ export interface EnvironmentVariablesInputs {
   revision: string;
   /** Whether the tab is visible. If not, nothing is loaded. */
   isShown: boolean;
-  /** Called after each attempt to save, because saving can start a new deployment. */
   onUpdateQueued(): void;
 }
 
@@ -69,7 +68,6 @@ export function useEnvironmentVariables(inputs: EnvironmentVariablesInputs) {
       const saved = await deploymentsApi.updateEnvironment(projectId, { baseVersion, ...change });
       setIsQueued(saved.deployment !== null);
       setIsKept(saved.deployment === null);
-      // A new deployment changes `revision`, so that the variables are loaded again anyway.
       if (!saved.deployment) await load();
       return true;
     } catch (error) {
@@ -77,7 +75,7 @@ export function useEnvironmentVariables(inputs: EnvironmentVariablesInputs) {
       return false;
     } finally {
       setIsSaving(false);
-      // Also called after an error, because the service may have received the change.
+      // Even after an error, the service may have saved the variables and started a deployment.
       onUpdateQueued();
     }
   }
