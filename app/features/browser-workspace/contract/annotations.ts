@@ -96,7 +96,6 @@ export interface BrowserAnnotationCancelScope {
 }
 
 export interface BrowserAnnotationPickRequest extends BrowserAnnotationCancelScope {
-  /** Numbers the requests with the same `modeId` in ascending order, so that outdated ones can be ignored. */
   revision: number;
   theme: 'light' | 'dark';
   /** The number of annotations that the user can still add. */

@@ -317,7 +317,6 @@ export const BROWSER_WORKSPACE_IPC = {
 
 /** The channels on which a guest page sends messages to the element that contains it. */
 export const BROWSER_WORKSPACE_GUEST_CHANNELS = {
-  /** Sent with "pointer" or "scroll" when the user interacts with the page. */
   interaction: 'browserWorkspace:guest:interaction',
 } as const;
 

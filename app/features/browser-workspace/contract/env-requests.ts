@@ -48,7 +48,6 @@ export interface EnvRequestDismissal {
 export interface EnvRequestSubmission extends EnvRequestDismissal {
   values: Record<string, string>;
   skipped: string[];
-  /** The requested variables for which the user has kept the existing values. */
   kept?: string[];
 }
 

@@ -124,7 +124,6 @@ describe('the browser workspace of a chat', () => {
     const left = async () => getUrls((await service.getState(pages.workspaceId)) ?? { tabs: [] });
     await service.conversations.bindConversationProjectPath('a', path('worktree'));
     await service.conversations.bindConversationProjectPath('never used', path('worktree'));
-    // The window doesn't know yet that the chat has moved, and opens another tab in the chat's previous workspace.
     expect(await left()).toHaveLength(3);
     const late = await service.tabs.createTab(pages.workspaceId, 'https://late.example/');
     own.push(...(late?.tabs.slice(-1) ?? []));
@@ -133,7 +132,6 @@ describe('the browser workspace of a chat', () => {
     expect([state.hasMovedPages, others.hasMovedPages]).toEqual([true, undefined]);
     expect(state.partition).not.toBe(pages.partition);
     await vi.waitFor(async () => expect(await left()).toEqual(getUrls(others)));
-    // The tool calls of an agent that started before the move still contain the chat's previous folder.
     for (const chat of ['a', 'never used']) {
       const found = await service.conversations.resolveForTool(chat, path('shop'), true);
       expect(found?.canonicalProjectPath).toBe(path('worktree'));
@@ -154,7 +152,6 @@ describe('the browser workspace of a chat', () => {
     const getTabOwners = async (...place: Parameters<typeof resolve>) =>
       (await resolve(...place)).state.tabs.map(({ conversationId }) => conversationId);
     expect(await getTabOwners('old', 'shop')).toEqual(['draft:p', 'draft:p']);
-    // Sending the first message turns the draft into a chat with its own worktree.
     expect(await getTabOwners('new', 'worktree', 'draft:p')).toEqual(['new', 'new']);
     const moved = await resolve('new', 'worktree');
     expect(getUrls(moved.state)).toEqual(getUrls({ tabs }));
@@ -355,7 +352,6 @@ describe('after a restart of the application', () => {
     // Waits until the service has loaded the saved state.
     await service.getState('');
     const good = await readFile(stateFile(), 'utf8');
-    // Makes all further writes fail, because a file takes the place of the folder.
     await rename(dirname(stateFile()), path('aside'));
     await writeFile(dirname(stateFile()), '');
     await openPage('a', 'shop', 'https://b.example/');

@@ -58,7 +58,6 @@ export class ConversationWorkspaces {
     if (wasArchived) void this.previews.environment.sendRequestToWindow(conversationId);
     for (const other of this.state.workspaces.values()) {
       if (draftId) assignDraftTabs(other, draftId, conversationId);
-      // Also moves the tabs that the user has opened in the chat's previous workspace since the chat got a new one.
       const wasShown = this.state.chatOf(other.workspaceId) === conversationId;
       if (other !== workspace && (draftId || wasShown))
         this.moveTabs(conversationId, other, workspace, true);
@@ -150,8 +149,7 @@ export class ConversationWorkspaces {
     const previous = this.workspaceOf(conversationId);
     if (!previous || isSameFolder(previous.canonicalProjectPath, projectPath)) return;
     const { canonicalProjectPath, projectId, previewConfig } = previous;
-    // If the previous folder no longer exists, its workspace is moved to the new folder, with all data that its pages
-    // have stored.
+    // If the previous folder still exists, its workspace remains there, and the chat gets a new workspace.
     if (canonicalProjectPath && isFolder(canonicalProjectPath)) {
       this.state.conversations.delete(conversationId);
     }
@@ -189,8 +187,6 @@ export class ConversationWorkspaces {
    */
   private stopUnusedPreview(previous: BrowserWorkspaceRecord, now: BrowserWorkspaceRecord): void {
     const { workspaceId } = previous;
-    // If the workspace itself was moved to another folder, `previous` and `now` are the same object. Its server must be
-    // stopped, because it still runs in the deleted folder.
     if (previous !== now && this.state.conversations.isPreviewNeeded(workspaceId)) return;
     this.previews.stopPreview(workspaceId).catch((error) => {
       console.warn('[browser-workspace] The dev server of a chat could not be stopped:', error);
@@ -323,7 +319,6 @@ export class ConversationWorkspaces {
         to.visible ||= from.visible;
         return tab;
       }
-      // The tab counts as loading, because its page is loaded as soon as the window creates the guest page.
       const isLoading = tab.url !== '';
       to.hasMovedPages ||= isLoading;
       return { ...tab, viewReady: false, isLoading, partition: undefined };

@@ -11,7 +11,6 @@ import type { PageActor, PageUse } from './guest/page-use';
 
 export type BrowserLoadResult = { ok: true } | { ok: false; error: BrowserError };
 
-/** The functions of the workspace service that the guest pages need. */
 export interface GuestPageOwner {
   /** Used to decode the icons of pages. */
   readonly images: ShellImages;

@@ -41,7 +41,6 @@ export class WorkspaceState {
   constructor(
     private readonly persistence: BrowserWorkspacePersistence,
     private readonly send: SendToWindow,
-    /** Returns the preview service. This is a function because the service is created after this object. */
     private readonly previewMemory: () => PreviewPersistence,
   ) {
     this.ready = this.load();

@@ -113,8 +113,6 @@ it('reloadPreviewTabs moves the tabs of a preview to its new port', async () => 
   await vi.waitFor(() => expect(guests.load).toHaveBeenCalled());
   expect(guests.load.mock.calls.map(([, { tabId }, , url]) => [tabId, url])).toEqual([
     ['a', 'http://localhost:5175//shop.example/tea?cup=1#top'],
-    // The host name 127.0.0.1 isn't replaced with localhost, because the browser stores data separately for each host
-    // name.
     ['c', 'http://127.0.0.1:5175/'],
   ]);
 });

@@ -60,7 +60,7 @@ export interface GitHubRepositoryIdentity {
 export interface CheckoutRegistration {
   repository_full_name: string | null;
   repository: GitHubRepositoryIdentity | null;
-  /** Whether the code can be stored on Vostrel Git: Vostrel has created the repository, and it has no origin yet. */
+  /** Whether the project can be stored on Vostrel's own git server. */
   managed_source_eligible: boolean;
   project_origin: 'new' | 'imported';
   checkout: CheckoutRecord;

@@ -26,7 +26,6 @@ export interface ConversationRecord {
   readonly title?: string | null;
   readonly project_id?: string | null;
   readonly created_at?: string;
-  /** "archived" for an archived conversation. */
   readonly status?: string;
   readonly model_selection?: ModelSelection | null;
   /** "collaborator" if the conversation works on another person's computer. */

@@ -64,7 +64,7 @@ export type GitOperation =
   | 'push-base'
   | 'create-pr'
   | 'merge-pr'
-  /** Rebases the chat's branch to drop commits that the user has since removed from their own branch. */
+  /** Drops commits from the chat's branch that the user has deleted from the branch on which the chat is based. */
   | 'leave-taken-back';
 
 /** The user's decision whether to commit their own changes, which were copied into the chat's worktree. */
@@ -77,7 +77,7 @@ export interface OwnFilesAnswer {
 /** Part of a failure response: the action can't start until the user has decided whether to commit these files. */
 export interface OwnFilesQuestion {
   ownFiles?: string[];
-  /** Those of the `ownFiles` that the user has never committed, and that the chat has changed or moved. */
+  /** The `ownFiles` that the chat has also changed, and that the user has never committed. */
   reworkedFiles?: string[];
 }
 

@@ -87,10 +87,6 @@ interface GitHubRepositoryRequest {
   repositoryName: string;
   /** The GitHub login that the user has confirmed. The request fails if another account is signed in by now. */
   expectedAccount: string;
-  /**
-   * The ID of an existing project that stores its code on GitHub. It can only be left out if GitHub is the user's
-   * default for new projects.
-   */
   projectId?: string;
   /** Whether to push the current branch to the new repository. */
   allowPush: boolean;
@@ -144,7 +140,6 @@ export type GitHubSyncAnswer =
       createdCommit?: boolean;
       /** Submodules with uncommitted changes, which can only be committed in the submodules themselves. */
       leftBehind?: string[];
-      /** Other information for the user. */
       notice?: string;
       /** When the commits were pushed, in milliseconds since 1970. */
       at?: number;

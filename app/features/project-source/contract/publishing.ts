@@ -31,7 +31,8 @@ export interface PublishPlan {
    */
   mergesInto: string | null;
   /**
-   * Commits of the user's branch that are published together with the chat's: the first subjects, and the total number.
+   * Commits of the user's branch that are published as well. `subjects` contains only the first ones, and `count` is
+   * the total number.
    */
   takesAlong: { branch: string; subjects: string[]; count: number } | null;
 }

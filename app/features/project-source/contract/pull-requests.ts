@@ -63,11 +63,9 @@ export interface RepositoryPullRequestSummary {
   url: string;
   urlAliases?: string[];
   title: string;
-  /** "merged", or the host's own word for the state. */
   state: string;
   updatedAt: string;
   author: string | null;
-  /** Null if the host doesn't reveal it. */
   authorEmail: string | null;
   avatarUrl: string | null;
 }

@@ -78,7 +78,7 @@ export class AnnotationOverlay {
 
     this.changes = new MutationObserver(() => {
       const { isConnected, parentElement } = this.host;
-      // If the page has removed the dialog that contains the overlay, the next repaint adds the overlay to the page
+      // If the page has removed the dialog that contains this overlay, `scheduleRepaint` adds the overlay to the page
       // again.
       if (isConnected || parentElement?.localName === 'dialog') this.scheduleRepaint();
       else actions.onRemoved();

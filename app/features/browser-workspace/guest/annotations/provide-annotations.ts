@@ -140,8 +140,6 @@ export function setUpAnnotations(endpoint: GuestEndpoint): void {
   };
 
   const start = ({ sessionId, ...state }: BrowserAnnotationGuestState) => {
-    // If the user pressed the mouse button during the pause after the previous session, the click that follows is still
-    // blocked.
     endSession(isPaused());
     const overlay = new AnnotationOverlay(
       { sessionId, ...state },
@@ -249,7 +247,7 @@ export function setUpAnnotations(endpoint: GuestEndpoint): void {
       const overlay = session?.overlay;
       const isOutsideCard = overlay?.card.shown && event.isTrusted && !overlay.containsEvent(event);
       if (isSwallowed || isOutsideCard) stopEvent(event);
-      // Ignores the second click of a double-click, because its first click has selected the annotated element.
+      // The second click of a double-click must not close the card that the first click has opened.
       if (isOutsideCard && !isSwallowed && event.detail < 2) overlay.card.requestClose();
       else if (event.isTrusted) overlay?.card.restoreFocus();
     },

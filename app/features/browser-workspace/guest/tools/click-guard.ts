@@ -48,7 +48,7 @@ export function blockNextClickOutside(receiver: Element): void {
     event.stopImmediatePropagation();
   };
   for (const type of EVENTS) window.addEventListener(type, listener, options);
-  // Many menus remove the clicked element on `mousedown`. Such a click has succeeded, so it isn't reported as failed.
+  // Checks whether `mousedown` has removed the element from the page, as many menus do with the clicked item.
   const checkConnection = () =>
     queueMicrotask(() => (isConnectedAfterMouseDown = receiver.isConnected));
   window.addEventListener('mousedown', checkConnection, { signal: listening.signal });

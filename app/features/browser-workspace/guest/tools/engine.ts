@@ -10,7 +10,6 @@ export interface AutomationEngine {
     element: Element,
     options: { testIdAttributeName: string; noText: boolean; omitInternalEngines: boolean },
   ): { selector: string; elements: Element[] };
-  /** Returns "done" if a click at the point reaches the element. */
   expectHitTarget(point: { x: number; y: number }, element: Element): unknown;
   /** Returns the element as a line of HTML. */
   previewNode(node: Node): string;

@@ -15,7 +15,7 @@ function generateSelector(element: Element): { selector: string; elements: Eleme
       omitInternalEngines: true,
     });
   } catch {
-    // For some elements in shadow trees, the engine finds no selector and throws an error.
+    // `generateSelector` throws an error for some elements in shadow trees.
     return { selector: '', elements: [] };
   }
 }
@@ -32,7 +32,6 @@ export class ElementLocator {
     if (!isQuick) {
       const { selector, elements } = generateSelector(element);
       const index = elements.indexOf(element);
-      // For an image inside a button, the generated selector may match the button instead. Such a selector is ignored.
       if (index >= 0) return { selector, index, count: elements.length };
     }
     const selector = `css=${CSS.escape(element.localName)}`;

@@ -7,10 +7,7 @@ import { elementAt, getRenderedParent, isWithin } from './page-tree';
 const STEP = 40;
 const MIN_LAYER_HEIGHT = 60;
 const MAX_MS = 60;
-/**
- * The maximum distance between a toolbar and the edge of the window, in pixels. Width alone doesn't identify a toolbar,
- * because the drop-down list of a field may be just as wide.
- */
+/** The maximum distance between a toolbar and the edge of the window, in pixels. */
 const MARGIN = 32;
 const CONTROLS = 'a[href],button,input,select,textarea,[role],[tabindex]';
 const DIALOGS = 'dialog,[role=dialog],[role=alertdialog],[aria-modal=true]';

@@ -1,24 +1,7 @@
 /**
- * Finds elements of earlier snapshots and annotations again after the page has changed.
- *
- * An element is identified by its text and by the text of its row. The row is the nearest list item or table row that
- * isn't a header. If two elements have both texts in common, the next parent element becomes the row, and so on.
- *
- * - While the element is in the page, and both texts are still the same, it is used.
- * - Otherwise, the only visible element with the same two texts is used.
- * - Otherwise, the call fails, and the agent is told to take a fresh snapshot.
- *
- * The exceptions:
- *
- * - A count at the end of the element's text is ignored, because "Like (3)" may become "Like (4)".
- * - In a row, small numbers as in "12 s ago" are ignored, unless two rows would then have the same text.
- * - In a row, the names of form fields are ignored, because "Select row" may become "Unselect row".
- * - The details below an expanded table row belong to that row. Some libraries don't mark the row as expanded, so an
- *   element in the details is only used while it is in the page.
- * - The row of a day in a calendar is the whole month, because each month contains the same numbers.
- * - Lists and tables are identified by their label, because their text grows as they are scrolled.
- * - If two elements have all texts in common, their order identifies them while they are in the page.
- * - A button above a calendar is used while it is in the page, because the text around it changes with the month.
+ * Finds elements of earlier snapshots and annotations again after the page has changed. An element is identified by its
+ * text and the text of its row: the nearest list item or table row, or a larger parent element if several rows have the
+ * same text.
  */
 import type { ElementQuery } from '../../contract/page-tools';
 import { readElementName, readTexts } from './element-texts';
@@ -43,7 +26,7 @@ interface RememberedElement {
 type SavedSnapshot = { address: string; elements: [key: string, element: RememberedElement][] };
 
 declare global {
-  /** The elements by their locators. Shared by two bundles: the agents' tools, and the script for annotations. */
+  /** Global, because two separately bundled scripts share these elements. */
   var __vostrelRememberedElements: Map<string, RememberedElement> | undefined;
 }
 
@@ -74,16 +57,17 @@ const kindOf = (element: Element) =>
     ? element.localName
     : [element.localName, element.role, element.matches('[tabindex],[aria-selected]')].join(' ');
 
+/** Leaves out text that often changes: the content of a list, and a count as in "Like (3)". */
 const textOf = (element: Element) =>
   element.matches(LISTS)
     ? (element.ariaLabel ?? '')
     : readElementName(element).replace(/ *\(\d+\)$/, '');
 
-/** Replaces the digits in "12 s ago" and "Like (3)", but not those in "4 May" and "4 mai 2026". */
+/** Replaces numbers that often change, as in "12 s ago", but not dates such as "4 May". */
 const withoutSmallNumbers = (text: string) =>
   text.replace(/(?<![\d.,:#-])\d{1,2}(?= ?\p{Ll}|\)$)(?! ?\p{L}+ \d{4})/gmu, '#');
 
-/** Returns whether an element or its label is visible. Elements for screen readers are hidden in a box of one pixel. */
+/** An element in a box that is one pixel wide is only for screen readers, so it counts as hidden. */
 const isVisible = (element: Element) =>
   [element, ...getLabels(element)]
     .filter((each) => each.checkVisibility({ visibilityProperty: true }))
@@ -119,6 +103,7 @@ function boxesAround(element: Element): Element[] {
 }
 
 function rowHeightOf(element: Element): number {
+  // Each month contains the same numbers, so a day is identified by the whole calendar.
   const isDay = /^\d{1,2}$/.test(textOf(element)) && readCalendarDays(element) !== '';
   const height = boxesAround(element).findIndex((box) => box.matches(isDay ? CALENDARS : ROWS));
   return Math.max(0, height);
@@ -128,13 +113,11 @@ const countAll = (texts: readonly string[]) =>
   new Map(Array.from(Map.groupBy(texts, String), ([text, same]) => [text, same.length]));
 
 interface Row {
-  /** The row's text with small numbers replaced, and in full. Both begin with the element's position: "1/2". */
   texts: string[];
   uniqueText?: string;
   name: string;
 }
 
-/** Returns the largest parent elements that contain only some of these elements. */
 function partsOf(elements: readonly Element[], height: number): Set<Element> {
   const parts = new Set(elements.map((each) => boxesAround(each)[height] ?? each));
   return parts.size > 1 ? parts : partsOf(elements, height - 1);
@@ -154,10 +137,8 @@ function readRows(elements: readonly Element[], height: number): Map<Element, Ro
   const counts = countAll(boxes.flatMap(({ names }) => names.filter(Boolean)));
   const rows = new Map<Element, Row>();
   for (const { group, text, names, isRow } of boxes) {
-    // Names the row by a text that few other rows have, such as a person's name.
     const lowest = Math.min(boxes.length - 1, ...names.flatMap((each) => counts.get(each) ?? []));
     const rarest = names.filter((each) => counts.get(each) === lowest);
-    // In "Ann [Edit] Bob [Edit]", neither name belongs to both buttons, so the row gets no name.
     const between = isRow ? [] : names.slice(names.indexOf(''), names.lastIndexOf(''));
     const isMixed = new Set(rarest.map((each) => between.includes(each))).size > 1;
     const name = rarest.find((each) => /\p{L}{3}/u.test(each)) ?? rarest.join(' ');
@@ -178,7 +159,7 @@ function chooseSelector(query: ElementQuery, { text, rowText }: RememberedElemen
   for (let round = 1; ; round++) {
     const known = remembered.get(keyOf({ ...query, selector }));
     if (!known || (known.text === text && known.rowText === rowText)) return selector;
-    // Changes the selector, but not what it matches, because no element has the tag name "x1".
+    // `:not(x1)` matches every element, so the matches stay the same.
     selector = query.selector.replace(/( >> nth=\d+)?$/, `:not(x${round})$1`);
   }
 }
@@ -227,13 +208,11 @@ export class ElementIdentifier {
     for (let rowHeight = rowHeightOf(element); ; rowHeight++) {
       const row = this.rowsAt(rowHeight, kind, text).get(element);
       if (!row) return { kind, text, rowHeight: 0, rowText: '', rowName };
-      // Prefers the name of a larger row if the element is the only one with its text in that row.
       if (!rowName || row.texts[0]?.startsWith('1/1 ')) rowName = row.name || rowName;
       if (row.uniqueText) return { kind, text, rowHeight, rowText: row.uniqueText, rowName };
     }
   }
 
-  /** Returns the rows of all visible elements with this kind and text. */
   private rowsAt(height: number, kind: string, text: string): Map<Element, Row> {
     if (!this.elements[kind]) {
       const [tag = ''] = kind.split(' ');
@@ -249,7 +228,6 @@ export class ElementIdentifier {
 
 export function rememberElementsFromSnapshots(snapshots: readonly string[]): void {
   const [entry] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[];
-  // After a reload, the snapshots show this page even if a script has changed its address.
   const isReloaded = entry?.type === 'reload';
   for (const snapshot of snapshots) {
     const { address, elements } = JSON.parse(snapshot) as SavedSnapshot;

@@ -3,7 +3,6 @@ import { elementAt, getRenderedParent } from './page-tree';
 const STEP = 40;
 const COLUMNS = [1 / 2, 1 / 4, 3 / 4];
 
-/** Returns the largest element at a point that fits into the viewport, if it is inside a scrolled container. */
 function partAt(place: { x: number; y: number }): Element | null {
   let part: Element | null = null;
   let fits = true;

@@ -76,9 +76,7 @@ function verifySelection(
       );
 }
 
-/**
- * Selects options of a native `<select>`. Without a token, it only checks whether an earlier selection is still there.
- */
+/** Selects options of a native `<select>`. Requests without an authorization token only check the current selection. */
 export function selectOptions(request: SelectionRequest): PageOutcome {
   const { matches: found, element: select, lost } = findElements(request);
   const matchCount = found.length;
@@ -109,7 +107,7 @@ export function selectOptions(request: SelectionRequest): PageOutcome {
     return fail('ambiguous_option', 'An option value or label matched more than one option.');
   }
   const missing = [...request.values, ...request.labels].find((_, at) => matches[at]?.length === 0);
-  // If the list has no options yet, this isn't an error, because the page may still have to add them.
+  // If the list is still empty, the page may be loading its options, so a missing option isn't an error yet.
   if (missing !== undefined && select.options.length > 0) {
     const nearest = describeSimilarOptions(select, missing);
     return fail(

@@ -34,8 +34,8 @@ function explain({ type, min, max }: HTMLInputElement): string {
 }
 
 /**
- * Sets the value of a field that ignores typed text. Without a token, it only checks whether the field still has the
- * value.
+ * Sets the value of a field that ignores typed text, such as a slider. Requests without an authorization token only
+ * check the current value.
  */
 export function setValue(request: ValueRequest): PageOutcome {
   const { value, token } = request;

@@ -37,7 +37,6 @@ const LISTED = [
   'a[href],button,input,textarea,select,summary,[tabindex]',
   '[contenteditable]:not([contenteditable=false])',
   '[role]:not([role=presentation],[role=none])',
-  // Includes the options of lists, to which some libraries give no role.
   '[aria-selected]',
   'h1,h2,h3,h4,h5,h6,img,label,[aria-live]',
 ].join();
@@ -177,8 +176,6 @@ class PageReader {
     if (element.matches(LIVE_REGIONS) && !readShortText(element, this.visibility)) return null;
     const field = element instanceof HTMLLabelElement ? element.control : null;
     if (!field || !isField(field)) return element;
-    // The label of a visible field is skipped, because the field is listed anyway. A hidden field is listed in place of
-    // its label.
     return this.visibility.visibleElement(field) ? null : field;
   }
 

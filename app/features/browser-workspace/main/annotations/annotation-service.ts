@@ -38,10 +38,6 @@ interface PendingPick {
 interface Marking
   extends Pick<BrowserAnnotationPickRequest, 'workspaceId' | 'tabId' | 'modeId' | 'revision'> {
   documentId: string;
-  /**
-   * Whether the window has an annotation of this document. The window's requests then have to contain the document's
-   * ID.
-   */
   isDocumentKnown: boolean;
   guest: GuestContents;
   host: PageContents;
@@ -260,9 +256,6 @@ export class BrowserAnnotationService {
     if (!marking.guest.send(GUEST.start, { sessionId, ...marking.shown })) this.close(marking);
   }
 
-  /**
-   * Sends the current state to the page again after an annotation couldn't be accepted, so that the user can continue.
-   */
   private restart(marking: Marking, pick: PendingPick): void {
     if (marking.pending !== pick) return;
     if (!this.isInDocument(marking)) {

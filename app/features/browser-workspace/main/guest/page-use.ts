@@ -13,10 +13,7 @@ interface Use {
   isActing: boolean;
   /** The users and agents that have clicked or pressed a key in the current document. */
   hands: Set<PageActor>;
-  /**
-   * Identifies the last action, for example by the address that it loads, to recognize the same action if the agent
-   * repeats it.
-   */
+  /** Identifies the last action, so that a repeated attempt is recognized. */
   call: string;
   /** The agent's action that has failed because the page asks for confirmation before it is left. */
   refused: string | null;
@@ -86,10 +83,6 @@ export class PageUse {
     return this.takeError(guest);
   }
 
-  /**
-   * Returns the error or warning for the agent, and removes it. Some pages cause an error only after the agent's call
-   * has ended.
-   */
   takeError(guest: GuestContents): BrowserError | null {
     const use = this.uses.get(guest);
     const error = use?.news ?? null;
@@ -121,7 +114,6 @@ function decideWhetherToLeave(use: Use): LeaveAnswer {
   const { actor, isActing, hands } = use;
   if (hands.size === 0) return 'leave';
   if (actor === 'user') return 'ask-user';
-  // A navigation that neither the user nor an agent has started must not discard the user's input.
   if (actor === 'nobody' || !isActing) return hands.has('user') ? 'stay' : 'leave';
   if (use.mayLeave) return 'leave';
   use.refused = use.call;

@@ -133,13 +133,11 @@ export function syncTabWithGuestPage(
     }),
     guestPage.on('navigation-started', ({ isMainFrame, isSameDocument }) => {
       if (isMainFrame) navigatingGuests.delete(guestPage);
-      // A page that is still loading stays visible. Otherwise, clicking a download or email link would hide the page
-      // until it has loaded completely.
+      // A click on a download link also starts a navigation, which must not hide a page that is still loading.
       if (!isMainFrame || isSameDocument || guestPage.isLoading()) return;
       setHasDocument(false);
     }),
     guestPage.on('leave-asked', () => {
-      // Makes the page visible, so that the user can decide whether to leave it.
       setHasDocument(true);
       refresh();
     }),

@@ -392,7 +392,6 @@ class Guests implements GuestPageRegistry {
   ): void {
     const { disposition, hasPostBody } = request;
     const { url } = normalizeAndValidateBrowserUrl(request.url);
-    // Refuses windows that result from a submitted form, or that need a connection to the page that opened them.
     if (hasPostBody || disposition === 'other') {
       this.refuse(workspaceId, tabId, guest, { kind: 'window' });
       return;

@@ -65,7 +65,6 @@ async function bootstrapPreview(
       'Automatic handoff dependency setup currently requires macOS or Linux. Install the saved dependencies and start the preview manually.',
     );
   }
-  // Installs the packages, unless the server is started a second time after a failure.
   const script = [
     'set -e',
     `if [ -z "$${SECOND_ATTEMPT_VARIABLE}" ]; then`,

@@ -41,8 +41,7 @@ const now = () => new Date().toISOString();
 
 /** Returns whether anything changed besides the server's output. */
 const hasStatusChanged = (before: PreviewRuntimeRecord, after: PreviewRuntimeRecord) =>
-  // Removing a secret from earlier output doesn't change `updatedAt`. The window must be informed of this, so it counts
-  // as a change.
+  // An update that only removes secrets from earlier output keeps `updatedAt`, but the window must show it.
   before.updatedAt === after.updatedAt ||
   before.phase !== after.phase ||
   before.expectedUrl !== after.expectedUrl ||

@@ -108,7 +108,6 @@ it('agents can configure, run, reconfigure and stop a preview', async () => {
 });
 
 it('a preview that is restarted on another port keeps its open pages', async () => {
-  // Simulates servers that use the next free port.
   const code = `const server = require('node:http').createServer((_, response) => response.end());
     server.listen(0, '127.0.0.1', () => console.log('Local: http://127.0.0.1:' + server.address().port + '/'));
     server.on('request', ({ url }) => url === '/end' && process.exit());`;
@@ -152,7 +151,6 @@ it('a preview opens only in the visible chat, and stops when the last chat is de
 
   await service.teardownConversation('unseen');
   expect((await fetch(wanted.expected_url)).ok).toBe(true);
-  // A draft, which is a chat without messages, doesn't keep the server running.
   await look('draft:shop');
   await service.teardownConversation('seen');
   await expect(fetch(wanted.expected_url)).rejects.toThrow();

@@ -1,7 +1,4 @@
-/**
- * The names that agents use for the enum values of the protocol, in the order of their numbers. The value 0 has no
- * name, because it means that nothing was specified.
- */
+/** The names of enum values in the tool protocol. Their order must not change, because it determines their numbers. */
 
 export const LOCATOR_KINDS = [
   'role',
@@ -45,7 +42,6 @@ export const WAIT_CONDITIONS = [
 
 export const LOAD_STATES = ['domcontentloaded', 'load', 'networkidle'] as const;
 
-/** Returns the value for an enum number, or null if it isn't supported. */
 export const enumContractValue = <Value>(
   values: readonly Value[],
   enumNumber: number,

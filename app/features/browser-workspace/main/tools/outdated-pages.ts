@@ -104,10 +104,8 @@ function isServerListening({ previewRuntime }: BrowserWorkspaceRecord) {
 export class OutdatedPages {
   /** Documents that aren't reloaded because the user has entered text in them. */
   private readonly kept = new WeakMap<GuestContents, number>();
-  /** Changes after which the pages of a workspace haven't been checked yet, by workspace ID. */
   private readonly changes = new Map<string, Change>();
   private readonly lastChange = new WeakMap<BrowserWorkspaceRecord, number>();
-  /** Identifies the latest reload of each workspace's pages. */
   private readonly loads = new WeakMap<BrowserWorkspaceRecord, object>();
 
   constructor(
@@ -134,12 +132,11 @@ export class OutdatedPages {
   }
 
   /**
-   * Reloads the outdated pages, or returns null if there are none. `startsAnew` in the result is a promise. Its value
-   * is true if the server restarts afterwards, so that the pages have to be reloaded again.
+   * Reloads outdated pages, or returns null if there are none. `startsAnew` resolves to true if the server restarts
+   * afterwards.
    */
   async refresh(workspace: BrowserWorkspaceRecord) {
     const outdated = await this.findOutdated(workspace).finally(() =>
-      // Makes `recordChange` request another refresh after the next change.
       this.changes.delete(workspace.workspaceId),
     );
     if (outdated.length === 0) return null;
@@ -154,10 +151,6 @@ export class OutdatedPages {
     }
   }
 
-  /**
-   * Returns whether the server ends soon after the last change, because it restarts after each change. Its pages show
-   * the change only after the restart.
-   */
   private async startsAnew(workspace: BrowserWorkspaceRecord): Promise<boolean> {
     const load = {};
     this.loads.set(workspace, load);

@@ -110,8 +110,6 @@ export class PageAction {
           this.bindToDocument();
           return selected;
         }
-        // Remembers for the error message that the element can't be edited. Agents also try to fill elements around a
-        // field, such as the container of a code editor.
         isNotEditable = selected?.offered === true && !selected.editable;
       } catch (error) {
         if (!isTransientPageExecutionError(error)) {
@@ -164,7 +162,6 @@ export class PageAction {
   async endPress(): Promise<string> {
     if (this.hasDocumentChanged) return '';
     const { runtime, guest, time, signal } = this;
-    // If this call fails, the click has opened another page, so it has reached the right element.
     return runtime.inspect(guest, 'endPress', [], time.leftMs, signal).catch(() => '');
   }
 

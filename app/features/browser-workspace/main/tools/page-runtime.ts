@@ -14,9 +14,7 @@ interface PageSession {
   /** Increases whenever the page loads another document. */
   generation: number;
   revoked: boolean;
-  /**
-   * The data of the last snapshots, with which their elements can be found again after the page has been reloaded.
-   */
+  /** The elements of the latest snapshots as JSON, so that they can be found again after a reload. */
   names: string[];
   /** Functions that cancel the calls that are waiting for a result from the page. */
   cancel: Set<(error: Error) => void>;

@@ -5,7 +5,6 @@ import { type ActionTimeLimit, pageInspectionWithTimeout } from './action-time';
 const MAX_SIZE = { width: 1280, height: 2160 };
 const MAX_BYTES = 1_500_000;
 const MIN_WIDTH = 320;
-/** The time limit for the first attempt. A screenshot that takes longer may never be completed. */
 const CAPTURE_MS = 1000;
 const MIN_RETRY_MS = 100;
 

@@ -34,10 +34,7 @@ interface Handler<Name extends BrowserToolCase> {
    * call for the whole workspace creates one.
    */
   scope: 'page' | 'panel' | 'workspace';
-  /**
-   * Returns the tool's result for a chat without a browser. The properties that all results have in common are added
-   * later.
-   */
+  /** Returns the tool's result for a chat without a browser. */
   without(
     params: ParamsOf<Name>,
   ): Omit<ResultOf<Name>, 'success' | 'error' | 'state'> &

@@ -1,7 +1,6 @@
 import { expect, it } from 'vitest';
 import { ToolQueue } from './tool-queue';
 
-/** Creates a queue that records the start of each call. A call ends when `end` is called with its name. */
 function createQueue() {
   const queue = new ToolQueue();
   const events: string[] = [];

@@ -115,8 +115,6 @@ async function findCustodyRoute(
   });
   const gitInitializedByVostrel = origins.isRepositoryFromVostrel(path);
   const route = decideCustodyRoute(probe, { gitInitializedByVostrel });
-  // Returns an error if the cloud service can't be reached. The route “local” would make the caller stop backing up the
-  // project.
   if (route === 'forge' && isServiceUnreachable)
     return { success: false, error: SERVICE_UNREACHABLE };
   const { ghAccount, existingGitHubRepo, pushEligible, suggestedName } = probe;

@@ -178,7 +178,7 @@ describe('creating a project from a starter', () => {
   });
 
   it('keeps the folder if copying fails, so that git can restore the files', async () => {
-    // Creates a path that is short enough in the staging folder, but too long after it is copied to the project folder.
+    // Copying fails, because this long name makes the paths in the project folder too long.
     const name = 'n'.repeat(200);
     desktop.services.materializeStarter = async (_starter, staging) => {
       await writeFile(join(staging, 'a.txt'), 'a');

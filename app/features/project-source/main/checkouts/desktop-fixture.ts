@@ -16,7 +16,6 @@ import { ProjectOrigins } from './project-origins';
 export class TestDesktop {
   readonly registry = createProjectRootRegistry();
   readonly origins = new ProjectOrigins();
-  /** Returns the folder that the user chooses in the folder dialog, or null to cancel it. */
   choose = async (_title: string): Promise<string | null> => null;
   /** Returns the index of the button that the user clicks in a message box. */
   answer = async ({ cancelButton }: MessageBoxOptions): Promise<number> => cancelButton;

@@ -151,7 +151,6 @@ export async function discoverGitHubRepositoryIdentity(
 ): Promise<GitHubRepositoryIdentity | null> {
   const path = getRepositoryApiPath(fullName);
   if (!path) return null;
-  // `lookupGithubRepositoryIdentity` also accepts a repository that was renamed.
   if (githubToken && requireGithubIdentity) {
     return lookupGithubRepositoryIdentity(fullName, githubToken);
   }

@@ -199,7 +199,6 @@ describe('linking a project to a folder', () => {
     expect(isTrusted(folder)).toBe(false);
   });
 
-  /** Changes that can happen while the folder dialog is open. */
   const CHANGES: [string, () => unknown, string][] = [
     [
       'a sign-in with another account',

@@ -83,9 +83,6 @@ class CheckoutLink {
     this.githubGeneration = services.github?.generation();
   }
 
-  /**
-   * Discards the selected folder. If `run` is still in progress, it then fails instead of making the folder trusted.
-   */
   end(): void {
     this.selection = null;
   }
@@ -108,8 +105,7 @@ class CheckoutLink {
     await this.refuseOtherProject(project, facts, listed);
     await this.checkGit(facts);
 
-    // Updates the chats before the project is linked to the new folder. If this fails, the link is unchanged, and the
-    // user can try again.
+    // Moves the chats before the project is linked, so that the user can try again if moving fails.
     const hadFolder = listed.some(({ project_id }) => project_id === projectId);
     if (hadFolder) await this.moveChats(projectId, root.path);
     const binding = await this.bind(projectId, root.path, facts);

@@ -3,9 +3,7 @@ import { sendToCloud } from '../../../../../base/node/cloud-request';
 
 const TIMEOUT_MS = 10_000;
 
-/**
- * Returns whether the account can create projects from starters. Returns false if the cloud service doesn't respond.
- */
+/** Checks whether the account may create projects from starters, which require the feature "lean publishing". */
 export async function fetchLeanPublishEnabled(
   apiBaseUrl: string,
   getAccessToken: () => Promise<string | null>,

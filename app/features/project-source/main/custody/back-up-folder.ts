@@ -69,10 +69,6 @@ export interface BackupServices {
 
 /** The services for backing up all folders of a project. */
 export interface ProjectBackupServices extends BackupServices {
-  /**
-   * Tells whether Vostrel Git is available. This is a promise, so that the backup of the first folder can be prepared
-   * while the request is running.
-   */
   offer: Promise<{ enabled: boolean }>;
 }
 

@@ -34,7 +34,7 @@ export const SHOWN_FAILURES: Readonly<Record<BackupFailure, ShownFailure | null>
 
   'mint-disabled': null,
   'mint-unavailable': { reason: 'mint', willRetry: true },
-  // The usual cause is a full disk on the host, which may have free space again later.
+  // The usual cause is a full disk on the backup server, so a later attempt may succeed.
   'mint-provisioning-failed': { reason: 'mint', willRetry: true },
   'mint-linked': { reason: 'mint', willRetry: false },
   'mint-forbidden': { reason: 'mint', willRetry: false },
@@ -42,7 +42,6 @@ export const SHOWN_FAILURES: Readonly<Record<BackupFailure, ShownFailure | null>
   'short-lived-token': { reason: 'mint', willRetry: true },
 
   setup: { reason: 'push', willRetry: true },
-  // Not shown as a failure, because Vostrel deliberately adds no commits to a history that the user has started.
   'history-of-user': null,
 
   'push-unreachable': { reason: 'offline', willRetry: true },

@@ -76,8 +76,7 @@ export async function gatherCustodyProbe(
     async () => outputOf(await git('remote', 'get-url', 'origin')) ?? '',
   );
   const existingGitHubRepo = parseGitHubRepositoryFullName(origin);
-  // While the first backup is running or after it was interrupted, only `vostrel.repository` exists, because
-  // `vostrel.managed` is written last.
+  // Checks both settings, because `vostrel.managed` isn't written until the first backup has finished.
   const isManagedCheckout =
     setting('vostrel.managed') === 'true' || setting('vostrel.repository') !== null;
   const { sourceProvider = 'github' } = facts;

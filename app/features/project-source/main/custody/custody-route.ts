@@ -61,7 +61,6 @@ export function decideCustodyRoute(
   if (existingGitHubRepo) return probe.ghAccount ? 'github' : 'local';
   if (isForVostrelGit && isTopOfRepository && probe.isManagedCheckout) return onVostrelGit;
   if (originRemoteUrl) return 'local';
-  // A subfolder or worktree isn't backed up separately, because it belongs to another folder's repository.
   if (probe.repositoryUnreadable || (gitDir && !isTopOfRepository)) return 'local';
 
   // Only projects without a history of the user's own are moved to Vostrel Git.

@@ -110,7 +110,6 @@ describe('a backup', () => {
     });
     now += HOUR_MS;
     await service.requestBackup(input);
-    // The failed backup was sent again, although the files haven't changed since then.
     expect(push).toHaveBeenCalledTimes(3);
   });
 
@@ -147,7 +146,6 @@ describe('a backup', () => {
     expect(sent()).toEqual(['refs/vostrel/checkpoints', 'refs/vostrel/chats/two']);
     expect(service.stateFor(PROJECT)).toMatchObject({ reason: 'checkpoint', willRetry: true });
 
-    // The next backup only sends the folder that failed before. Conflicts in a chat's worktree don't prevent this.
     checkpoint.mockImplementation(async ({ ref }) =>
       written({ tree: ref, conflicted: ref === ofOne }),
     );
@@ -163,7 +161,6 @@ describe('a backup', () => {
   });
 
   it('reconnects a project folder that was restored from a backup, even if none of its files have changed', async () => {
-    // `sendMain` can only finish if the backup has released the folder's lock.
     const sendMain = () => withProjectGitLock(input.projectPath, async () => {});
     const initializeCheckout = vi.fn(async () => ({ sendMain }));
     const { service } = build({ initializeCheckout });

@@ -137,7 +137,6 @@ export class ForgeCustodyService {
       show(IDLE);
       return;
     }
-    // If the host already had the current state of all folders, the time of the last backup stays the same.
     const isUnchanged =
       stateBefore.kind === 'backed-up' && sentCommits.every((commit) => commit === null);
     show(projectState.folders.describe(isUnchanged ? stateBefore.at : services.now()));

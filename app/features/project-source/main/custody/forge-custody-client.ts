@@ -92,9 +92,7 @@ export class ForgeCustodyClient {
     return this.known && this.isKnown ? this.known.capability : OFF;
   }
 
-  /**
-   * Whether the cloud service has responded within the last 30 days. If it hasn't, `enabled: false` may be outdated.
-   */
+  /** Whether the last response of the cloud service is less than 30 days old. */
   get isKnown(): boolean {
     return this.known !== null && this.now() - this.known.readAt <= VALID_MS;
   }

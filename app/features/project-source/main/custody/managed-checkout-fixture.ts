@@ -11,7 +11,7 @@ export async function connectCheckoutToVostrelGit(project: HostedProject) {
   const { id, folder, mint: mintToken, origin, work: checkout } = project;
   // Unsets this variable, because it would take precedence over the checkout's own settings.
   vi.stubEnv('GIT_SSL_CAINFO', undefined);
-  // Without a certificate folder of its own, git would read all certificates of the system for each command.
+  // Prevents git from reading all of the system's certificates for each command, which takes time.
   vi.stubEnv('GIT_SSL_CAPATH', folder);
   const repository = `${id.slice(5, 7)}/${id}`;
   const url = `${origin}/${repository}.git`;

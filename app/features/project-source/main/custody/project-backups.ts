@@ -22,7 +22,6 @@ export interface ProjectBackupOptions {
   service: Pick<ForgeCustodyService, 'requestBackup' | 'savedChats' | 'isAtRest'>;
   authorizeProjectRoot: AuthorizeProjectRoot;
   getProjectRootGeneration: () => number;
-  /** Returns null if the cloud service doesn't respond. */
   readProjectSource: (
     projectId: string,
   ) => Promise<{ provider: SourceStorageProvider | null; path: string | null } | null>;
@@ -69,7 +68,7 @@ export class ProjectBackups {
    * Removes the address and credentials of Vostrel Git from the folders of a project that was removed. Never throws.
    */
   projectLost = async (projectId: string, folders: readonly string[]): Promise<void> => {
-    // Waits until a running backup has ended, because the backup would add the address and credentials again.
+    // Waits for a running backup, which would otherwise restore the removed settings.
     await this.options.service.isAtRest(projectId);
     // Skips deleted folders. One remaining folder is enough, because a repository shares its settings with all its
     // worktrees.

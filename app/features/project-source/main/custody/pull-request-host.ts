@@ -27,7 +27,7 @@ export async function findPullRequestHost(checkout: string): Promise<PullRequest
   const setting = (key: string) => findSettingValue(settings, key);
   const origin = setting('remote.origin.url');
   const vostrelGitUrl = setting('vostrel.remoteurl');
-  // A missing origin means that the checkout is being connected with Vostrel Git, or that this was interrupted.
+  // The origin may be missing while the checkout is being connected to Vostrel Git.
   if (!origin || (vostrelGitUrl && sameRemote(origin, vostrelGitUrl))) return 'vostrel';
   const address = await findOriginAddress(
     settings,

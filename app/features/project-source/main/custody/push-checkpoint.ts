@@ -169,7 +169,7 @@ export async function pushCheckpoint(
       if (successor) outcome = await push(successor);
     }
     if (outcome.status !== 'pushed') return outcome;
-    // Lets git pack the small files that each backup adds. One push in 16 is enough for that.
+    // The first digit of a commit ID is random, so this runs after about one push in 16.
     if (outcome.sha.startsWith('0')) await git(['gc', '--auto', '--quiet']);
     return outcome;
   } finally {

@@ -12,9 +12,8 @@ type PendingSession = Promise<RepositoryClient | null>;
  */
 export type RepositoryApplicationResolver = (root: string) => PendingSession;
 
-/** The cloud service's request that is being handled. Repository sessions are opened on behalf of its conversation. */
+/** The cloud service's request that this computer is handling. */
 export interface RepositoryApplicationScope extends HostActionRequest {
-  /** Whether the cloud service has allowed repository sessions for this request. */
   enabled: boolean;
   /**
    * Set if the request only reads pull requests. Such a request has a time limit, and uses only one session for each
@@ -71,7 +70,10 @@ export function setRepositoryApplicationResolver(next: RepositoryApplicationReso
 
 const closeLater = (session: PendingSession) => session.then((client) => client?.close());
 
-/** Runs a host action, so that repository sessions in it are opened on behalf of its conversation. */
+/**
+ * Runs an operation for a request of the cloud service. During the operation, `getCurrentHostAction` returns this
+ * request.
+ */
 export async function withRepositoryApplicationRequest<Result>(
   request: HostActionRequest,
   enabled: boolean,
@@ -104,10 +106,6 @@ export async function withRepositoryApplicationRequest<Result>(
 const withoutClose = (session: RepositoryClient | null): RepositoryClient | null =>
   session && Object.create(session, { close: { value: async () => {} } });
 
-/**
- * Returns the session that all callers share, except those that handle a request of the cloud service. The session
- * closes some time after it was opened.
- */
 function getSharedSession(root: string): PendingSession {
   const sharedSession = sharedSessions.get(root);
   if (sharedSession && Date.now() < sharedSession.until) return sharedSession.session;

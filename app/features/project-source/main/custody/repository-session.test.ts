@@ -124,7 +124,6 @@ it('a new repository session is opened after a request of the previous one was r
     resolverWith({ connectRepositoryApplication }),
   );
   const session = await repositoryApplication('/shop');
-  // Simulates a refusal for another repository, which doesn't affect this session.
   answer = () => Response.json({ detail: { code: 'REPOSITORY_UNAVAILABLE' } }, { status: 404 });
   expect(await repositoryApplication('/notes')).toBeNull();
   expect(await repositoryApplication('/shop')).not.toBeNull();

@@ -73,7 +73,6 @@ function closeAfterLifetime(session: RepositoryClient): RepositoryClient {
   return limited;
 }
 
-/** Creates the function that opens sessions for the repositories of the account's own projects and conversations. */
 export function desktopRepositoryApplicationResolver(
   options: RepositorySessionOptions,
 ): RepositoryApplicationResolver {

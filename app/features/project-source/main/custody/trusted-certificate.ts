@@ -41,12 +41,11 @@ export function createCertificateInstaller(
   const hostsFile = join(folder, 'vostrel-git.pem');
   const combinedFile = join(folder, COMBINED_FILENAME);
   const currentFile = env[GIT_VARIABLE];
-  // A Vostrel process that was started by another one inherits a `GIT_SSL_CAINFO` that was already replaced. The path
-  // of the user's own file is then in `USERS_VARIABLE`.
+  // If another Vostrel process has started this one, `GIT_SSL_CAINFO` already contains the path of the combined file.
   const isReplaced = currentFile && basename(currentFile) === COMBINED_FILENAME;
   const usersFile = isReplaced ? env[USERS_VARIABLE] : currentFile;
 
-  /** Updates the combined file synchronously, because the next program may be started right away. */
+  /** Synchronous, because git may need the combined certificates right after this call. */
   const updateCombinedFile = () => {
     if (!usersFile) return;
     try {

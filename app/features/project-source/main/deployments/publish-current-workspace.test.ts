@@ -140,7 +140,6 @@ it("publishing a chat's changes also updates the project folder", async () => {
   expect(await readFile(join(shop.folder, 'index.html'), 'utf8')).toBe('Two');
   expect(await shop.git('ls-tree', '--name-only', 'main')).toBe('index.html\nreadme.md');
 
-  // Publishing merges new commits of the project folder with those of the chat.
   await writeFile(join(shop.folder, 'about.html'), 'About');
   await shop.git('add', '.');
   await shop.git('commit', '-qm', 'Say who we are');
@@ -253,7 +252,6 @@ it('publishing fails before it commits, merges or pushes anything if the project
   expect([await shop.git('for-each-ref'), await shop.git('config', '--list')]).toEqual(before);
   expect(await shop.git('status', '--porcelain')).toBe('?? draft.md');
 
-  // A project with a build script can be published, because the build may create an app.
   await shop.openChat();
   await writeFile(join(shop.folder, 'package.json'), JSON.stringify({ scripts: { build: 'x' } }));
   await writeFile(join(shop.folder, '.env'), 'KEY=secret');
@@ -287,7 +285,6 @@ it('before publishing, the user sees which of their own files and commits would 
     takesAlong: { branch: 'spike', subjects: ['Try a cart'], count: 1 },
   });
 
-  // An agent can't publish the user's file and commit without asking the user.
   await shop.git('remote', 'add', 'origin', 'https://git.example/shop.git');
   const publish = vi.fn(() => Promise.reject(new Error('Not asked.')));
   const getConversation = async () => ({ id: 'c', project_id: shop.id });
@@ -344,7 +341,7 @@ it('publishing can be repeated after an interruption at any step', async () => {
   };
   expect(await shop.publish(shop.chat)).toMatchObject({ success: false });
   shop.options.getManagedGitConnection = getManagedGitConnection;
-  // The second attempt fails after the push, before the deployment is requested and the project folder updated.
+  // The second attempt to publish fails after the push.
   const pushed = join(shop.folder, '.git/refs/remotes/origin/main');
   shop.options.isProjectRootRegistered = (path) =>
     isProjectRootRegistered(path) && !existsSync(pushed);
@@ -367,7 +364,7 @@ it('publishing a chat again keeps changes that others made after its pull reques
   const headSha = await shop.git('rev-parse', 'idea');
   const merged = { number: 1, url: '', state: 'MERGED', headSha };
   shop.options.pullRequests.findMerged = async () => merged;
-  // The pull request is merged as a single commit, and someone else then changes the file.
+  // Simulates a squash merge of the pull request (“Two”), followed by another change (“Three”).
   for (const text of ['Two', 'Three']) {
     await writeFile(join(shop.folder, 'index.html'), text);
     await shop.git('commit', '-qam', text);
@@ -380,7 +377,6 @@ it('publishing a chat again keeps changes that others made after its pull reques
   expect(await shop.livePage()).toBe('Three');
   expect(await readFile(join(shop.folder, 'about.html'), 'utf8')).toBe('About');
 
-  // Publishing again must not bring back files that were deleted after the pull request.
   await shop.git('rm', '-q', 'about.html');
   await shop.git('commit', '-qm', 'Say nothing');
   await writeFile(join(shop.chat, 'news.html'), 'One');

@@ -83,7 +83,7 @@ async function publish(
     assertCurrent();
     const sourceProvider = await chooseSourceProvider(project, options);
     const isManaged = sourceProvider === 'vostrel';
-    // By confirming the publishing, the user has also agreed to push their own commits.
+    // `sendsOwnCommits` is true, because the user has agreed to this in the publishing dialog.
     const consent = { isSent: async () => !isManaged, sendsOwnCommits: true };
     const refusal = await checkUserCommitsBeforePush(workspace, consent);
     if (refusal) throw new PublishPreparationError(refusal.code ?? '', refusal.error);

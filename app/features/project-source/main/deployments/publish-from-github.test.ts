@@ -95,7 +95,7 @@ it("publishing to GitHub merges the chat's branch into the repository's main bra
     }
   };
 
-  // Creates tags with the same names as the branches, which git allows.
+  // Tags with the same names as the branches make these names ambiguous for git commands.
   for (const name of ['idea', 'main']) await git('tag', name);
   await writeFile(join(chat, 'index.html'), 'One');
   expect(await publish()).toMatchObject({ success: true });

@@ -52,7 +52,6 @@ async function findDeploymentBranch(
   if (defaultBranch) return defaultBranch;
   const remoteBranch = TRUNKS.find((name) => isListed(new RegExp(`^\\w+\\s+refs/heads/${name}$`)));
   if (remoteBranch) return remoteBranch;
-  // Also looks for a local branch, because the remote may be empty.
   for (const name of TRUNKS) {
     for (const ref of [`refs/heads/${name}`, `refs/remotes/${remoteName}/${name}`]) {
       const commit = await readOrNothing('rev-parse', '--verify', '--quiet', ref);
@@ -104,8 +103,7 @@ async function findMergedHead(
   try {
     return await findLastMergedCommit(workspace, remote, branches, options.pullRequests);
   } catch (error) {
-    // Pull requests can't be listed without a sign-in to GitHub's API. Git may still have access, so it compares the
-    // commits instead.
+    // Without access to GitHub's API, git can still tell whether this commit had a pull request.
     const commits = { commit: expectedSha, trunk: deployedBranch };
     const hadPullRequest = await hasPullRequestForCommit(workspace, remote, commits, env).catch(
       (gitError) => {

@@ -55,7 +55,6 @@ async function prepare(publishing: PublishContext) {
     assertCurrent();
     return commitForPublishing(workspace, { signal, resolveIdentity: identity });
   }).catch((error) => {
-    // Keeps the message of a failed commit. Otherwise, the user would be told to check the connection.
     throw error instanceof PublishPreparationError ? error : failed(getErrorMessage(error));
   });
   const connection = await options.getManagedGitConnection(projectId, workspace, isCurrent);

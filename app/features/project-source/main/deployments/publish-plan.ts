@@ -30,7 +30,6 @@ import {
 } from '../workspace/own-work/user-consent';
 import { findUserFiles } from '../workspace/own-work/user-files';
 
-/** The maximum number of changed files that the publishing dialog lists if no files leave this computer. */
 const MAX_NAMED_LOCAL_FILES = 8;
 
 /** Returns the files of a folder, without those that git ignores. */
@@ -220,7 +219,6 @@ function combineCommits(
   const subjectsOf = (some: SentCommits['commits']) => some.map(({ subject }) => subject);
   const chatCommits = subjectsOf(commits.filter(({ files }) => files));
   const userCommits = subjectsOf(commits.filter(({ files }) => !files));
-  // Avoids listing the user's commits twice, because `takenAlong` usually contains them already.
   const includesUserCommits = takenAlong !== null && takenAlong.count >= userCommits.length;
   const others = includesUserCommits
     ? takenAlong

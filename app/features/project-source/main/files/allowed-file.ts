@@ -87,7 +87,6 @@ export async function withAllowedProjectFile<Result>(
     return await operation(file);
   } finally {
     const closed = file.handle.close();
-    // Ignores an error on closing the file, unless the file may have been written.
     if (options.writable) await closed;
     else closed.catch(() => {});
   }

@@ -86,7 +86,6 @@ describe('files of trusted folders', () => {
   });
 
   it('are refused if they are replaced during the check', async () => {
-    // Replaces the file during the check, because the check runs this generator to get the project folders.
     function* swapping() {
       execFileSync('sh', ['-c', `mv a.txt b.txt; cp b.txt a.txt`], { cwd: project });
       yield* roots;

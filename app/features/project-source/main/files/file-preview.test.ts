@@ -136,7 +136,6 @@ describe('the file channels', () => {
   it('delete old copies that an earlier run has left behind', async () => {
     await dispose();
     const [old, young, other] = ['vostrel-open-file-old', 'vostrel-open-file-new', 'other'];
-    // A folder of another user, which only root can create.
     const theirs = process.getuid?.() === 0 ? ['vostrel-open-file-ada'] : [];
     for (const name of [old, young, other, ...theirs]) await mkdir(join(tempRoot, name));
     const dayAgo = Date.now() / 1000 - 25 * 60 * 60;

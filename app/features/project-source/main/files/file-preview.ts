@@ -145,7 +145,7 @@ export function setupFilePreviewIpc({
         })),
       ),
     ),
-    // The file stays open while the user chooses a destination, so that no other file can be saved in its place.
+    // Opens the file before the user chooses a destination, so that another file can't replace it meanwhile.
     channels.handle(fileChannels.saveProjectFileAs, (_sender, path, suggestedName) =>
       returnErrors(() =>
         withFile(path, (file) =>

@@ -48,7 +48,7 @@ it(
     });
     const unwanted = /^(?:dist|node_modules|\.git\/objects)\//;
     expect([...heard].filter((path) => path && unwanted.test(path))).toEqual([]);
-    // Counts only our own watches. On Linux, Node.js adds others to emulate a recursive one.
+    // Ignores the calls from Node.js itself, which lack the option `recursive`.
     const ours = vi
       .mocked(watch)
       .mock.calls.filter(([, options]) => Object(options).recursive !== undefined);

@@ -8,10 +8,7 @@ import { type FolderListener, watchFolder } from './folder-watch';
 export type IsExcludedFolder = (relativePath: string) => boolean;
 
 export interface FolderTreeOptions {
-  /**
-   * Returns a function that checks whether a subfolder is excluded. Called with the folders that are about to be
-   * searched; the root is ''.
-   */
+  /** Called before each search with the paths of the folders to search, relative to the root. */
   createExclusionFilter: (folders: readonly string[]) => Promise<IsExcludedFolder>;
   /** Called with a changed path relative to the root, or null if the system didn't name the entry. */
   onChange: (relativePath: string | null) => void;

@@ -11,7 +11,6 @@ export interface FolderListener {
   onStopped(error: Error): void;
 }
 
-/** Maps folders to their watches. Recursive watches have keys of their own. */
 const watches = new Map<string, SharedFolderWatch>();
 
 /**

@@ -51,7 +51,6 @@ interface GitHubRepositoryOptions {
   repositoryName?: string;
   /** The GitHub account that the user has confirmed. No repository is created for any other account. */
   expectedAccount?: string;
-  /** Throws if the repository is no longer wanted, for example because the project or the account has changed. */
   assertCurrent: () => void;
 }
 
@@ -128,8 +127,7 @@ class RepositorySetup {
       (await this.findRequested(owner)) ??
       (await this.create(`${owner}/${name}`));
     const target = await this.verifyAccess(created);
-    // Keeps an origin that someone else has added in the meantime. The new repository remains recorded for a later
-    // attempt.
+    // An origin that the user has added in the meantime must not be replaced.
     if (await this.hasOrigin()) return target;
     await this.addOrigin(created.fullName).catch((error) => {
       assertCurrent();
@@ -319,11 +317,7 @@ class RepositorySetup {
   }
 }
 
-/**
- * Connects a checkout to its repository on GitHub, and creates a private one if the project has none. A new repository
- * is recorded until the checkout has it as its origin, so that no second one is created. Returns null if the checkout
- * already has an origin and the project knows no repository.
- */
+/** Connects a checkout to the project's repository on GitHub. If the project has none, creates a private repository. */
 export async function ensureGithubRepository(
   root: string,
   options: GitHubRepositoryOptions,

@@ -322,8 +322,6 @@ it('“Sync GitHub” merges newer commits from GitHub if the user agrees and th
     'a.txt\nours.txt\ntheirs.txt',
   );
 
-  // Git would overwrite an ignored file with the merged one, so “Sync GitHub” has to check for such files before the
-  // merge.
   await runGit(['pull', '-q'], elsewhere);
   await commitElsewhere('own.txt', 'theirs\n');
   const ignored = join(desktop.home, 'ignored');

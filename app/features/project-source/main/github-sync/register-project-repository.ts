@@ -54,7 +54,6 @@ export async function updateRegisteredRepository(
     const appToken = await services.github.repositoryToken(registeredName);
     const token = appToken ?? (await readGhToken(path));
     if (!token) return;
-    // Doesn't change the project's repository if the checkout's remote leads to a different one.
     const { repository_full_name } = await lookupGithubRepositoryIdentity(registeredName, token);
     if (!isSameRepositoryName(repository_full_name, originName)) return;
   }

@@ -85,7 +85,6 @@ export class GitHubSyncError extends Error {
   }
 }
 
-/** The error for newer commits on GitHub that conflict with the user's. */
 export class UnmergedCommitsError extends GitHubSyncError {
   constructor(readonly branch: string) {
     super(

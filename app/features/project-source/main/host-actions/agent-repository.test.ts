@@ -84,7 +84,6 @@ afterAll(async () => {
   await service.close();
 });
 
-/** Sends a prompt, so that an agent is working on it. */
 beforeEach(async () => {
   accessToken = owner.token;
   root = project.work;
@@ -190,7 +189,7 @@ it("an agent's repository command runs only once, even if the request arrives se
   expect(one.stdout).toContain('"created"');
   expect(two).toEqual(one);
   await expect(deliver('list')).rejects.toThrow('The tool call arguments changed.');
-  // Results are deleted when the command ends, because they would fill the memory.
+  // Deletes the stored results, so that the same command can run again.
   expect(await call({ git_release: true })).toMatchObject({ stdout: '{}', exit_code: 0 });
   expect((await deliver(create('twice'))).stdout).toContain('"reused"');
   const late = call(lineOf('list'), 'late');

@@ -53,7 +53,6 @@ export interface WorktreeOperationServices extends MoveServices {
   authorizeProjectRoot: (path: string) => Promise<boolean>;
 }
 
-/** Returns a folder of the project's repository, to which all checkouts of the conversation must belong. */
 async function repositoryFolder(
   root: string,
   conversation: ConversationRecord,
@@ -123,7 +122,7 @@ async function selectCheckout(
   } catch (error) {
     const current = await fetchConversationForWorktreeReconciliation(conversations, id).catch(
       () => {
-        // It is unknown which folder was stored, so the next operation must read it from the cloud service again.
+        // The cloud service may or may not have saved the new folder, so the next operation has to ask for it.
         folders.forget(id);
         throw new Error(
           'Checkout selection could not be confirmed after a metadata error. Select the checkout again before continuing.',
@@ -286,7 +285,6 @@ async function ensureCodingWorktree(
     );
   }
 
-  // A collaborator's new chat gets a worktree without the uncommitted changes of the user who hosts the project.
   const isNewCollaboratorChat = isForGuest && !saved;
   if (isNewCollaboratorChat) await requireCommit(checkout.path);
   const mayStay = !isNewCollaboratorChat && (await isChatAllowedToChangeFiles(checkout));

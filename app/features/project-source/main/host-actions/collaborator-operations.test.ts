@@ -75,7 +75,6 @@ const read = (filePath: string, more: Answer = {}) =>
 const textOf = ({ dataBase64 }: Answer) => Buffer.from(String(dataBase64), 'base64').toString();
 const FORBIDDEN = { code: 'FORBIDDEN' };
 
-/** Gives the chat a worktree of its own, for a turn that this user has started. */
 async function begin(turnAuthorId: string): Promise<string> {
   await byHost('project.ensure_coding_worktree', { turnAuthorId });
   return String(stored.metadata?.git?.resolved_project_path);
@@ -242,7 +241,6 @@ describe("in the worktree of the host's chat", () => {
     });
     expect(askHost).not.toHaveBeenCalled();
 
-    // Adds another file with secrets after the host has allowed the commit, which must then fail.
     drafted.mockImplementationOnce(async ({ diff }) => {
       expect(diff).not.toContain('KEY');
       await write(worktree, 'more.env', 'KEY=4');
@@ -266,7 +264,7 @@ describe("in the worktree of the host's chat", () => {
   });
 
   it("a collaborator's request is refused if the host does not respond in time", async () => {
-    // Polls the signal instead of waiting for its `abort` event, which may already have occurred on a busy machine.
+    // Checks `signal.aborted` repeatedly, because the `abort` event may have occurred before this call.
     askHost.mockImplementationOnce((_, signal) =>
       vi.waitUntil(() => signal.aborted, 10_000).then(() => false),
     );

@@ -24,7 +24,6 @@ export interface HostQuestion {
   guestId: string;
   operationName: string;
   projectPath: string;
-  /** For example “Push the branch”. */
   description: string;
   /** What the operation refers to, such as a branch. The name may have been chosen by the collaborator. */
   target: string;
@@ -43,9 +42,7 @@ export type AskHost = (question: HostQuestion, signal: AbortSignal) => Promise<b
 type Description = Pick<HostQuestion, 'description'> &
   Partial<Pick<HostQuestion, 'target' | 'reason' | 'patch'>>;
 
-/**
- * Describes the current branch together with its commit, so that the host's permission doesn't apply to later commits.
- */
+/** Includes the commit, so that the user has to confirm the operation again if the branch has changed meanwhile. */
 async function describeCurrentBranch(root: string): Promise<string> {
   const [branch, commit] = await Promise.all([
     readCheckedOutBranch(root),
@@ -142,8 +139,7 @@ async function describeSideEffects(change: Change): Promise<Partial<Description>
     );
     diffs.push(instructionsDiff);
   }
-  // Changed ignore rules could reveal ignored files to collaborators. A worktree that was created for a collaborator
-  // contains no such files.
+  // Worktrees of collaborators contain no ignored files, so changed ignore rules can't reveal anything there.
   const isForGuest = await isCollaboratorWorktree(change.folder);
   const ignoreRulesDiff = isForGuest ? '' : await getDiffOf(IGNORE_FILES, change);
   if (ignoreRulesDiff) {
@@ -153,10 +149,6 @@ async function describeSideEffects(change: Change): Promise<Partial<Description>
   return diffs.length > 0 ? { reason: reasons.join(' '), patch: diffs.join('\n') } : {};
 }
 
-/**
- * Returns the ref of a branch on this computer or on a remote. Fails if there is no such branch, so that the host isn't
- * asked about it.
- */
 async function findBranch(root: string, branch: string): Promise<string> {
   try {
     const start = await resolveBranchStartPoint(root, await validateBranchName(root, branch));
@@ -167,7 +159,6 @@ async function findBranch(root: string, branch: string): Promise<string> {
   }
 }
 
-/** Describes to the host the branch that would be created or checked out, with the changes that need attention. */
 async function describeSwitch(
   { payload = {} }: HostActionRequest,
   root: string,
@@ -260,10 +251,6 @@ function listWrittenTexts(request: HostActionRequest): string[] {
   );
 }
 
-/**
- * Describes what an operation does. The texts that it writes, and the host's own files and commits that it reveals, are
- * added by `describeOperationForHost`.
- */
 async function describeWithoutDetails(
   request: HostActionRequest,
   root: string,

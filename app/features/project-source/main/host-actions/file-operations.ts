@@ -60,7 +60,7 @@ async function withFile<Result>(
     });
   } catch (error) {
     if (getErrorCode(error) !== 'EISDIR') throw error;
-    // Keeps the code "EISDIR" for a folder, for which the caller shows a message of its own.
+    // The window uses the code "EISDIR" to recognize that the path is a folder.
     throw new HostOperationError(HostActionErrorCode.INTERNAL, getErrorMessage(error), 'EISDIR');
   }
 }

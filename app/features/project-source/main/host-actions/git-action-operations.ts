@@ -64,7 +64,6 @@ export function createGitActionOperations(
       const conversation = await conversations.fetchConversationForPromptContext(
         request.conversationId,
       );
-      // Always reads the state again, because other computers aren't notified of each change.
       const options = { ...services, forceRefresh: true };
       const built = await readAndStoreGitActionView(root, conversation, options);
       return { success: true, snapshot: built.view, conversation: built.conversation };

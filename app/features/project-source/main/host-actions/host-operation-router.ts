@@ -168,7 +168,7 @@ export class HostOperationRouter {
     payload: HostPayload,
   ): Promise<string | null> {
     const { conversationId, operationName } = request;
-    // This operation gives the conversation its first folder, and has its own check that the folder is trusted.
+    // `project.provision_worktree` gives a conversation its first folder, so the request contains the path.
     if (operationName === 'project.provision_worktree')
       return getText(payload, 'projectPath') || null;
     const root = await this.folderOf(conversationId);
@@ -219,7 +219,7 @@ export class HostOperationRouter {
     // Returns the path of a missing worktree as well, because some operations can restore the worktree or don't need
     // it.
     if (validation.code === 'WORKTREE_MISSING') return git.resolved_project_path;
-    // If git refuses to work in the project, this call throws an error that tells the user what to do.
+    // Called only because it throws an error with the reason if git can't use the repository.
     if (isTrusted) await hasImportableGitRepository(projectFolder);
     return null;
   }

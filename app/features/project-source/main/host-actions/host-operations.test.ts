@@ -433,7 +433,6 @@ describe('a conversation that is about to change something', () => {
     expect((await ensure()).git).toMatchObject({ branch, resolved_project_path: path });
     expect(await readdir(path)).toContain('work.txt');
 
-    // Simulates a development server that creates files in the worktree after the worktree was deleted.
     await rm(path, { recursive: true });
     await mkdir(join(path, '.next'), { recursive: true });
     const { git: beside } = await ensure();
@@ -452,7 +451,6 @@ describe('a conversation that is about to change something', () => {
     expect(await readdir(next.resolved_project_path)).toContain('work.txt');
     expect(await git('status', '--porcelain', '--branch')).toBe('## main');
 
-    // The user has checked out the chat's branch in the project folder.
     await commitFile(next.resolved_project_path, 'more.txt', 'more');
     await rm(next.resolved_project_path, { recursive: true });
     await git('worktree', 'prune');

@@ -73,8 +73,7 @@ export const previewMerge = (
 
     const { repoRoot: folder } = await findCheckout(root, root);
     const base = await freshlyFetchedTrunkCommit(folder, remote, baseBranch);
-    // Compares with the last common commit, because the merge also brings in commits of the base branch that the
-    // project folder may lack.
+    // The incoming changes include commits of the remote base branch that the project folder doesn't have yet.
     const findCommonCommit = runGit(['merge-base', `refs/heads/${baseBranch}`, base], folder);
     const before = (await findCommonCommit.catch(returnOnGitError(''))) || base;
     const repository = await getRepositoryForMerge(folder);

@@ -34,7 +34,6 @@ export async function verifyPullRequestDestination(
   const authorizedUrl = provider === 'vostrel' && url ? url : undefined;
   let managed = await readVostrelGitCheckout(root, authorizedUrl);
   if (!managed) {
-    // A project on GitHub needn't be connected to Vostrel Git.
     if (provider === 'github') return;
     if (provider === 'vostrel' && isCreation) {
       // The checkout needn't be connected to Vostrel Git yet, because creating a pull request connects it.

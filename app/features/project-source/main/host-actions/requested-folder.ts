@@ -69,8 +69,6 @@ export async function findRequestedFolder(
       return { place: 'chat_worktree', root: storedPath };
     }
     if (isWorktreeMissing && isFolder(getProjectFolderOfWorktree(storedPath))) return nowhere;
-    // Throws instead of returning `nowhere`, because the chat would then seem to have no changes. They may still exist
-    // in a folder that can't be opened.
     throw new Error(OUT_OF_REACH);
   }
 

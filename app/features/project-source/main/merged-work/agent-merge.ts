@@ -15,7 +15,6 @@ interface MergeCommand {
   pullRequest: string | undefined;
   /** The number of the pull request, or 0 if the command doesn't contain it. */
   number: number;
-  /** The repository that the command names; empty for the checkout's own. */
   repository: string;
 }
 
@@ -67,7 +66,7 @@ async function findMergedPullRequest(
   const pr = response && 'pr' in response ? response.pr : null;
   if (pr?.state !== 'MERGED') return null;
   if (!repository) return pr;
-  // The command may contain the host as well, as in `github.com/owner/name`.
+  // `repository` may also contain the host, as in `github.com/owner/name`.
   const ownRepository = `/${pr.repository}`.toLowerCase();
   return `/${repository}`.toLowerCase().endsWith(ownRepository) ? pr : null;
 }

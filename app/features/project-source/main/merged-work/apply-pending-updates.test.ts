@@ -63,7 +63,6 @@ async function killGitDuringMerge(afterMs: number, ...settings: string[]): Promi
   await sleep(afterMs);
   if (child.exitCode === null) process.kill(-Number(child.pid), 'SIGKILL');
   await ended;
-  // The lock file is missing if git had already finished before it was killed.
   await backdateIndexLock(folder).catch(() => {});
 }
 

@@ -40,7 +40,6 @@ function getLinkedPullRequest(
   if (paths.size > 1) {
     throw new Error('The selected checkout has conflicting worktree history.');
   }
-  // Ignores pull requests of other branches that were checked out in the same folder before.
   const [link, ...otherLinks] = [
     metadata?.pull_request,
     ...worktrees.map((worktree) => worktree.pull_request),

@@ -38,7 +38,6 @@ async function mergeMainBranch(
   const contains = (commit: string, ancestor: string) =>
     hasGitCommandSucceeded(git('merge-base', '--is-ancestor', ancestor, commit));
 
-  // Does nothing if the branch has no commits after the pull request.
   const branchCommit = await git('rev-parse', 'HEAD');
   const pullRequestCommit = await fetchMergedPullRequestHead(root, remote, pullRequest);
   if (!pullRequestCommit || (await contains(pullRequestCommit, branchCommit))) return;
@@ -48,7 +47,6 @@ async function mergeMainBranch(
     ? knownMainCommit
     : await freshlyFetchedTrunkCommit(root, remote, mainBranch);
   if (await contains(branchCommit, mainCommit)) return;
-  // If the main branch contains the pull request's commits, they weren't squashed, and an ordinary merge works.
   if (await contains(mainCommit, pullRequestCommit)) return;
 
   const commits = {

@@ -22,7 +22,6 @@ async function listFilesInTheWay(root: string, commit: string): Promise<string[]
   );
   const addedFolders = [...addedFiles].flatMap(getParentFolders);
 
-  // Finds files and folders that already exist at these paths. Skips a folder if the commit has a folder there, too.
   const existingPaths: string[] = [];
   for (const name of new Set([...addedFiles, ...addedFolders])) {
     const status = await lstat(joinGitPath(root, name)).catch(() => null);
@@ -37,8 +36,7 @@ async function listFilesInTheWay(root: string, commit: string): Promise<string[]
     untracked.push(...(await list(...listUntracked)));
   }
 
-  // Leaves out files with the same content as in the commit, because nothing would be lost. Includes all nested
-  // repositories, because their content isn't compared.
+  // Git lists a nested repository as a folder with a slash at the end.
   const isRepository = (name: string) => name.endsWith('/');
   const files = untracked.filter((name) => !isRepository(name));
   const differentFiles = await readUncommittedVersions(root, files, { commit });

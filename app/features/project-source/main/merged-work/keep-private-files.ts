@@ -18,7 +18,7 @@ async function readPrivateFile(root: string, name: string): Promise<PrivateFile[
 }
 
 async function restoreIfIgnored(root: string, { name, mode, bytes }: PrivateFile): Promise<void> {
-  // Restores the file only if it is ignored now. If it isn't, the commit was meant to delete it.
+  // If git doesn't ignore the file, the merge was meant to delete it.
   const isIgnored = await isIgnoredByGit(root, name);
   if (!isIgnored) return;
   // Doesn't write through a symbolic link, which could lead to a folder that others can read.

@@ -44,10 +44,6 @@ export interface ReplacedFiles {
   hasSubmodule?: boolean;
 }
 
-/**
- * Finds the user's changes that were copied to a chat, edited there and merged. Returns each as “name version”, with
- * the version that was copied.
- */
 async function findChangesWithMergedVersion(folder: string, git: Git, mergedCommit: string) {
   const changes = new Set<string>();
   for (const { path } of await listWorktrees(folder)) {
@@ -95,10 +91,6 @@ function listNames(names: readonly string[]): string {
   return others.length > 0 ? `${first} and ${others.length} more` : first;
 }
 
-/**
- * Lists the untracked files that block the merge, because it puts a folder in place of a file or a file in place of a
- * folder. Git would delete ignored files without a warning.
- */
 async function findBlockingFiles(
   folder: string,
   git: Git,
@@ -143,10 +135,6 @@ interface FileStates {
   merged: string;
 }
 
-/**
- * Returns whether the merged commit lacks the user's uncommitted changes to a file. If git can add them without a
- * conflict, they are missing; a conflict means that the chat has edited the same lines.
- */
 async function lacksOwnChanges(folder: string, name: string, { head, files, merged }: FileStates) {
   const read = async (state: string): Promise<string | null> => {
     const file = `${state}:${decodeGitPath(name)}`;
@@ -210,7 +198,7 @@ async function findReplacedVersions(
   const replaced = different.filter(isMerged);
   const allMergedVersions = new Set(mergedVersions.values());
   for (const [name, version] of replaced) {
-    // Nothing is lost if another merged file has the same content, for example after a rename.
+    // The user's version may be in the merged commit under another name.
     if (allMergedVersions.has(version)) continue;
     const isLacking = await lacksOwnChanges(folder, name, states);
     if (isLacking) throw new Error(`it has uncommitted changes to ${decodeGitPath(name)}.`);
@@ -218,7 +206,6 @@ async function findReplacedVersions(
   return replaced;
 }
 
-/** Updates the folder's files from the tree `files` to the merged commit, without moving the branch. */
 async function checkOutMergedFiles(
   folder: string,
   git: Git,
@@ -245,8 +232,8 @@ async function checkOutMergedFiles(
 }
 
 /**
- * Fast-forwards a folder to a merged commit, and returns the uncommitted files that were replaced by a chat's newer
- * versions. Throws if any other uncommitted changes would be lost.
+ * Fast-forwards a folder to a merged commit, and returns the uncommitted files that were replaced. Throws an error if
+ * changes would be lost.
  */
 export async function replaceCarriedFiles(
   folder: string,

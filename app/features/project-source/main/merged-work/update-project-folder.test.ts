@@ -155,7 +155,7 @@ it("the project folder is updated later if git can't replace a file", async () =
   await git('push', '--quiet', 'origin', 'main');
   await git('reset', '--quiet', '--hard', before);
   await recordPendingUpdate(chat, 'main');
-  // Runs git without root's privileges, because root could write to the read-only folder `closed`.
+  // Runs git without root privileges, because root ignores the read-only mode of folders.
   const asUser = process.getuid?.() === 0 ? 'setpriv --bounding-set=-all' : '';
   const ordinary = `#!/bin/sh\nPATH='${process.env.PATH}' exec ${asUser} git "$@"\n`;
   await writeFile(join(project.folder, 'git'), ordinary, { mode: 0o755 });

@@ -20,7 +20,6 @@ async function listChangedSubmodules(root: string, from: string) {
   const fields = await runGitListCommand(['diff-tree', '-r', ...range, from, 'HEAD', '--'], root);
   return fields.flatMap((field, index) => {
     const { before = '', commit = '' } = CHANGED_SUBMODULE.exec(field)?.groups ?? {};
-    // The next field contains the submodule's path.
     return commit ? [{ name: fields[index + 1] ?? '', before, commit }] : [];
   });
 }
@@ -29,7 +28,7 @@ async function checkOutNewCommit(folder: string, before: string, commit: string)
   const head = async () => (await readHead(folder)).commit;
   if ((await head()) === commit) return;
   await fastForward(folder, commit);
-  // If the submodule is still at `before`, the new commit is an older one, which a fast-forward can't check out.
+  // `fastForward` has no effect if the new commit is older than the current one.
   if ((await head()) !== before) return;
   await assertNoUncommittedWorkWouldBeLost(folder, commit, { isSwitch: true });
   await runGit(['checkout', '--quiet', '--no-overwrite-ignore', '--detach', commit], folder);
@@ -45,8 +44,7 @@ export async function updateSubmodules(root: string, previousCommit: string): Pr
     const folder = join(root, name);
     const start = hasGitEntry(folder) ? (await readHead(folder)).commit : null;
     if (!start) {
-      // A submodule without files is reported only if the merge has added it. Otherwise, the user has chosen not to
-      // fetch it.
+      // `before` contains only zeros if the submodule is new.
       if (/^0+$/.test(before)) notUpdated.push(name);
       continue;
     }

@@ -66,7 +66,6 @@ const drafts = {
 
 interface Outcome {
   isDone: boolean;
-  /** The message to the user, or the command's output if the agent has committed. */
   said: string;
 }
 
@@ -158,7 +157,6 @@ const COMMIT_METHODS: Record<string, CommitMethod> = {
       followMerge: async () => '',
       changes: { recordStateBeforeCommand: async () => {} },
     };
-    // The command itself creates a file with secrets, which must be left out, too.
     const command = 'echo KEY=2 > .env.local; git add -A && git commit -qm "Save"';
     const answer = await shell?.run({ command }, around as unknown as ToolCallContext);
     return { isDone: answer?.summary === 'exit=0', said: answer?.text ?? '' };
@@ -170,9 +168,7 @@ const SENT_TO_OTHERS = ['Create pull request', 'Sync GitHub', 'Publish'];
 
 interface Repository {
   prepare(place: Place): Promise<unknown>;
-  /** Returns a pattern that the message to the user must match. If missing, any message is accepted. */
   told?(methodName: string): RegExp;
-  /** The name of a commit method that isn't tested with this repository. */
   except?: string;
   /**
    * The expected content of each committed file, or null if nothing may be committed. The key `''` stands for the list
@@ -214,7 +210,6 @@ const REPOSITORIES: Record<string, Repository> = {
     },
     told: () => /“\.env\.development” .*left out/,
     committed: { '': /^a\.txt\nindex\.html\nreadme\.md$/ },
-    // The test of “Commit staged” stages the newer content itself before the commit.
     staged: /^\.env\.development KEY=(?:staged|newer)$/,
   },
   'with a lock that a killed git has left': {
@@ -228,8 +223,6 @@ const REPOSITORIES: Record<string, Repository> = {
   'with a hook that formats files and does not stage them': {
     except: BY_AGENT,
     prepare: refusedBy("sed -i 's/draft/done/' a.txt"),
-    // The message doesn't say that the hook has changed the file, because someone else may have edited it at the same
-    // time.
     told: () => /These files changed while Git hooks ran, and are in a separate commit: a\.txt\./,
     committed: { 'a.txt': 'done' },
   },

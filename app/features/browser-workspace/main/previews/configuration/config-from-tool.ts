@@ -27,7 +27,6 @@ const isLauncher = (program: string, folder: string) =>
 function runsLauncher({ command, args, cwd }: PreviewConfig): boolean {
   if (isLauncher(command, cwd)) return true;
   if (!/^env(?:\.exe)?$/i.test(basename(command))) return false;
-  // `env` starts the first argument that is neither an option nor a variable such as `A=1`.
   let folder = cwd;
   for (let index = 0; index < args.length; index++) {
     const argument = args[index] ?? '';

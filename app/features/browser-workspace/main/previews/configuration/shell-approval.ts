@@ -112,8 +112,8 @@ export class BrowserWorkspaceShellApprovalPolicy {
   }
 
   /**
-   * Adds the required approval to a configuration with a shell command. If the stored configuration has the same
-   * command and folder, its approval is reused. Otherwise, the token must be valid.
+   * Adds the user's approval to a configuration that runs a shell command. Throws an error if the user hasn't approved
+   * the command.
    */
   applyShellApprovalToConfig(
     workspaceId: string,

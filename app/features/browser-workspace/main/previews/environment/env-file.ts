@@ -178,8 +178,7 @@ export async function writeEnvFileSecure(
     new EnvFileError('env_file_changed', `Env target ${how} before replacement.`);
   await removeLeftoverTemporaryFiles(target);
   const folder = dirname(target);
-  // Makes git also ignore the temporary file to which the values are first written, because that file stays behind if
-  // this process is killed.
+  // The temporary file remains in the folder if this process is killed, so git must ignore the file.
   if (hasGitEntry(getCheckoutRoot(folder)))
     await addLocalIgnoreRules(folder, [TEMPORARY_FILE_PATTERN]);
   const mayReplace = async () => {

@@ -217,7 +217,6 @@ export class EnvVarRequestStore {
       });
   }
 
-  /** Copies the previously entered values from the project folder to `root`, after a chat has moved there. */
   copyPreviousValues = (root: string): Promise<void> =>
     this.turns.run('', async () => {
       for (const { envFilePath: path, ...source } of this.options.sources.listInFolder(root)) {

@@ -34,10 +34,6 @@ export interface EnvironmentValuesOptions {
  */
 export class EnvironmentValues {
   readonly requests: EnvVarRequestStore;
-  /**
-   * The reasons why secrets can't be removed from a workspace's output, by workspace ID. The server of such a workspace
-   * can't be started.
-   */
   readonly restorationErrors = new Map<string, SecretRestorationError>();
   private readonly sources = new SecretSources();
 

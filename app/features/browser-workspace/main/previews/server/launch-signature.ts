@@ -90,8 +90,6 @@ export async function matchesCommand(
     if (!(await isNodeScript(expectedProgram))) return false;
     actualArguments.shift();
   } else if (isNode(program) && expectedArguments[0] && !expectedArguments[0].startsWith('-')) {
-    // The first argument is a script. Compares the files instead of the paths, because one of the commands may contain
-    // a relative path.
     if (!script || !(await isSameScript(script, expectedArguments[0], cwd))) return false;
     actualArguments.shift();
     expectedArguments.shift();

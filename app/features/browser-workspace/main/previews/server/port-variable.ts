@@ -8,8 +8,8 @@ import type { PreviewConfig } from '../../../contract/previews';
 const PORT_VARIABLE = /\$(?:PORT\b|\{PORT\b)/;
 
 /**
- * Sets the variable PORT to the port of the expected page if the command, or a script that it runs, contains "$PORT".
- * Otherwise, an API that the same command starts could take this port.
+ * Sets the environment variable PORT only for commands that contain "$PORT", because an API server would also use this
+ * variable.
  */
 export async function addPortVariableIfUsed(config: PreviewConfig): Promise<PreviewConfig> {
   const { cwd, command, args, env, expectedUrl, shell } = config;

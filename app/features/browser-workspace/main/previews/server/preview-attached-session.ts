@@ -88,7 +88,6 @@ export class AttachedPreviews {
     private readonly probe: typeof checkHttpReady,
   ) {}
 
-  /** Returns null if no running server matches, if several match, or if an error occurs. */
   async findAttachedPreview(
     config: PreviewConfig,
     signal: AbortSignal,

@@ -55,7 +55,7 @@ export function listenersAtAddress(
   const exactListeners = listenersOn(address);
   if (exactListeners.length > 0) return exactListeners;
   const ofFamily = listenersOn(isIPv6(address) ? '::' : '0.0.0.0');
-  // A server that listens on all IPv6 addresses also receives IPv4 connections.
+  // A server that listens on `::` also receives IPv4 connections.
   return ofFamily.length > 0 || isIPv6(address) ? ofFamily : listenersOn('::');
 }
 

@@ -41,8 +41,7 @@ function spawnPreviewProcess(
   const isWindows = process.platform === 'win32';
   const variables = { ...base, ...env };
   const { NODE_OPTIONS: inheritedOptions } = variables;
-  // An empty string means that the project sets NODE_OPTIONS in an environment file. The server would ignore that value
-  // if it also got NODE_OPTIONS as an environment variable.
+  // An empty NODE_OPTIONS must stay empty, so that the value from the project's environment file is used.
   const nodeOptions =
     inheritedOptions === '' ? inheritedOptions : getNodeOptionsWithAccessGuard(inheritedOptions);
   const options = {

@@ -279,10 +279,6 @@ export class PreviewServer {
     }
   }
 
-  /**
-   * Restarts the server with another port in the variable PORT. The first attempt usually doesn't set PORT, because an
-   * API that is started together with the page's server could then use the port of the page.
-   */
   private async restartOnOtherPort(
     config: PreviewConfig,
     lastUrl: string | null,
@@ -370,11 +366,8 @@ export class PreviewServer {
     const previousUrl = new URL(expectedUrl);
     if (sameLoopbackOrigin(new URL(reported), previousUrl)) return;
     const url = await this.whenReady(process, config, () => ({ url: reported })).catch(() => null);
-    // If the server hadn't printed the previous address, Vostrel had guessed it. The guess may be the address of an API
-    // that was ready before the page.
     const wasGuess =
       this.said.url === null && !sameLoopbackOrigin(previousUrl, new URL(config.expectedUrl));
-    // If the server still responds at the previous address, the new address belongs to an additional server.
     const { ownUrl } = await findProcessUrlAndPortConflict(
       this.tools.system,
       previousUrl,
@@ -442,7 +435,7 @@ export class PreviewServer {
     const how = code === null ? '.' : ` with code ${code}`;
     this.commit({ phase: 'failed', expectedUrl, lastError: `Preview exited unexpectedly${how}` });
     void this.next(async () => {
-      // Ends child processes of the server that still run and may use its port, unless a new start has already done so.
+      // Ends child processes that may still use the server's port.
       if (this.process === process) await this.endProcess();
     }).catch(() => {});
   }
@@ -488,8 +481,7 @@ export class PreviewServer {
     const texts = isStarting
       ? allLines
       : allLines.filter((line) => line !== '').slice(-LOG_TAIL_LIMIT);
-    // The address must be read before the secrets are removed, because a secret may be a part of it, such as the host
-    // name of a database.
+    // Reads the server's address before secrets are removed from the output, because the address may contain a secret.
     if (isStarting) this.said.readLines(texts);
     const lines = this.tools.logs.format(this.workspaceId, texts);
     if (lines.length === 0) return;

@@ -82,8 +82,6 @@ export async function waitForReady(
       const { ownUrl } = await lookAt(replacePort(configuredUrl, port).href);
       if (ownUrl !== null) otherUrls.push(ownUrl);
     }
-    // Some frameworks don't report that their port is in use. The app then prints this port, although it isn't
-    // listening there.
     const couldNotListen = isTaken || (isPortTaken && ports.includes(getPort(configuredUrl)));
     if (isConfiguredPort && couldNotListen && otherUrls.length === 0)
       throw new Error(PREVIEW_PORT_CONFLICT);
@@ -93,7 +91,6 @@ export async function waitForReady(
   while (!signal.aborted) {
     const { url: reported } = said();
     for (const url of await findPossibleUrls(said())) {
-      // Stops at a timeout. Another check would fail immediately, and its error would replace the actual reason.
       if (signal.aborted) break;
       const isReady =
         (await isResponding(withPreviewUrl(config, url), signal, setReason)) &&

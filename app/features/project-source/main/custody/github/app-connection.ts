@@ -145,8 +145,7 @@ export class AppConnectionClient {
 
   private async connectDevice(signal: AbortSignal, check: () => void) {
     const { getAccessToken, onDeviceApproval, openUrl } = this.options;
-    // Gets the access token before the request. It is needed to cancel the device code after a failure, but another
-    // account may be signed in by then.
+    // Kept for canceling the sign-in after an error, because another account may be active by then.
     const accessToken = await getAccessToken();
     check();
     if (!accessToken) throw new Error(ACCOUNT_CHANGED);

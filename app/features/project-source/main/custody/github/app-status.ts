@@ -102,7 +102,7 @@ export class AppStatus {
     }
     if (status.state === 'disconnected') {
       const record = await saved.read(account);
-      // Keeps a credential from an earlier version, because it hasn't been migrated yet.
+      // A credential from an earlier version must be kept until it has been moved to the cloud service.
       if (record.managedConnection && !record.credential) await saved.clearApp(account);
     }
     const validUntil = status.connected ? performance.now() + VALID_MS : 0;

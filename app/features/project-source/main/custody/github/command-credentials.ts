@@ -24,7 +24,6 @@ export interface CommandCredentialOptions {
 const DISCOVERY_VALID_MS = 300_000;
 const NO_TOKEN: GitHubCommandCredential = { token: null };
 
-/** The latest request that checks whether the account is connected to the Vostrel GitHub App. */
 interface Discovery {
   /** Identifies the Vostrel account. */
   key: string;
@@ -60,7 +59,6 @@ export class CommandCredentials {
       run: this.options.app.identity(),
     };
     this.discovery = discovery;
-    // Forgets a failed check, so that the next git or `gh` command checks the connection again.
     discovery.run.catch(() => {
       if (this.discovery === discovery) this.discovery = null;
     });
@@ -85,7 +83,7 @@ export class CommandCredentials {
     if (!saved.accountKey()) return null;
     const account = saved.begin();
     const status = await app.read();
-    // Starts to watch for changes only now, because `app.read` itself may have changed the saved connection.
+    // Created after `app.read`, because that call may itself change `saved.generation`.
     const isUnchanged = createFence(saved.generation);
     const check = () => {
       account.check();
@@ -109,7 +107,7 @@ export class CommandCredentials {
     const status = usesGitHubApp(record) ? await app.read({ forCommand: true }) : null;
     account.check();
     if (status) {
-      // Starts to watch for changes only now, because `app.read` itself may have changed the saved connection.
+      // Created again, because `app.read` may have changed `saved.generation`.
       isUnchanged = createFence(saved.generation);
       if (status.state === 'disconnected') record = await saved.read(account);
     }

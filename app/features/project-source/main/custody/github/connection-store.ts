@@ -43,7 +43,7 @@ export interface GitHubConnectionRecord {
  */
 export interface Seal {
   seal(secret: string): Promise<string>;
-  /** Returns null if the text can never be decrypted again. */
+  /** Decrypts a secret, or returns null if it can never be decrypted again. */
   open(sealed: string): Promise<string | null>;
 }
 

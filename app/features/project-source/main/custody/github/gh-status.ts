@@ -72,8 +72,7 @@ export async function readGitIdentityConfigured(homeFolder: string): Promise<boo
   const isConfigured = async (name: string): Promise<boolean> => {
     const env = isolatedFromInheritedRepository();
     const read = await runGitCommand(['config', '--get', name], homeFolder, { env });
-    // If git can't be started, it is unknown whether the setting exists. Returns true, so that the user isn't asked to
-    // configure it.
+    // Doesn't ask the user to configure git if git itself can't be started.
     if (read.spawnError) return true;
     return read.code === 0 && read.stdout.trim() !== '';
   };

@@ -175,10 +175,6 @@ export class GitHubIntegrationService implements GitHubIntegration {
     return { managedSourceAvailable, sourceProvider: await this.provider.known() };
   }
 
-  /**
-   * Returns the state of all GitHub connections. With `reconciling`, the default for new projects (GitHub or Vostrel
-   * Git) is read from this computer instead of the cloud service.
-   */
   async status({ reconciling = false } = {}): Promise<GitHubIntegrationStatus> {
     const account = this.saved.begin();
     const knownHere = () => this.sourceProvider().catch(() => 'vostrel' as const);
@@ -352,7 +348,6 @@ export class GitHubIntegrationService implements GitHubIntegration {
   private isManagedSourceAvailable = (): Promise<boolean> =>
     this.options.isManagedSourceAvailable().catch(() => false);
 
-  /** Returns the saved record, or an empty one if the file is damaged. `describeApp` reports the damaged file. */
   private readLeniently = (account: CurrentAccount): Promise<GitHubConnectionRecord> =>
     this.saved.read(account).catch(() => ({ selected: 'cli' as const }));
 

@@ -23,7 +23,6 @@ export interface RuntimeProof {
 }
 
 export interface ProjectCredentialOptions extends GitHubBackend {
-  /** Throws an error with a message for the user while no agent runtime is available. */
   getRuntimeProof: () => Promise<RuntimeProof>;
   listProjects: () => Promise<CloudProject[]>;
   now?: () => number;

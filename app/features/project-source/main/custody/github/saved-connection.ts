@@ -53,7 +53,7 @@ export class SavedConnection {
     return record;
   }
 
-  /** Saves something that doesn't affect running operations, such as the default provider for new projects. */
+  /** Saves a change. Unlike `change`, this doesn't cancel running operations. */
   async note(
     account: CurrentAccount,
     change: (record: GitHubConnectionRecord) => GitHubConnectionRecord,

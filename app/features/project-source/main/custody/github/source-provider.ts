@@ -40,10 +40,6 @@ export class SourceProviderChoice {
     return sourceProvider ?? this.sync().catch(() => this.current());
   }
 
-  /**
-   * Updates this computer's copy of the default provider from the cloud service, unless the user makes a new choice
-   * here meanwhile.
-   */
   async sync(): Promise<SourceStorageProvider> {
     const account = this.options.saved.begin();
     const isNewest = createFence(() => this.selections);
