@@ -72,8 +72,6 @@ export async function runApplication(
       cancelQuit();
       return false;
     }
-    // If the application was told to quit while the confirmation was open, checks again for unsent text, because the
-    // user may have written some in the meantime.
     if (getUnconfirmedQuitSignal().aborted) return isLoss || confirmQuit();
     if (restartRequested) application.relaunch();
     return true;
@@ -93,7 +91,6 @@ export async function runApplication(
   });
 
   application.on('window-all-closed', () => {
-    // The user can only close the last window by quitting. If it has closed without that, it couldn't be shown.
     if (!isQuitting()) application.exit(1);
   });
   application.on('second-launch', mainWindow.focus);

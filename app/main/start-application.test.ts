@@ -203,7 +203,6 @@ describe('quitting the application', () => {
       const { shell, signals } = await start();
       await shell.call(applicationChannels.restart);
       await eventually(() => expect(shell.windows.created).toHaveLength(2));
-      // Calls the updater's `quit` directly, because a real update needs a packaged application.
       const { options } = updater.mock.contexts[0] as unknown as { options: AppUpdaterOptions };
       if (whose === 'an update') options.quit();
       else signals.emit('SIGTERM');

@@ -80,8 +80,6 @@ export async function startApplication(
   // Collects links that the user opens during the startup, until a service can handle them.
   const openingLinks = collectLaunchLinks(application);
   const onlyHandsOver = env[SETTING.handOverOnly] === '1';
-  // A process that only forwards a link exits immediately afterwards, so other processes must not forward their links
-  // to it.
   if (onlyHandsOver) application.markAsEnding();
   // Continues only in one process for each data folder, because everything below may write to it.
   const isAlone = await application.acquireInstanceLock();

@@ -71,12 +71,10 @@ export function loadStartupEnv(options: StartupEnvOptions): string | null {
 
   const settings = readEnvFile(path);
   for (const [name, value] of Object.entries(settings)) {
-    // A packaged application prefers its settings file to the environment, which still contains the old version's
-    // settings after an update.
+    // An updated application inherits the environment of the old version, so the settings file must take priority.
     if (isPackaged || processEnv[name] === undefined) processEnv[name] = value;
   }
   if (isPackaged) {
-    // After an update, the environment may still contain build settings that the new version no longer has.
     for (const name of PACKAGED_BUILD_METADATA_KEYS) {
       if (settings[name] === undefined) delete processEnv[name];
     }

@@ -143,7 +143,6 @@ export interface DeviceEmulation {
   width: number;
   height: number;
   mobile: boolean;
-  /** The scale at which the emulated page is drawn in its pane, where 1 is its real size. */
   drawingScale: number;
 }
 
@@ -168,14 +167,14 @@ export type GuestEvents = ContentsEvents & {
   'favicons-changed': [urls: string[]];
   /** The page tried to download a file, which no rule allows. */
   'download-refused': [url: string];
-  /** The page asked for access to the camera or microphone. */
+  /** The page was denied access to the camera or microphone. */
   'recording-refused': [];
   'printing-refused': [];
   /** The page tried to open an address in another program, which is always blocked. */
   'program-refused': [];
   /** The page asks the user to choose files. The file dialog only opens if the page is visible. */
   'files-wanted': [];
-  /** The page asks whether the user really wants to leave it, so it has to be visible. */
+  /** The page has opened a `beforeunload` dialog, so the application must make the page visible. */
   'leave-asked': [];
   /** Emitted when the result of `isStuck()` has changed. */
   'stuck-changed': [];

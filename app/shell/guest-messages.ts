@@ -12,7 +12,6 @@ export interface ElementLayout {
   height: number;
   /** The number of physical screen pixels per CSS pixel. */
   scale: number;
-  /** Whether the element is visible. If not, it gets no pictures of the page. */
   isShown: boolean;
 }
 
@@ -225,7 +224,7 @@ export type MessageToGuestScript =
 
 export type SynchronousAnswer = { value: unknown } | { error: string };
 
-/** What the shell provides to the scripts that it injects into a guest page. */
+/** Connects the scripts that run in a guest page with the main process. */
 export interface GuestLink<Endpoint = unknown> {
   send(text: string): void;
   /** Sends a question to the main process, and blocks the page until the answer has arrived. */

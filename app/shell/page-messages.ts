@@ -69,7 +69,6 @@ export interface PageLink<Endpoint = unknown> {
  * connection.
  */
 export const CHANNEL_STREAM = 'channels';
-/** Marks the last message that is sent over the debugging connection. */
 export const LAST_MESSAGE_PREFIX = 'move ';
 
 /** The maximum size of byte arrays inside a message. Longer ones are transferred separately, which is faster. */

@@ -29,8 +29,8 @@ export interface ShellUpdates {
     signal: AbortSignal,
   ): Promise<OfferedUpdate | null>;
   /**
-   * Downloads the update to the folder and returns the path of the archive, whose size and hash have been
-   * checked. All other files in the folder are then deleted. If the download fails, they are kept.
+   * Downloads the update to `folder`, checks its size and hash, and returns the archive's path. Deletes all other files
+   * in the folder unless the download fails.
    */
   download(
     feed: UpdateFeed,

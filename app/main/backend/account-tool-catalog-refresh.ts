@@ -13,10 +13,7 @@ export interface ToolCatalogRefreshOptions {
 
 const MAX_RETRY_MS = 30_000;
 
-/**
- * Forwards each change of the access token or account to the agent runtime. A change that can't be delivered
- * yet is kept and delivered later, even if a new `Backend` has been created by then.
- */
+/** Updates the agent runtime after the user's access token or account has changed, and retries if that fails. */
 export function createAccountToolCatalogRefreshController({
   getBackend,
   isBackendInitialized,

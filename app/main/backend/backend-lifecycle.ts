@@ -20,8 +20,8 @@ export interface BackendLifecycleOptions<Link extends BackendLink> {
   /** Immediately requests a new access token from the cloud service. */
   renewSignIn?: () => Promise<unknown>;
   /**
-   * Creates the connection for the signed-in account, and passes it to `hold` immediately, so that the caller can close
-   * it at any time. Then waits until the runtime is ready. If the promise rejects, this function is called again later.
+   * Connects to the agent runtime. Passes the connection to `hold` before it is ready, so that the caller can close it
+   * early.
    */
   initializeBackend: (hold: (link: Link) => void) => Promise<void>;
   /**
@@ -127,7 +127,6 @@ export function createBackendLifecycle<Link extends BackendLink>({
     }
     isInitializing = false;
     if (isInitialized || isClosed || !getAccessToken()) return;
-    // Retries without a delay if the initialization was interrupted because the user signed out and in again.
     if (failure === null && built !== backend) void initialize();
     else retry.schedule(initialize);
   };

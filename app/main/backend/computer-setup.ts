@@ -8,10 +8,6 @@ export interface AgentSetupTracker {
   reportProviders(status: DesktopSetupStatus): void;
   providerRuntimesInstalled(): void;
   providerSetupFailed(error: unknown): void;
-  /**
-   * Must be called after the first attempt to connect to the agent runtime, whether or not it succeeded. The setup also
-   * completes after a failed attempt, because the window explains the problem next to the prompt field.
-   */
   firstConnectionAttemptEnded(): void;
 }
 

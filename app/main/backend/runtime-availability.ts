@@ -91,7 +91,6 @@ export function deriveRuntimeAvailability(
   sessionActive: boolean,
 ): RuntimeAvailability {
   const isLocallyReady = sidecarStatus === 'ready';
-  // Ignores the last report while the process isn't ready, because it comes from an earlier process.
   const report = isLocallyReady ? lastReport : null;
   const isStarting = sidecarStatus === 'starting' || sidecarStatus === 'stopped';
   let phase: RuntimePhase = report?.phase ?? 'unconfigured';

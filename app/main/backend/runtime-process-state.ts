@@ -8,7 +8,7 @@ import type { RuntimeSessionIdentity } from './runtime-availability';
 /** The steps that prepare each new process of the agent runtime, in this order. */
 export type PreparationSteps = readonly {
   link: MissingRequirement['name'];
-  /** Performs the step. `assertCurrent` throws if the process has ended in the meantime. */
+  /** `assertCurrent` throws an error if the runtime process has ended in the meantime. */
   perform: (assertCurrent: () => void) => Promise<void>;
 }[];
 

@@ -31,7 +31,6 @@ export function getAccountPaths(homeFolder: string) {
       await ensurePrivateDirectory(accounts);
       await rename(earlierFolder, folder);
     } catch {
-      // Renaming also fails if another call has just renamed the folder. In that case, the new folder exists.
       if (!(await pathExists(folder))) return earlierFolder;
     }
     return folder;

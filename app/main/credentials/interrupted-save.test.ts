@@ -39,7 +39,6 @@ const SAVING_PROGRAM = `
 
 beforeAll(async () => {
   home = await mkdtemp(join(tmpdir(), 'saves-'));
-  // Writes the program to the project's folder, where it can import the installed packages.
   await mkdir('dist', { recursive: true });
   programs = await mkdtemp(join('dist', 'saves-'));
   program = join(programs, 'save.mjs');

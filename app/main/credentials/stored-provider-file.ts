@@ -70,9 +70,7 @@ export function parseStoredProviderFile(text: string): {
   let content: unknown = null;
   try {
     content = JSON.parse(text);
-  } catch {
-    // Treats a damaged file as empty. Vostrel writes the file atomically, so another program must have damaged it.
-  }
+  } catch {}
   const current = storedFile.safeParse(content);
   if (current.success) return { file: current.data, isConverted: false };
   return {

@@ -52,7 +52,6 @@ export interface HeadlessControlOptions {
   output?: Writable;
 }
 
-/** Lets a script control the application through JSON requests on standard input, one per line. */
 export function setupHeadlessOutageControl({
   application,
   getMainWindow,

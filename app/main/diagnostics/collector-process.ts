@@ -73,8 +73,6 @@ export class CollectorProcess {
     try {
       if (pid && process.platform !== 'win32') process.kill(-pid, 'SIGKILL');
       else this.child.kill('SIGKILL');
-    } catch {
-      // Ignores the error, because the process has already ended.
-    }
+    } catch {}
   }
 }

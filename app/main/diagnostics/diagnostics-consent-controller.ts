@@ -87,7 +87,6 @@ export class DiagnosticsConsentController {
         if (isOvertaken()) return null;
         throw error;
       });
-    // If the user has changed the consent again in the meantime, returns the latest consent instead.
     return status && !isOvertaken() ? status : this.getConsent();
   };
 
@@ -111,7 +110,7 @@ export class DiagnosticsConsentController {
     const { api, runtime, device } = this.options;
     const { generation } = this;
     const token = this.options.getAccessToken();
-    if (!token) return this.readAlone();
+    if (!token) return this.readWithoutAccessToken();
     const scope = await this.selectScope(token);
     const local = await this.recordOf(scope);
     if (local.state === 'denied_pending_sync') {
@@ -146,11 +145,7 @@ export class DiagnosticsConsentController {
     );
   }
 
-  /**
-   * Without an access token, only a refusal to share logs can be returned, because the cloud service must confirm a
-   * consent.
-   */
-  private async readAlone(): Promise<DiagnosticsConsentStatus> {
+  private async readWithoutAccessToken(): Promise<DiagnosticsConsentStatus> {
     const accountId = this.options.getAccountId();
     if (!accountId) return this.forgetAccount();
     const local = await this.recordOf(await this.enterScope(accountId));
@@ -206,8 +201,6 @@ export class DiagnosticsConsentController {
       // sharing again.
       await this.options.store.remove(scope).catch(() => {});
     }
-    // Stopping may take a while, so the decision is stored first, in case the user quits the application in the
-    // meantime.
     await ended;
   }
 

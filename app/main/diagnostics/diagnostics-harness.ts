@@ -50,7 +50,7 @@ export class DiagnosticsHarness {
   ) {
     this.store = new RawLogStore({
       rootDir: join(diagnosticsFolder, 'raw'),
-      // Writes to standard error, because console output would be recorded here again.
+      // Must not use the console, because its output is written to the same log.
       onWriteFailure: () => process.stderr.write('[Diagnostics] raw_log_write_failed\n'),
     });
     const { log, info, warn, error, debug, trace } = output;
@@ -145,7 +145,6 @@ export class DiagnosticsHarness {
     const rejection = (reason: unknown) => record(`unhandledRejection ${formatValue(reason)}`);
     process.on('uncaughtExceptionMonitor', crash);
     process.on('unhandledRejection', rejection);
-    // Writes pending records when the process exits, because the last ones often contain the reason.
     process.on('exit', flushNow);
     this.cleanUps.add(() => {
       process.off('uncaughtExceptionMonitor', crash);

@@ -72,10 +72,6 @@ export class DiagnosticsRuntime implements LogSink {
     await this.inTurn(() => this.reconcile(generation));
   }
 
-  /**
-   * Stops sharing and deletes its files. If `epoch` is given, does nothing while logs are shared under a different
-   * consent.
-   */
   async deactivate(epoch?: string): Promise<void> {
     const current = this.desired?.epoch ?? this.store?.identity.epoch;
     if (epoch !== undefined && current !== undefined && epoch !== current) return;

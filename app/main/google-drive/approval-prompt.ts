@@ -45,7 +45,6 @@ export function folderIdsForOperation(toolName: string, input: Record<string, un
 export function readDriveToolCall({ params }: ToolRequest): DriveToolCall | null {
   if (!params?.$case.startsWith('googleDrive')) return null;
   const toolName = params.$case;
-  // The arguments are in the property that has the tool's name.
   const input: unknown = Reflect.get(params, toolName);
   if (!isRecord(input)) return null;
   return {

@@ -74,7 +74,6 @@ async function requestJson(
   try {
     return { statusCode, isOk, body: await response.json() };
   } catch (error) {
-    // The account lookup needs only the status of a rejected request, so its response may be unreadable.
     if (!isOk && phase === 'drive_about_lookup') return { statusCode, isOk, body: null };
     const details = { reason: 'invalid_json', statusCode, errorName: getErrorClassName(error) };
     return fail(phase, messages.unreadableResponse, details, error);

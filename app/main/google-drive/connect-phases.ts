@@ -19,7 +19,7 @@ const PHASE_LABELS: Record<GoogleDriveConnectPhase, string> = {
 };
 
 interface PhaseFailure {
-  /** The reason, as a sentence that may be shown to the user. */
+  /** A description of the error that is safe to show to the user. */
   safeReason?: string;
   /** The HTTP status of Google's response, if there was one. */
   statusCode?: number;

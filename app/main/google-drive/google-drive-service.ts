@@ -177,16 +177,15 @@ export class GoogleDriveService {
     };
   }
 
-  readonly list = this.offer(DRIVE_OPERATIONS.list);
-  readonly search = this.offer(DRIVE_OPERATIONS.search);
-  readonly read = this.offer(DRIVE_OPERATIONS.read);
-  readonly create = this.offer(DRIVE_OPERATIONS.create);
-  readonly update = this.offer(DRIVE_OPERATIONS.update);
-  readonly move = this.offer(DRIVE_OPERATIONS.move);
-  readonly delete = this.offer(DRIVE_OPERATIONS.delete);
+  readonly list = this.createMethod(DRIVE_OPERATIONS.list);
+  readonly search = this.createMethod(DRIVE_OPERATIONS.search);
+  readonly read = this.createMethod(DRIVE_OPERATIONS.read);
+  readonly create = this.createMethod(DRIVE_OPERATIONS.create);
+  readonly update = this.createMethod(DRIVE_OPERATIONS.update);
+  readonly move = this.createMethod(DRIVE_OPERATIONS.move);
+  readonly delete = this.createMethod(DRIVE_OPERATIONS.delete);
 
-  /** Converts an operation to a method that never throws an error. Agents get errors as part of the result instead. */
-  private offer<Params extends { googleAccountId: string }, Fields>({
+  private createMethod<Params extends { googleAccountId: string }, Fields>({
     run,
     createEmptyFields,
   }: {

@@ -34,7 +34,7 @@ interface DriveTool {
   required?: string[];
 }
 
-/** The tools for agents. Their names and properties are those of the protocol's messages, in snake case. */
+/** The names of these tools and their properties must match the protocol's Protobuf messages. */
 const TOOLS: DriveTool[] = [
   {
     name: 'google_drive_list',

@@ -53,10 +53,6 @@ afterEach(async () => {
   vi.restoreAllMocks();
 });
 
-/**
- * Connects a Google account, and returns the responses to the window and to the browser. `answer` replaces values in
- * the browser's callback.
- */
 async function connect(googleAccount = 'g-1', answer = {}) {
   accounts.googleAccount = googleAccount;
   const connected = shell.call(googleDriveChannels.connect);

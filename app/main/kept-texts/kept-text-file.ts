@@ -16,7 +16,6 @@ const WRITE_AFTER_MS = 300;
 /** How long to wait before repeating a failed write, for example because the disk was full. */
 const RETRY_AFTER_MS = 5000;
 
-/** Formats a text as one line of the file. If one text changes, only its own line has to be formatted again. */
 const formatLine = (name: string, text: string) => JSON.stringify([name, text]);
 
 function readLine(line: string): [name: string, line: string] | null {
@@ -74,7 +73,6 @@ export class KeptTextFile {
   /** Returns whether quitting now would lose unsent text, because it can't be written to disk. */
   async wouldLoseUnsentText(): Promise<boolean> {
     if (await this.save()) return false;
-    // If the existing file can't be read, it is never overwritten, so new text can't be saved.
     if (!this.lines) return true;
     const lines = [...(await this.lines)];
     return lines.some(([name, line]) => isUnsentDraft(name) && this.written.get(name) !== line);
@@ -102,7 +100,7 @@ export class KeptTextFile {
 
   private load(): Promise<Map<string, string>> {
     this.lines ??= this.readFile().catch((error: unknown) => {
-      // Prevents the file from being written, because that would delete all texts that couldn't be read.
+      // While `lines` is null, the file is never overwritten, so texts that couldn't be read aren't lost.
       this.lines = null;
       this.isReadable = false;
       this.onWritten(false);

@@ -170,8 +170,6 @@ export const backendLifecycle: Service<BackendLifecycle<Backend>, BackendNeeds> 
             isProjectRootRegistered: services.projectRoots.isRegistered,
             hostOperations: services.hostOperations,
             sidecarLog: services.sidecarLog,
-            // Closes the agents' repository sessions. Normally, the runtime requests this after each command, but it
-            // has ended.
             onRuntimeLost: () => void services.agentRepositories.host.dispose(),
             onTurnEnded: (conversationId) =>
               void services.codeBackups.backups.turnEnded(conversationId),

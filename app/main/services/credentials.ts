@@ -77,7 +77,6 @@ export interface AccountCredentials {
   readMachineDetectionState: (accountId: string) => Promise<MachineCredentialDetection | null>;
   /** Returns the saved API key of a provider, or null if there is none. Rejects if the user is signed out. */
   getSavedProviderCredential: (provider: ProviderId) => Promise<string | null>;
-  /** The functions that the connection to the agent runtime needs. */
   forRuntime: NonNullable<BackendConfig['credentials']>;
   /**
    * Sends changed credentials to the agent runtime, if it is running. After a failure, this is repeated later, so the
@@ -261,7 +260,6 @@ export const providerSignInRequests: Service<
         service: codexOAuth,
         readStatus: (accountId) => codexOAuth.status(accountId),
         notConnected: NO_CHATGPT_ACCOUNT,
-        // Doesn't force a new detection of the sign-ins on this computer, because changed sign-ins are detected anyway.
         onChanged: () => refreshRuntimeCredentials({ forceMachineRecheck: false }),
       }),
       setupProviderSignInIpc(shell.channels, credentialChannels.openRouterOAuth, {

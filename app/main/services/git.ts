@@ -159,10 +159,7 @@ export const gitWorktrees: Service<Unsubscribe, GitWorkNeeds> = {
   close: (cleanUp) => cleanUp(),
 };
 
-/**
- * Updates the project folders when the application has started, mainly by adding merged commits that they don't contain
- * yet.
- */
+/** Updates the project folders with commits that were merged while the application was closed. */
 export const dueMerges: Service<
   Unsubscribe,
   GitWorkNeeds & ProjectRootServices & { credentialBroker: ForgeCredentialBroker }

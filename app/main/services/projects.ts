@@ -231,8 +231,6 @@ export const checkoutServices: Service<
         register: (path, generation) =>
           registerProjectRootWithDesktopRuntimes(path, {
             generation,
-            // The agent runtime must accept the folder only if it is already running. Otherwise, it gets the list of
-            // all folders when it starts.
             requireSidecar: backendLifecycle.current()?.isSidecarReady(),
           }),
         rememberWorktrees: (path, generation) =>

@@ -70,8 +70,6 @@ export const publishingRequests: Service<
         publishCurrentWorkspace(request, publisherOptions),
       ),
       channels.handle(publishingChannels.lookBeforePublish, (_sender, path, baseBranch, id) => {
-        // If it is unknown whether the code will be sent to GitHub, assumes that it will be, so that the user gets a
-        // warning.
         const isSent = (checkout: string) =>
           isPublishedToGitHub(id, checkout, publisherOptions).catch(() => true);
         return tryReadPublishPlan(path, baseBranch, { ...publisherOptions, isSent });

@@ -83,7 +83,6 @@ export interface AgentRepositories {
   host: ActorRepositoryHost;
   /** Runs the agents' repository commands. Contains no tool definitions, because the agent runtime already has them. */
   tools: DesktopToolGroup;
-  /** The programs for accessing repositories, which the application also uses itself. */
   programs: RepositoryPrograms;
 }
 
@@ -113,8 +112,6 @@ export const agentRepositories: Service<AgentRepositories, Needs> = {
           if (!conversationId) {
             throw new Error('The bound repository conversation is unavailable.');
           }
-          // A call with `git_release` only cleans up after a command. It must also work if the checkout has been
-          // deleted.
           const root = payload.git_release
             ? ''
             : await services.hostOperations.folderOf(conversationId);

@@ -34,7 +34,6 @@ it('agents can access a project folder exactly as long as the application can', 
   await roots.unregisterProjectRootFromDesktopRuntimes(`${worktree}/`);
   expect([...(link.replaceSidecarProjectPaths.mock.calls[0]?.[0] ?? [])]).toEqual([project]);
   expect(registry.isRegistered(worktree)).toBe(false);
-  // A project can also be unregistered while no runtime is connected.
   current = null;
   await roots.unregisterProjectRootFromDesktopRuntimes(project);
   expect(registry.isRegistered(project)).toBe(false);

@@ -152,7 +152,6 @@ export class DesktopSessionSupervisor {
    * use.
    */
   async reportUnauthorized(generation: number): Promise<DesktopSessionSnapshot> {
-    // Waits for a renewal that is already running, because it may replace the rejected token.
     if (generation === this.generation) await this.tokens.getCurrentRefresh()?.catch(() => {});
     return generation === this.generation ? this.retryAuthentication() : this.getSnapshot();
   }

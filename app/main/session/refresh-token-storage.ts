@@ -16,7 +16,6 @@ export interface RefreshTokenStorage {
 }
 
 const TOKEN_FILE = 'auth-refresh.txt';
-/** Files of earlier versions, which are directly in the user-data folder. */
 const EARLIER_PLAIN_FILE = 'auth-refresh-plain.txt';
 const EARLIER_FILES = [EARLIER_PLAIN_FILE, 'auth-refresh.bin'];
 
@@ -76,7 +75,6 @@ export function createRefreshTokenStorage(
   /** Moves the token of an earlier version to the encrypted file when it is first read. */
   const migrate = async () => {
     const earlier = await readFile(join(userDataPath, EARLIER_PLAIN_FILE), 'utf8').catch(() => '');
-    // If this fails, the unencrypted file remains, and the token is moved when it is read the next time.
     if (earlier) await persist(earlier).catch(() => {});
     return earlier || null;
   };

@@ -1,7 +1,6 @@
 export interface RetryScheduleOptions {
   nowMs: () => number;
   delayAfter: (consecutiveFailures: number) => number;
-  /** Called when the next attempt is due. `force` is true if any of the postponed attempts was forced. */
   onDue: (force: boolean) => void;
 }
 

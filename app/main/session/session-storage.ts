@@ -77,7 +77,6 @@ export class SessionStorage {
     try {
       this.setMetadataKey('deviceName', name);
     } catch (error) {
-      // Returns the name even if it can't be stored, because the cloud service can use it anyway.
       console.warn('[session] could not store the device name', getErrorMessage(error));
     }
     return name;

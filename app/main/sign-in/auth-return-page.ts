@@ -7,7 +7,7 @@ import icon from './return-icon.png';
 export interface AuthReturnPageFacts {
   title: string;
   message: string;
-  /** Whether the page opens the application by itself. */
+  /** Whether the page opens Vostrel without a click on its link. */
   autoOpen?: boolean;
 }
 

@@ -17,7 +17,6 @@ export interface CallbackServerOptions {
   signIn: string;
   /** The name of the service, such as "ChatGPT", for the page in the browser. */
   service: string;
-  /** The first sentence on the browser's page if the service has rejected the sign-in. */
   refusal: string;
   path: string;
   /**

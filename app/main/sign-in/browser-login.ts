@@ -90,8 +90,6 @@ export function createBrowserLogin(options: BrowserLoginOptions) {
         await options.openUrl(address);
       } catch (error) {
         if (isSuperseded()) return;
-        // If the address is known, only opening the browser has failed. The server keeps running, because the user can
-        // still open the address manually.
         if (!address) {
           server?.close();
           pending = null;

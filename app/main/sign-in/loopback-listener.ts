@@ -7,24 +7,19 @@ export interface LoopbackReply {
   status: number;
   /** An HTML page or plain text. */
   body: string;
-  /** Called after the response was sent. */
+  /** Called after the response has been sent, for example to close the server. */
   after?: () => void;
 }
 
 export interface LoopbackListenerOptions {
-  /** The only path that the server accepts. */
   path: string;
   host?: string;
   /** The port to listen on. By default, the system chooses a free one. */
   port?: number;
   timeoutMs: number;
   onTimeout: () => void;
-  /** Returns the response to a request that isn't the expected one. */
   createRefusal: (reason: 'method' | 'address' | 'path') => LoopbackReply;
-  /**
-   * Returns the response to the expected request, or null to close the connection without one. The signal aborts when
-   * the browser has closed the connection.
-   */
+  /** Returns null to close the connection without a response. `gone` aborts when the browser has disconnected. */
   createResponse: (
     query: URLSearchParams,
     gone: AbortSignal,

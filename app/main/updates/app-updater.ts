@@ -225,7 +225,6 @@ export class AppUpdater {
   private checkFailed(failure: unknown): AppUpdateActionResult {
     const hasTimedOut = getErrorMessage(failure) === CHECK_TIMED_OUT;
     const error = classifyUpdateError(failure, hasTimedOut ? 'update_check_timeout' : undefined);
-    // Keeps offering an update that is already downloaded, instead of showing the error.
     const isReady = this.getState().status === 'downloaded';
     const random = (this.options.random ?? Math.random)();
     this.apply({ type: 'check-failed', error, random });
@@ -359,7 +358,7 @@ export class AppUpdater {
 
   private async forgetInstallation(journal: MacUpdateJournal): Promise<void> {
     const { appBundlePath, backupPath } = journal;
-    // Keeps the backup if the application itself is missing, so that the next start can try again to restore it.
+    // If the installed application is missing, the backup is the only copy and must not be deleted.
     if (appBundlePath && backupPath && !existsSync(appBundlePath) && existsSync(backupPath)) return;
     await cleanupMacUpdateJournalArtifacts(journal);
     await rm(journal.artifactPath, { force: true }).catch(() => {});

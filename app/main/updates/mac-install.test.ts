@@ -42,8 +42,6 @@ async function install(facts: BundleFacts, targetVersion = facts.version) {
     journalStore,
     toolFolders: mac.toolFolders,
     spawnInstallHelper(script) {
-      // Delays the install script until its process ID is stored. In the real application, the script waits until the
-      // application has quit.
       const helper = spawn('/bin/bash', ['-c', 'read -r; exec /bin/bash "$0"', script]);
       begin = () => helper.stdin.end('\n');
       ended = once(helper, 'close');

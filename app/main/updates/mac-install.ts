@@ -121,8 +121,6 @@ export async function startMacUpdateInstall(
       .catch((error) => console.warn('[updater] failed to note the install script', error));
     return { success: true };
   } catch (error) {
-    // The journal must not say that an installation is running, because the application would then exit at its next
-    // start.
     const journal = createMacUpdateJournal({ ...record, phase: 'downloaded' });
     await journalStore.write(journal).catch(() => {});
     return { success: false, error: getErrorMessage(error) };

@@ -31,7 +31,6 @@ const updateJournal = z.looseObject({
 /** The progress of an installation. It is also written by the install script. */
 export type MacUpdateJournal = z.output<typeof updateJournal>;
 
-/** Creates a journal entry. Omits empty values. */
 export const createMacUpdateJournal = (
   record: Omit<MacUpdateJournal, 'schemaVersion' | 'updatedAt'>,
 ): MacUpdateJournal => {
@@ -63,7 +62,6 @@ export function createFileAppUpdateJournalStore(userDataPath: string): UpdateJou
       await ensurePrivateDirectory(folder);
       await writePrivateFileAtomically(filePath, `${JSON.stringify(journal, null, 2)}\n`);
     },
-    // Ignores errors. If the journal still exists, the next start reads it again.
     clear: () => removeFileIfPresent(filePath).catch(() => {}),
   };
 }

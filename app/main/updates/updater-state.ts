@@ -47,7 +47,6 @@ const COMPLETE_PROGRESS: AppUpdateProgress = {
   transferred: 0,
   total: 0,
 };
-/** The values that reset the details of the previous status. */
 const NO_DETAILS = { progress: null, retry: null, error: null };
 
 export function retryDelayMs(attempt: number, random: number): number {
@@ -113,7 +112,6 @@ export function getNextUpdaterState(
       return show({ ...NO_DETAILS, status: 'checking', message: 'Checking for updates...' });
 
     case 'update-found':
-      // The server also reports an update that has already been downloaded, but not installed.
       if (downloaded?.version === event.version) return show(ready(downloaded), { retries: 0 });
       return show(
         {

@@ -28,10 +28,6 @@ export function decideNavigation(currentUrl: string, targetUrl: string): Navigat
   return isWebAddress(target) ? 'open-outside' : 'refuse';
 }
 
-/**
- * Returns whether a page's request to create a guest page has the right form. Whether its browser workspace exists is
- * checked later.
- */
 export function isValidGuestPageRequest({
   source,
   partition,

@@ -79,7 +79,5 @@ async function fitHeight(dialog: ShellWindow): Promise<void> {
     if (Number.isFinite(height) && height > 0 && !dialog.isDestroyed()) {
       dialog.setBounds({ ...dialog.bounds(), height });
     }
-  } catch {
-    // Keeps the initial height if the page can't be measured.
-  }
+  } catch {}
 }

@@ -24,7 +24,6 @@ export function setupWindowControlIpc(
 
   const enterOnboarding = (window: ShellWindow) => {
     wasMaximized = window.isMaximized();
-    // Doesn't store the size of a maximized window, because the window restores its previous size by itself.
     boundsBefore = wasMaximized ? null : window.bounds();
     if (window.isFullScreen()) window.setFullScreen(false);
     window.setResizable(true);

@@ -116,7 +116,6 @@ export class WireframePreviewManager {
       await load(record, html);
     } catch (error) {
       check();
-      // Tries again with a new view if an existing one was reused, because its browser process may have ended.
       if (!existing) throw error;
       this.records.delete(previewId);
       existing.cleanUps.run();

@@ -39,10 +39,6 @@ export function getApplicationDataFolder(): string {
   return process.env.XDG_CONFIG_HOME || join(home, '.config');
 }
 
-/**
- * Returns the folder in which browsers by default store the caches of profiles that are in
- * `getApplicationDataFolder()`.
- */
 export const getSystemCacheFolder = (): string =>
   process.platform === 'darwin'
     ? join(homedir(), 'Library', 'Caches')

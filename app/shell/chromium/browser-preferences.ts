@@ -17,7 +17,6 @@ async function readPreferences(file: string): Promise<Preferences> {
     const preferences: unknown = JSON.parse(await readFile(file, 'utf8'));
     return isRecord(preferences) ? preferences : {};
   } catch {
-    // Ignores a missing or invalid file, as the browser does.
     return {};
   }
 }

@@ -10,7 +10,6 @@ type Events = ProtocolMapping.Events;
 /** A page whose browser events are triggered by the test. */
 class TestContents extends ChromiumContents<ContentsEvents> {
   readonly told: string[] = [];
-  /** Simulates the text on the browser's error page, from which `reportErrorPage` reads the reason of a failure. */
   answer: (text: string) => void = () => {};
   private readonly followers = new Map<string, (params: unknown) => void>();
   private readonly session = {
@@ -48,13 +47,12 @@ class TestContents extends ChromiumContents<ContentsEvents> {
 it.each([
   ['reports an error if the second attempt fails too', false, ['ERR_CONNECTION_REFUSED']],
   ['reports no error if the second attempt succeeds', true, ['http://localhost/']],
-])("a page that the browser can't load at the first attempt %s", async (_, comes, told) => {
+])("a page that the browser can't load at the first attempt %s", async (_, succeeds, told) => {
   const contents = new TestContents();
   contents.show('first', 'http://localhost/');
   contents.say('Page.loadEventFired');
-  // The second attempt succeeds before the error page of the first one has been read.
-  if (comes) contents.show('second');
-  contents.answer(comes ? '' : 'ERR_CONNECTION_REFUSED');
+  if (succeeds) contents.show('second');
+  contents.answer(succeeds ? '' : 'ERR_CONNECTION_REFUSED');
   await new Promise(setImmediate);
   expect(contents.told).toEqual(told);
 });

@@ -87,7 +87,6 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
    * page that a new window shows first.
    */
   protected watch(session: ProtocolSession, startPage?: string): Unsubscribe {
-    // The main frame of a page has the same id as the page's target.
     const isMain = (frameId: string) => frameId === session.targetId;
     const { common } = this;
     let isOnStartPage = startPage !== undefined;
@@ -114,7 +113,6 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
         const load = this.currentLoad;
         this.showsAddress = frame.unreachableUrl === undefined;
         if (frame.unreachableUrl) {
-          // `load()` reports its own errors, except for those of reloads. `reportErrorPage()` reports all others.
           if (!load || load.reload) unreachable = frame.unreachableUrl;
           if (load?.reload) load.reload = 'failed';
           return;
@@ -149,11 +147,8 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
       session.on('Page.frameStoppedLoading', ({ frameId }) => {
         this.stopLoading(frameId);
         if (!isMain(frameId) || isOnStartPage) return;
-        // Marks the document as loaded. The browser doesn't report this if the document navigates to another address
-        // while it is still loading.
         this.loadedDocument = this.document;
         const load = this.currentLoad;
-        // A reload is also complete if the browser has stopped loading without creating a new document.
         if (load?.loaderId || load?.reload === 'under-way') load.settle();
       }),
       session.on('Page.frameDetached', ({ frameId }) => this.stopLoading(frameId)),
@@ -212,7 +207,7 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
     // Stops here if another load has started in the meantime, or the page has been closed.
     if (this.currentLoad !== load) return finished;
     if (load && url === this.address && url.includes('#') && this.showsAddress) {
-      // Reloads the document, because `Page.navigate` would only scroll to the fragment in the current one.
+      // `Page.navigate` would only scroll within the current document instead of reloading it.
       load.reload = 'asked';
       await session.send('Page.reload');
       return finished;
@@ -298,10 +293,6 @@ export abstract class ChromiumContents<Events extends ContentsEvents> extends Em
     this.common.emit('destroyed');
   }
 
-  /**
-   * Reports the error that the browser's error page shows. This page is empty if the website requires HTTP
-   * authentication.
-   */
   private async reportErrorPage(session: ProtocolSession, url: string): Promise<void> {
     const { document } = this;
     const expression = `document.querySelector('.error-code')?.textContent ??

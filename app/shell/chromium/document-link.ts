@@ -35,7 +35,6 @@ export class DocumentLink {
     return this.document !== null;
   }
 
-  /** `receiver` is the object ID of the document's function that handles messages. */
   open(session: ProtocolSession, receiver: string): void {
     this.document = { session, receiver };
   }

@@ -25,15 +25,12 @@ const SCRIPT = `(() => {
       key, code, keyCode, control: ctrlKey, shift: shiftKey, alt: altKey, meta: metaKey, isAutoRepeat: repeat,
     }));
   }, true);
-  // Reports links in PDF files, because the browser's PDF viewer would open them in place of the window's page, or in a
-  // window of the browser.
+  // The PDF viewer opens links with chrome.tabs and chrome.windows, so their functions are replaced.
   const { tabs, windows, fileSystem } = globalThis.chrome ?? {};
   const follow = (...request) => tell(JSON.stringify(request.at(-1)));
   if (tabs) Object.assign(tabs, { update: follow, create: follow });
   if (windows) windows.create = follow;
   if (!fileSystem) return;
-  // Lets the window's page save the original PDF file, because only the page knows the file's name. Only the PDF viewer
-  // itself can save a file with annotations.
   addEventListener('save', (event) => {
     if (event.detail !== 'ORIGINAL') return;
     event.stopImmediatePropagation();

@@ -28,11 +28,8 @@ export function fitToScreen(
   const width = Math.max(minimumSize.width, Math.min(windowBounds.width, screen.width));
   const isTooWide = width < windowBounds.width;
   const isTooHigh = Math.max(minimumSize.height, screen.height) < windowBounds.height;
-  // Keeps the bounds from the last run if the window fits the screen, and the user can still drag it.
   if (isReachable && !isTooWide && !isTooHigh && !isNewWindow) return windowBounds;
 
-  // Reduces the height instead of moving the window up, because a title bar drawn by the desktop could then leave the
-  // screen.
   const availableHeight = isReachable ? screenBottom - y : screen.height;
   const height = Math.max(minimumSize.height, Math.min(windowBounds.height, availableHeight));
   return {

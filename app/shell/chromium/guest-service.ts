@@ -36,7 +36,6 @@ export interface GuestServiceOptions {
    * the folder after it has created the shell.
    */
   userDataFolder(): string;
-  /** Receives the calls of guest pages through its methods `request`, `synchronous` and `message`. */
   channels: ChannelTable;
   images: ShellImages;
   theme: ShellTheme;

@@ -29,7 +29,6 @@ export class PageEndpoint {
     readonly complain: (text: string) => void,
   ) {}
 
-  /** Returns the base address for the requests of the page's scripts. */
   address = async (): Promise<string> => `${await this.origin}/${this.key}`;
 
   /** Stores bytes for the page, and returns an id with which the page can download them once. */

@@ -23,7 +23,7 @@ export async function showPageInSeparateBrowser(browserPath: string, html: strin
       ],
     });
     const { connection } = browser;
-    // Closes the browser with its window, because on macOS it would keep running.
+    // On macOS, the browser would keep running after its window has been closed.
     connection.on('Target.targetDestroyed', () => void browser.close());
     connection
       .send('Target.setDiscoverTargets', { discover: true, filter: [{ type: 'page' }] })

@@ -209,8 +209,7 @@ export class ChromiumPage extends ChromiumContents<PageEvents> implements PageCo
         else this.options.channels.warnOnce('Refused a call from an embedded frame.');
       }),
       session.on('Page.domContentEventFired', () => {
-        // Simulates a user gesture, because the browser opens a "beforeunload" dialog only after one. This dialog tells
-        // the main process that the user is closing the window.
+        // The browser only opens a `beforeunload` dialog after a user gesture, so this simulates one.
         this.evaluate<string>('document.title', { userGesture: true })
           .then((title) => this.describe({ title }))
           .catch(() => {});

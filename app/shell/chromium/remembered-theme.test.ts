@@ -21,7 +21,6 @@ it("the application starts with the last run's theme, whether the user chose it 
   };
   const nextIs = (source: string, isDark: boolean) =>
     vi.waitFor(async () => {
-      // Uses a copy of the theme file, because `start` may change it.
       await copyFile(file, `${file}-next`);
       const { source: next, prefersDark } = await start(`${file}-next`);
       expect([next, prefersDark()]).toEqual([source, isDark]);
@@ -31,7 +30,6 @@ it("the application starts with the last run's theme, whether the user chose it 
   expect(first.source).toBe('light');
   first.updateSystemDark(true);
   first.source = 'system';
-  // A dark desktop isn't saved if it doesn't report changes, because it may be light at the next start.
   await nextIs('system', false);
   first.follow(false);
   first.updateSystemDark(true);

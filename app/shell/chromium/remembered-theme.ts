@@ -18,8 +18,7 @@ export function saveAndRestoreTheme(
 
   theme.on('changed', () => {
     const { source, receivesSystemChanges } = theme;
-    // Saves that the desktop is dark only if the desktop reports changes. Otherwise, if the user switched to a light
-    // desktop, the next browser would start in dark mode and never correct it.
+    // If the desktop doesn't report changes, a saved dark theme would never be corrected.
     const isDarkDesktop = source === 'system' && receivesSystemChanges && theme.prefersDark();
     const appearance = isDarkDesktop ? DARK_DESKTOP : source;
     if (appearance === savedAppearance) return;

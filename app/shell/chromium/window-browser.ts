@@ -44,10 +44,7 @@ export interface OpenedWindow {
 
 const OPENING_TIMEOUT_MS = 30_000;
 
-/**
- * The size of the simulated screen when there is no visible window, because the browser's default is smaller than our
- * windows.
- */
+/** The screen size in headless mode. The browser's default is smaller than our windows. */
 const HIDDEN_SCREEN = '--screen-info={1920x1080}';
 
 export const WINDOW_SWITCHES = [
@@ -83,8 +80,6 @@ function createStartPage(
   const html =
     `<meta charset="utf-8"><meta name="color-scheme" content="${scheme}">` +
     `<title>${text(title)}</title><style>html{background:${text(background)}}</style>`;
-  // The browser shows this address up to the question mark as the window's title until the page has loaded. The spaces
-  // hide most of it.
   return `data:${TITLE_PADDING}text/html;${TITLE_PADDING}?${token},${encodeURIComponent(html)}`;
 }
 
@@ -152,7 +147,6 @@ export class WindowBrowser {
    */
   async openFirst(request: WindowRequest): Promise<void> {
     this.first = this.openNew(request, true);
-    // Ignores a failure, because `open` reports it.
     const opened = this.first.then(
       () => {},
       () => {},
@@ -190,8 +184,7 @@ export class WindowBrowser {
           started.ended().then(async (ending) => {
             if (ending !== 0)
               throw new Error(`The browser exited unexpectedly (${ending}). ${started.complaint}`);
-            // The process has exited, because a running browser opens the window instead. If that browser is closing,
-            // the window never appears, and the loop tries again after a second.
+            // The process exits with code 0 if a running browser opens the window instead.
             return Promise.race([arrival, delay(1000, null, { ref: false })]);
           }),
           delay(deadline - Date.now(), null, { ref: false }),
@@ -202,7 +195,6 @@ export class WindowBrowser {
         if (window) return window;
       }
     } finally {
-      // Closes duplicate windows that open later, because the loop may have started a slow browser several times.
       this.expectedWindows.set(token, closeDuplicateWindow);
     }
     throw new Error('The browser did not open a window.');
@@ -264,7 +256,6 @@ export class WindowBrowser {
         filter: [{ type: 'page' }],
       })
       .catch(() => {});
-    // Ignores a missing response, because the process may have passed its window on to a running browser, and exited.
     const version = await browser.connection.send('Browser.getVersion').catch(() => null);
     if (version) assertBrowserIsRecent(version.product);
     return browser;
@@ -293,11 +284,8 @@ export class WindowBrowser {
   }
 
   /**
-   * Opens an address in the user's own browser, instead of in a new window of the application's browser.
-   *
-   * On macOS, both browsers may be the same program. If the system were asked to open the address, it could send it
-   * back to the application's browser, again and again. So this starts the program directly, without the application's
-   * profile.
+   * Opens an address in the user's browser. On macOS, the system might send the address back to this application, so
+   * the browser is started directly.
    */
   private async openInUserBrowser(url: string): Promise<void> {
     if (process.platform !== 'darwin') return this.onUnexpectedWindow(url);
@@ -327,8 +315,6 @@ export class WindowBrowser {
     }
     const { targetId, openerId, url } = targetInfo;
     const isStray = /^https?:/.test(url);
-    // Closes windows that were opened by a page or by the browser itself. The user has opened all others, such as the
-    // developer tools, so they stay open.
     if (openerId || isStray) {
       connection.send('Target.closeTarget', { targetId }).catch(() => {});
       if (!openerId && !url.startsWith(INTERFACE_ORIGIN)) void this.openInUserBrowser(url);

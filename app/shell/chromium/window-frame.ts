@@ -148,7 +148,6 @@ export class WindowFrame {
     this.changeState(fullScreen ? 'fullscreen' : 'normal');
   }
 
-  /** Updates this object when the page has reported new sizes, or when the user may have moved the window. */
   async follow(reportedSizes: Partial<PageSizes> = {}): Promise<void> {
     if (!this.window) this.earlySizes = reportedSizes;
     const { screen, ...size } = reportedSizes;

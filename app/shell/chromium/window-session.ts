@@ -101,7 +101,6 @@ export class WindowSession implements ShellSession {
     return this.requestRule?.(url) ?? true;
   }
 
-  /** Returns the request's headers as the hooks have changed them, or null if no hook applies to this request. */
   async headersFor({ url, method, headers }: Protocol.Network.Request) {
     const hooks = [...this.hooks].filter(({ addresses }) =>
       addresses.some((pattern) => matchesUrlPattern(pattern, url)),

@@ -118,7 +118,6 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
   }
 
   close(): void {
-    // Updates the saved position, because the user may have moved the window since the last update.
     void this.frame.follow();
     if (this.child) void this.bringDialogToFront(this.child);
     else if (!this.destroyed && !this.isPreventedByListener('close-requested')) this.destroy();
@@ -159,8 +158,7 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
     this.isLeadingToDialog = true;
     dialog.focus();
     await delay(COMING_FORWARD_MS, null, { ref: false });
-    // Checks the focus of this window, because the dialog always reports that it has the focus, even if the desktop has
-    // refused to bring it to the front.
+    // `dialog.focused` is true even if the desktop has refused to bring the dialog to the front.
     const isRefused = this.focused && dialog.isVisible() && !this.parts.browser.isHeadless;
     if (isRefused) await dialog.reopen();
     this.isLeadingToDialog = false;
@@ -257,9 +255,8 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
     const answer = (accept: boolean) =>
       session.send('Page.handleJavaScriptDialog', { accept }).catch(() => {});
     if (type === 'beforeunload') {
-      // The browser asks whether the user may leave the page. Allows it if another document is about to replace the
-      // page. Otherwise, the user wants to close the window: the page stays open, and `close` asks the application
-      // first.
+      // The browser opens this dialog when the user closes the window, and also when another document replaces the
+      // page.
       const isChanging = this.contents.isChangingDocument();
       answer(isChanging);
       if (!isChanging) this.close();
@@ -282,7 +279,6 @@ export class ChromiumWindow extends Emitter<WindowEvents> implements ShellWindow
       if (this.destroyed) return;
       const isCrash = typeof ending === 'number' && ending !== 0;
       this.contents.handleProcessEnd(isCrash ? 'crashed' : 'killed', isCrash ? ending : 0);
-      // Returns if the application has already loaded the page again, or has closed the window.
       if (this.hosting || this.destroyed) return;
     }
     if (this.isPreventedByListener('close-requested'))

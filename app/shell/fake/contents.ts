@@ -52,7 +52,6 @@ abstract class FakeContents<Events extends ContentsEvents> extends Emitter<Event
   isLoading = () => this.loading;
   isLoadingMainFrame = () => this.loading;
 
-  /** This object, typed as an emitter of the events that all kinds of pages have in common. */
   private get common(): Emitter<ContentsEvents> {
     return this as unknown as Emitter<ContentsEvents>;
   }
@@ -61,7 +60,6 @@ abstract class FakeContents<Events extends ContentsEvents> extends Emitter<Event
     this.loading = true;
     this.common.emit('loading-started');
     this.common.emit('navigation-started', { url, isMainFrame: true, isSameDocument: false });
-    // Lets the caller continue before the page has loaded.
     await Promise.resolve();
     this.loading = false;
     if (this.destroyed) throw new Error('ERR_ABORTED (-3)');

@@ -35,7 +35,7 @@ export interface FakeShell extends DesktopShell {
   readonly theme: FakeTheme;
   readonly power: FakePowerMonitor;
 
-  /** Sends a request from the page of the newest window. For requests from guest pages, use `callFrom`. */
+  /** Simulates a request from the newest window's page to the main process. */
   call<Args extends readonly unknown[], Answer>(
     channel: RequestChannel<Args, Answer>,
     ...args: Args
@@ -45,7 +45,7 @@ export interface FakeShell extends DesktopShell {
     channel: Callable<Args, Answer>,
     ...args: Args
   ): Promise<Answer>;
-  /** Sends a message, which has no response, from the page of the newest window. */
+  /** Simulates a message from the newest window's page to the main process. */
   tell<Args extends readonly unknown[]>(channel: MessageChannel<Args>, ...args: Args): void;
   tellFrom<Args extends readonly unknown[]>(
     contents: Contents,
@@ -100,7 +100,6 @@ export function createFakeShell(options: Partial<FakeApplicationOptions> = {}): 
     images: new FakeImages(),
     theme: new FakeTheme(),
     power: new FakePowerMonitor(),
-    // This isn't faked, because tests can provide a fake update feed instead.
     updates,
     call: (channel, ...args) => callFrom(page(), channel, ...args),
     callFrom,

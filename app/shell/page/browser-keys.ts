@@ -16,7 +16,6 @@ const KEPT_LETTERS = new Set([
   'Z',
   'shift+V',
   'shift+Z',
-  // Closes the window or quits the application.
   'W',
   'shift+W',
   'Q',

@@ -103,7 +103,6 @@ function openMenu(items: MenuItem[], x: number, y: number): () => void {
   };
   const closeFromOutside = (event: Event) => {
     if (event.target !== host) close();
-    // Hides a click on the menu from the page, which would otherwise close its own menus and dialogs.
     else event.stopImmediatePropagation();
   };
   const handleKey = (event: KeyboardEvent) => {

@@ -23,7 +23,7 @@ export function disableBrowserGestures(): void {
       return;
     }
     window.addEventListener('wheel', preventZoom, { passive: false });
-    // Makes the browser draw a frame, because the new `wheel` listener has no effect before that.
+    // Chromium activates a new `wheel` listener only when it draws the next frame.
     requestAnimationFrame(() => {});
   };
   for (const name of ['keydown', 'keyup', 'pointermove'] as const) {
@@ -34,7 +34,6 @@ export function disableBrowserGestures(): void {
   addListenerAfterOthers('mousedown', (event) => {
     const [target] = event.composedPath();
     const selection = document.getSelection();
-    // Keeps a collapsed selection, which is only the text cursor, because the user may have just clicked in a field.
     if (event.defaultPrevented || !(target instanceof Element) || selection?.isCollapsed) return;
     const isUnselectable = getComputedStyle(target).userSelect === 'none';
     if (isUnselectable && !target.closest(INTERACTIVE_ELEMENTS)) selection?.removeAllRanges();

@@ -38,10 +38,10 @@ export function watchSelectedText(onSelected: (text: string) => void): void {
     if (text && text.length <= MAX_SELECTION_LENGTH) onSelected(text);
   };
   for (const name of ['mouseup', 'keyup'] as const) {
-    // Waits a moment, because the browser updates the selection shortly after these events.
     window.addEventListener(
       name,
       ({ isTrusted }) => {
+        // The browser updates the selection only after this event.
         if (isTrusted) setTimeout(report);
       },
       true,
@@ -78,8 +78,7 @@ export function synchronizeClipboard(
   };
 
   window.addEventListener('copy', copyContentToPaste, true);
-  // `execCommand('copy')` does nothing while no text is selected, unless a `beforecopy` listener prevents the default
-  // action.
+  // Without this listener, `execCommand('copy')` would do nothing while no text is selected.
   window.addEventListener(
     'beforecopy',
     (event) => {

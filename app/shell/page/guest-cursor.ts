@@ -54,8 +54,7 @@ export function watchCursorAndTooltip(onChange: (current: CursorAndTooltip) => v
     },
     { capture: true, passive: true },
   );
-  // Forgets the last cursor when the mouse moves to another document, so that this document reports its cursor again
-  // when the mouse returns.
+  // When the mouse returns from another document, the cursor must be reported again.
   window.addEventListener(
     'mouseout',
     ({ relatedTarget }) => {

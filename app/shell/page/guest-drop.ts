@@ -7,7 +7,7 @@ import type { DragMessage, MessageFromGuestElement } from '../guest-messages';
  */
 declare function inspect(value: unknown): void;
 
-// Keeps a reference, because the browser removes `inspect` once this script has run.
+// The browser deletes the global `inspect` function after this script has run.
 const tellMainProcess = inspect;
 
 const findPaths = (files: File[]): Promise<string[]> =>

@@ -72,8 +72,7 @@ function placeView({
   document.documentElement.append(element);
 }
 
-// Shows the overlay views, except in `data:` pages such as the recovery page, which can't connect to the main process's
-// streams.
+// Pages with a `data:` URL aren't allowed to open WebSockets.
 if (location.protocol !== 'data:') {
   document.addEventListener('DOMContentLoaded', () => {
     endpoint.openStream('views').addEventListener('message', ({ data }) => {

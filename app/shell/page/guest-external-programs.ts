@@ -10,8 +10,6 @@ export function blockExternalProgramsInFrames(onBlocked: () => void): void {
   document.addEventListener('securitypolicyviolation', ({ originalPolicy }) => {
     if (originalPolicy === POLICY) onBlocked();
   });
-  // Skips empty frames, which already have a document at this point. They inherit the policy of the page that contains
-  // them.
   if (document.documentElement) return;
   const create = (name: string) => document.createElementNS('http://www.w3.org/1999/xhtml', name);
   const [root, head, policy] = [create('html'), create('head'), create('meta')];
@@ -20,6 +18,6 @@ export function blockExternalProgramsInFrames(onBlocked: () => void): void {
   root.append(head);
   head.append(policy);
   document.append(root);
-  // Removes the element immediately to hide it from the page's scripts. The policy stays in effect.
+  // The content security policy stays in effect after its element has been removed.
   root.remove();
 }

@@ -50,7 +50,6 @@ export function createTypingForwarder(
     if (text) send({ kind: 'insert', text });
   };
   const forwardKey = (event: KeyboardEvent) => {
-    // Leaves pasting to the field's `paste` event, because only that event gives access to the clipboard.
     if (isComposing(event) || isPaste(event)) return;
     const { key, code, keyCode, location, repeat: isRepeat } = event;
     const modifiers = getModifierBits(event);

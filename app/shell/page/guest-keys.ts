@@ -10,10 +10,6 @@ export const isApplicationShortcut = (event: KeyboardEvent): boolean =>
   [...event.key].length === 1 &&
   !EDITING_LETTERS.test(getShortcutLetter(event));
 
-/**
- * Returns whether a key press goes to a guest page instead of the application. Application shortcuts don't go to
- * overlay views, which are pages that the main process shows on top of the window's page.
- */
 export function isKeyForGuestPage(event: KeyboardEvent): boolean {
   const { target } = event;
   if (!(target instanceof Element) || !target.localName.startsWith(GUEST_ELEMENT)) return false;

@@ -77,7 +77,6 @@ export abstract class GuestPageElement extends HTMLElement implements GuestEleme
   /** Whether the open dialog still needs the keyboard focus, because the element was inert when the dialog opened. */
   private isDialogFocusPending = false;
   private stopWatching = () => {};
-  /** Cancels the call of `mark` that is waiting for the next mouse movement to select the text in `field`. */
   private pendingSelection = new AbortController();
 
   constructor() {
@@ -167,7 +166,7 @@ export abstract class GuestPageElement extends HTMLElement implements GuestEleme
    */
   forwardEvent(event: Event): boolean {
     if (this.root.activeElement !== this.field) return false;
-    // Leaves F6 to the window's page, where it moves the keyboard focus out of the guest page, as in all browsers.
+    // F6 moves the keyboard focus out of the guest page.
     if (event instanceof KeyboardEvent && (event.key === 'F6' || !isKeyForGuestPage(event)))
       return false;
     if (event instanceof KeyboardEvent && this.list.handlesKey(event)) this.list.handleKey(event);
@@ -215,7 +214,7 @@ export abstract class GuestPageElement extends HTMLElement implements GuestEleme
         this.canvas.element.title = frame.title;
         break;
       case 'copied':
-        // Ignores what a guest page copies while it doesn't have the focus.
+        // A guest page may change the clipboard only while it has the keyboard focus.
         if (this.root.activeElement) copyToClipboard(frame.content).catch(console.error);
         break;
       case 'marked':
@@ -255,15 +254,9 @@ export abstract class GuestPageElement extends HTMLElement implements GuestEleme
       field.select();
     };
     window.addEventListener('mousemove', markInField, { capture: true, signal });
-    // Cancels the selection when the user leaves the window. Otherwise, the middle mouse button could
-    // paste this text instead of text that is selected in another program.
     window.addEventListener('blur', () => this.pendingSelection.abort(), { signal });
   }
 
-  /**
-   * Opens the given dialog of the page, or closes the open one if `dialog` is null. If the user is typing elsewhere,
-   * the dialog doesn't get the keyboard focus, unless the user has caused the dialog.
-   */
   private showDialog(dialog: PageDialog | null): void {
     const hasKeyboard = this.root.activeElement !== null;
     this.isDialogFocusPending = this.inert && dialog?.takesKeyboard === true;

@@ -24,9 +24,8 @@ function closePicker(box: HTMLInputElement): void {
 }
 
 /**
- * Reports when the picker of a date, time or color field has to be opened. The browser would open it in a
- * separate window, which is missing in the picture of the page, so the guest element opens its own picker
- * instead. Returns a function that enters the chosen value.
+ * Replaces the browser's pickers for dates, times and colors, which would open in an invisible window. Returns a
+ * function that enters the chosen value.
  */
 export function interceptPickerFields(
   openPicker: (field: PickerField) => void,

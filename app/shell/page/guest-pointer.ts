@@ -35,8 +35,7 @@ export function forwardMouseEvents(
     });
   };
   const forwardButton = (event: MouseEvent, type: 'mousePressed' | 'mouseReleased') => {
-    // Prevents the browser's own reaction, except when the middle button is released: the browser then pastes the text
-    // that is selected in another program. Only the `paste` event of the invisible text field can read that text.
+    // On Linux, releasing the middle mouse button pastes the selected text, so this event isn't prevented.
     if (type === 'mousePressed' || event.button !== MIDDLE) event.preventDefault();
     forward(event, { type, button: BUTTONS[event.button] ?? 'none', clickCount: event.detail });
   };

@@ -26,9 +26,8 @@ function describeSelectBox(select: HTMLSelectElement): SelectBox {
 }
 
 /**
- * Reports when the list of a select box has to be opened or closed. The browser would open it in a separate
- * window, which is missing in the picture of the page, so the guest element shows it instead. Returns a
- * function that applies the user's choice.
+ * Replaces the browser's lists of select boxes, which would open in an invisible window. Returns a function that
+ * selects the chosen option.
  */
 export function interceptSelectBoxes(
   showList: (box: SelectBox | null) => void,

@@ -39,9 +39,8 @@ function describeSuggestions(field: HTMLInputElement): SelectBox {
 }
 
 /**
- * Reports when the suggestions for a text field (`datalist`) have to be shown or hidden. The browser would show them in
- * a separate window, which is missing in the picture of the page, so the guest element shows them instead. Returns a
- * function that enters the chosen suggestion.
+ * Replaces the browser's suggestions for text fields, which would open in an invisible window. Returns a function that
+ * enters the chosen suggestion.
  */
 export function interceptSuggestions(
   showList: (box: SelectBox | null) => void,

@@ -31,7 +31,6 @@ export class GuestValuePicker {
     try {
       element.showPicker();
     } catch (error) {
-      // The browser refuses to open a picker if the user hasn't clicked or pressed a key just before.
       console.warn('Could not open the picker of a page:', error);
     }
   }

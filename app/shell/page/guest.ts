@@ -68,9 +68,7 @@ blockExternalProgramsInFrames(refuseProgram);
 watchCursorAndTooltip((under) => connection.notify({ kind: 'cursor', ...under }));
 // Disables the browser's own context menu, which would open in an invisible window and block the page there.
 addListenerAfterOthers('contextmenu', (event) => event.preventDefault());
-// Prevents the browser from pasting when the middle mouse button is released. It would paste the text that was last
-// selected in a guest page, but the user expects the text that was last selected in any program. The guest element
-// pastes that text.
+// Prevents the browser from pasting on a middle click, because the guest element already does so.
 addListenerAfterOthers('mouseup', (event) => {
   if (event.button === 1) event.preventDefault();
 });

@@ -23,11 +23,8 @@ const isBeingDeveloped = location.protocol === 'http:';
 export function interceptShortcuts(connection: PageConnection, serverUrl: string): void {
   const Request = window.XMLHttpRequest;
 
-  /**
-   * Returns whether the main process keeps the key from the document. The request is synchronous, since the
-   * answer is needed before the event reaches the document.
-   */
-  const isKeptFromDocument = (event: KeyboardEvent): boolean => {
+  /** Uses a synchronous request, because the event can only be canceled before its listener returns. */
+  const isHandledByMainProcess = (event: KeyboardEvent): boolean => {
     const key: PageKey = {
       key: event.key,
       code: event.code,
@@ -37,8 +34,7 @@ export function interceptShortcuts(connection: PageConnection, serverUrl: string
       meta: event.metaKey,
       isAutoRepeat: event.repeat,
     };
-    // In `data:` pages, reports the key to the main process without waiting for an answer, because the content security
-    // policy of these pages allows no requests. The page itself then handles every key.
+    // Pages with a `data:` URL aren't allowed to send requests.
     if (location.protocol === 'data:') {
       connection.notify({ name: 'key', key });
       return false;
@@ -56,10 +52,8 @@ export function interceptShortcuts(connection: PageConnection, serverUrl: string
   window.addEventListener(
     'keydown',
     (event) => {
-      // Skips key presses in guest pages, because the main process checks them before it forwards them to the guest
-      // page.
       if (!event.isTrusted || isKeyForGuestPage(event)) return;
-      if (!mayBeShortcut(event) || !isKeptFromDocument(event)) return;
+      if (!mayBeShortcut(event) || !isHandledByMainProcess(event)) return;
       event.preventDefault();
       event.stopImmediatePropagation();
     },

@@ -18,7 +18,7 @@ export interface PageEndpoint {
   openStream(name: string): WebSocket;
 }
 
-/** The shell wraps all injected scripts in one function, in which this variable is defined. */
+/** The main process defines this variable when it injects the script into the page. */
 declare const shellEndpoint: PageEndpoint;
 
 export function getWindowPageConnection(): PageEndpoint {

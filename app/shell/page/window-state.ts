@@ -29,7 +29,6 @@ export function reportWindowState(connection: PageConnection): void {
     connection.notify({ name: 'sizes', sizes });
   };
 
-  // Reports the focus if the document already has it. Otherwise, the `focus` event reports it later.
   let wasFocused = document.hasFocus();
   if (wasFocused) connection.notify({ name: 'focus', isFocused: true });
   const reportFocus = () => {

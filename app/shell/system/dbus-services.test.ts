@@ -56,12 +56,10 @@ describe.skipIf(!hasBus)('with a D-Bus message bus', () => {
       desktop.prepareForSleep(true);
       desktop.prepareForSleep(false);
     };
-    // Repeats the signals, because the power monitor may not be listening yet.
     await vi.waitFor(() => {
       sleepAndWake();
       expect(resume).toHaveBeenCalled();
     });
-    // Checks that the power monitor reports each wake-up only once.
     const before = sleepCount;
     while (sleepCount < 2 * before) sleepAndWake();
     await vi.waitFor(() => expect(resume.mock.calls.length).toBeGreaterThan(before));

@@ -24,7 +24,6 @@ export interface BusSignal {
 
 /** A connection to D-Bus, the message bus that the programs of a Linux desktop use to communicate. */
 export interface MessageBus {
-  /** Calls a method and returns the first value of its result. */
   call(call: BusCall): Promise<unknown>;
   onSignal(signal: BusSignal, listener: (values: unknown[]) => void): Promise<Unsubscribe>;
   close(): void;

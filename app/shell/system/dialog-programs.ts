@@ -28,7 +28,6 @@ export interface DialogProgram {
 const wholeText = ({ message, detail }: MessageBoxOptions) =>
   detail ? `${message}\n\n${detail}` : message;
 
-/** Returns the index of the button that takes the place of the dialog's "OK" button. */
 const mainButton = ({ buttons, cancelButton }: MessageBoxOptions) =>
   buttons.findIndex((_, index) => index !== cancelButton);
 
@@ -150,8 +149,6 @@ export const osascript: DialogProgram = {
     ),
     title,
   ],
-  // An application's path ends with a slash, because it is a folder. So the separator is the `//` directly before the
-  // next path.
   chosenFiles: (output) => output.split(/\/\/(?=\/[^/])/),
   saveFile: ({ title, suggestedName }) => [
     ...scriptArguments(

@@ -57,7 +57,6 @@ it.each([
   ['zenity', 'exit 1', 2],
   ['kdialog', 'echo 0', 0],
   ['kdialog', 'exit 1', 2],
-  // Fails if the message contains an unescaped `<b>`, because kdialog would interpret it as HTML.
   ['kdialog', 'case "$4" in *"<b>"*) echo 0;; *) echo 1;; esac', 1],
 ] as const)(
   'returns the index of the clicked button when %s is simulated by "%s"',

@@ -26,14 +26,13 @@ export async function getKeyFromKeyring({
   const keyring = await import('@napi-rs/keyring');
   const open = () => {
     try {
+      // This constructor blocks the main thread if it has to start the system's key store.
       return new keyring.AsyncEntry(SERVICE, ACCOUNT, OPTIONS);
     } catch {
       return null;
     }
   };
 
-  // Searches for the key before calling `open`, because `open` would block the main thread if it had to start the
-  // system's key store.
   let searchError: unknown = null;
   try {
     const credentials = await keyring.findCredentialsAsync(SERVICE);
@@ -44,8 +43,6 @@ export async function getKeyFromKeyring({
   }
   const entry = open();
   if (!entry) return null;
-  // The search may have failed because the key store is locked. `getPassword` would then ask the user for the key
-  // store's password.
   if (searchError !== null && !mayAskUser) throw searchError;
   const password = (await entry.getPassword()) ?? (await create(entry, createKey));
   return Buffer.from(password, 'base64');

@@ -51,7 +51,6 @@ function desktopEntry(scheme: string, command: string[]): string {
   ].join('\n');
 }
 
-/** Whether the application can register itself, which only Linux allows without an installation. */
 const canRegister = process.platform === 'linux';
 
 /** Registers this application as the handler for links with the given scheme. Returns whether that succeeded. */

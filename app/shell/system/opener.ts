@@ -45,7 +45,6 @@ export function createSystemOpener(openInBrowser: (url: string) => Promise<void>
       // an option.
       const { href } = new URL(url);
       const openAfterLateFailure = () => {
-        // Ignores the error, because `openUrl` has already returned.
         if (isWebAddress(href)) openInBrowser(href).catch(() => {});
       };
       try {

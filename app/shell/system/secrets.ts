@@ -14,9 +14,8 @@ import { getLockNameForPath, withSocketLock } from './socket-lock';
 
 export interface SystemSecrets extends ShellSecrets {
   /**
-   * Loads the key after `begin` has settled. Must be called only after this process has locked the user data folder. If
-   * the key store is still waiting for its password after three seconds, returns without the key, so that the
-   * application can start.
+   * Loads the encryption key, but waits at most three seconds, because the user may have to unlock the key store. Must
+   * be called only after this process has locked the user data folder.
    */
   open(userDataFolder: string, begin?: Promise<void>): Promise<void>;
 }
@@ -66,7 +65,7 @@ const createKeyFile = (path: string): Promise<Buffer> =>
 
 export function createSecretEncryption(): SystemSecrets {
   const keys = new Map<Store, Buffer>();
-  /** Where the key for new texts is stored. Null while the key store hasn't responded yet. */
+  /** Where the key for encrypting new texts is stored. Null until the system's key store has responded. */
   let store: Store | null = null;
   let folder: string | null = null;
   let reading: Promise<void> | null = null;
@@ -115,8 +114,6 @@ export function createSecretEncryption(): SystemSecrets {
   function getKey(requestedStore: Store | null): { store: Store; key: Buffer } {
     const key = requestedStore && keys.get(requestedStore);
     if (requestedStore && key) return { store: requestedStore, key };
-    // `store` is set after all key files have been read. A key that is still missing then has no file, but a key in the
-    // system's keychain may become available later.
     if (store !== null && requestedStore !== STORE.keyring)
       throw new Error('The key that encrypted this text is missing.');
     // Reads the key store again, because the user may have unlocked it in the meantime. This call still fails, but the
@@ -134,8 +131,6 @@ export function createSecretEncryption(): SystemSecrets {
       folder = userDataFolder;
       opened = Promise.race([
         begin.then(() => read(true)),
-        // Stops waiting after a while, because the key store may be waiting for the user's password. If a key file is
-        // being created, waits until it is finished, because this needs no password.
         delay(LONGEST_WAIT_MS, undefined, { ref: false }).then(async () => {
           if (isCreatingKeyFile) await reading;
         }),

@@ -71,7 +71,6 @@ export async function trySocketLock(
     if (await isSocketListening(address)) return { address, server: null };
     // Deletes the socket's file if a process has left it behind.
     rmSync(address, { force: true });
-    // Creates the socket at its final path. If it were renamed, programs that clean up temporary files would delete it.
     return { address, server: await listen(address, onConnection) };
   } finally {
     gate.close();
@@ -98,11 +97,8 @@ export async function withSocketLock<Result>(
 }
 
 /**
- * Tries to get the gate, the lock that a process needs to replace the socket file. Returns a server that must be closed
- * to release the gate, or null if another process has it.
- *
- * The files in `folder` are sockets with numbers as names. The process that listens on the highest number has the gate.
- * To get the gate, a process creates the next number, which only one process can do.
+ * Acquires a lock, or returns null if another process holds it. The process that listens on the socket with the highest
+ * number in `folder` holds the lock.
  */
 async function enterGate(folder: string): Promise<Server | null> {
   mkdirSync(folder, { recursive: true, mode: 0o700 });
@@ -125,20 +121,17 @@ async function enterGate(folder: string): Promise<Server | null> {
       try {
         linkSync(ownSocket, getPath(ownNumber));
       } catch (error) {
-        // Tries again, because another process has just created a file with the same number.
         if ((error as NodeJS.ErrnoException).code === 'EEXIST') continue;
         throw error;
       }
       const numbers = listNumbers();
       if (numbers.at(-1) === ownNumber) {
-        // Keeps the file with the highest number. Without it, two processes could get the gate at the same time.
         for (const earlierNumber of numbers.slice(0, -1)) {
           rmSync(getPath(earlierNumber), { force: true });
         }
         hasGate = true;
         return gate;
       }
-      // Tries again, because other processes have created files with higher numbers in the meantime.
       rmSync(getPath(ownNumber), { force: true });
     }
   } finally {

@@ -32,7 +32,6 @@ export class SystemTheme extends Emitter<{ changed: [] }> implements ShellTheme 
 
   constructor() {
     super();
-    // Waits until the first page has loaded, because that page gets the color scheme from the browser.
     waitForFirstPage()
       .then(() => this.followPortal())
       .catch(() => this.askOnce())
@@ -59,11 +58,9 @@ export class SystemTheme extends Emitter<{ changed: [] }> implements ShellTheme 
     if (this.chosen === 'system') this.emit('changed');
   }
 
-  /** Sets whether the desktop is dark. Must be called only if the desktop also reports later changes. */
   follow(isDark: boolean): void {
     this.receivesSystemChanges = true;
     if (isDark !== this.systemIsDark) this.updateSystemDark(isDark);
-    // Emits `changed` again, because the listeners save a dark desktop only after `receivesSystemChanges` is set.
     else if (isDark) this.emit('changed');
   }
 

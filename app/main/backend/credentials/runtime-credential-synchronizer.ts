@@ -109,7 +109,6 @@ export class RuntimeCredentialSynchronizer {
   private epoch = 0;
   private metadataRefresh: { task: Promise<void>; isDirty: boolean } | null = null;
   private updateQueue: Promise<unknown> = Promise.resolve();
-  /** The last delivery that the runtime has accepted. */
   private acknowledged: {
     payload: string;
     token: ValidToken;
@@ -298,8 +297,6 @@ export class RuntimeCredentialSynchronizer {
       applied &&
       current &&
       (current.generation > applied.generation || current.accessToken !== applied.accessToken);
-    // The agent runtime hasn't received the current token yet. So only an older token can have been rejected, and the
-    // current one can be used.
     if (force && isNewer) return current;
 
     const failed = (reason: string | null): TokenResolution => {

@@ -189,7 +189,6 @@ export class HostActionNatsSupervisor {
       this.promote(responder);
       if (previousResponder) this.beginDrain(previousResponder);
     } catch (error) {
-      // If an error occurs, the responder still finishes the requests that it has already received.
       if (responder && isCurrent()) this.beginDrain(responder);
       else if (responder) await responder.close();
       else await connection?.close().catch(() => {});

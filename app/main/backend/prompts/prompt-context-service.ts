@@ -126,7 +126,6 @@ export class PromptContextService {
     const binding = getGitMetadata(conversation);
     if (!binding) return undefined;
     const { gitContextService } = this.options;
-    // Uses the stored metadata for a collaborator, who has no access to the checkout on the host's computer.
     if (conversation?.access_role === 'collaborator') {
       return { git_prompt_context: cachedGitPromptContextFromMetadata(binding) };
     }

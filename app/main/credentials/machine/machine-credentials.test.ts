@@ -187,7 +187,6 @@ it('Claude Code is started at most twice if it changes its own file at each star
   const starts = async () => (await readFile(log, 'utf8')).length;
   const machine = detector();
   const first = machine.getMachineCredentials('ann', env);
-  // Waits until Claude Code has been started for the first call. The second call must share the result.
   await vi.waitFor(starts);
   const found = await Promise.all([first, machine.getMachineCredentials('ann', env)]);
   expect(new Set(found).size).toBe(1);
@@ -234,7 +233,6 @@ it("detecting sign-ins waits once, for a limited time, until the agents' program
     expect(asked).rejects.toThrow('still being installed'),
   );
   await Promise.all(both);
-  // With fake timers, this call would never settle if it waited for the installation again.
   vi.useFakeTimers();
   await expect(getEnvironment()).rejects.toThrow('still being installed');
   vi.useRealTimers();

@@ -10,10 +10,7 @@ import { canReuseMachineDetection } from './reuse-detection';
 
 /** Hashes of all files and settings that influence the result of a detection. */
 interface DetectionInputs {
-  /**
-   * The hash of Claude Code's own files. It is separate from the others, because Claude Code changes them even when it
-   * is only asked for its status.
-   */
+  /** A hash of Claude Code's own files, which Claude Code may change each time it runs. */
   claudeFiles: string;
   others: string;
 }
@@ -95,8 +92,6 @@ export class MachineCredentials {
     const signIns = await this.detectMachineCredentials(accountId, env);
     let grounds = await this.hashInputs(accountId, env);
     if (grounds.claudeFiles !== detection.inputs.claudeFiles) {
-      // The user may have signed in to Claude Code during the detection. Checks only once more, because each check can
-      // change these files itself.
       signIns.claude = await detectClaude(env, this.homeFolder);
       grounds = await this.hashInputs(accountId, env);
     }

@@ -37,6 +37,5 @@ export function canReuseMachineDetection(
   const { model_discovery_status: status, last_successful_model_discovery_at: succeededAt } = codex;
   if (!isRecent(codex.checked_at ?? checked_at, getCodexReuseMs(status, failures), now))
     return false;
-  // A cached list of models can be reused only if ChatGPT has confirmed it recently.
   return status !== 'cached' || isRecent(succeededAt, CODEX_SUBSCRIPTION_PROOF_REUSE_MS, now);
 }

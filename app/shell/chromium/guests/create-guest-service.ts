@@ -10,14 +10,12 @@ import { GuestDisplay } from './guest-display';
 import { GuestSession } from './guest-session';
 import { ChromiumOverlayView } from './overlay-view';
 
-/** The number of the isolated world for the shell's own script. The application can specify a different one. */
-const SHELL_WORLD = 0;
+const DEFAULT_WORLD = 0;
 
 interface HostState {
   scripts: Promise<string[]>;
   world: number;
   views: Map<number, ChromiumOverlayView>;
-  /** Sends the positions of overlay views, which are guest pages in front of the window's own page. */
   viewsStream: PageStream | null;
 }
 
@@ -110,7 +108,7 @@ export function createGuestService(options: GuestServiceOptions): GuestService {
     serve(host, script) {
       const state: HostState = {
         scripts: readScripts(options, script),
-        world: script?.world ?? SHELL_WORLD,
+        world: script?.world ?? DEFAULT_WORLD,
         views: new Map(),
         viewsStream: null,
       };
@@ -139,7 +137,11 @@ export function createGuestService(options: GuestServiceOptions): GuestService {
         );
       }
       const scripts = readScripts(options, undefined);
-      const guest = createGuest(host.contents, session, { ...state, scripts, world: SHELL_WORLD });
+      const guest = createGuest(host.contents, session, {
+        ...state,
+        scripts,
+        world: DEFAULT_WORLD,
+      });
       const view = new ChromiumOverlayView(
         guest,
         (frame) => state.viewsStream?.send(JSON.stringify(frame)),

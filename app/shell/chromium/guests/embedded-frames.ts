@@ -5,7 +5,6 @@ import { ProtocolSession } from '../../../../base/node/browser-session';
  * debugging session of its own.
  */
 export class EmbeddedFrames {
-  /** The session of the document that contains a frame, by the frame's id. */
   private readonly parents = new Map<string, ProtocolSession>();
 
   /**
@@ -32,7 +31,7 @@ export class EmbeddedFrames {
       autoAttach: true,
       waitForDebuggerOnStart: true,
       flatten: true,
-      // Includes workers only to resume them, because the browser also pauses them when they start.
+      // Workers must be included, because they would otherwise never be resumed after their start.
       filter: [{ type: 'iframe' }, { type: 'worker' }, { type: 'worklet' }],
     });
   };

@@ -40,16 +40,9 @@ const OFFLINE_SWITCHES = [
 const GRAPHICS_SWITCHES =
   process.platform === 'linux' && !existsSync('/dev/dri') ? ['--use-angle=swiftshader'] : [];
 
-/**
- * How long a window that a guest page has opened may exist without requesting an address. Some pages open an empty
- * window first, and set its address later.
- */
-const REFUSAL_MS = 10_000;
+const REFUSED_WINDOW_TIMEOUT_MS = 10_000;
 
-/**
- * Dismisses all dialogs of a refused window. No user can see them, and the page that opened the window is blocked until
- * they are closed.
- */
+/** Dismisses the dialogs of an invisible window, because they would block the page that opened the window. */
 function dismissDialogs(target: ProtocolSession): void {
   target.on('Page.javascriptDialogOpening', () => {
     target.send('Page.handleJavaScriptDialog', { accept: false }).catch(() => {});
@@ -64,11 +57,7 @@ function dismissDialogs(target: ProtocolSession): void {
 export class GuestBrowser {
   private readonly pages = new Map<string, GuestPage>();
   private readonly sessions = new Map<GuestSession, string | undefined>();
-  /**
-   * The windows that guest pages have opened, until they are closed. Maps each window's target ID to that of its
-   * opener.
-   */
-  private readonly refused = new Map<string, string | undefined>();
+  private readonly refusedWindows = new Map<string, string | undefined>();
   private readonly followed = new Map<GuestSession, Unsubscribe>();
   private opening: Promise<unknown> = Promise.resolve();
   private userAgent = '';
@@ -79,7 +68,6 @@ export class GuestBrowser {
   ) {
     const { connection } = process;
     connection.on('Target.attachedToTarget', (event) => {
-      // Our own calls of `Target.attachToTarget` also cause this event, but the browser doesn't pause their pages.
       if (event.waitingForDebugger) void this.handleNewTarget(event);
     });
     connection.on('Browser.downloadWillBegin', ({ frameId, url }) =>
@@ -189,7 +177,6 @@ export class GuestBrowser {
       browserContextId: this.sessions.get(session),
       // Opens a window for each page, because the browser would draw only one of several tabs in the same window.
       newWindow: true,
-      // The browser also draws invisible windows, which is faster if they are small.
       width: 100,
       height: 100,
     });
@@ -244,10 +231,6 @@ export class GuestBrowser {
     });
   }
 
-  /**
-   * Resumes a new page. Windows that guest pages have opened are closed later, because their address is known only once
-   * they request it.
-   */
   private async handleNewTarget({
     sessionId,
     targetInfo: { targetId, openerId },
@@ -257,16 +240,16 @@ export class GuestBrowser {
     if (!openerId) await this.opening;
     const isOurs = this.pages.has(targetId);
     if (!isOurs) {
-      this.refused.set(targetId, openerId);
-      setTimeout(() => this.closeRefused(targetId), REFUSAL_MS).unref();
+      this.refusedWindows.set(targetId, openerId);
+      setTimeout(() => this.closeRefusedWindow(targetId), REFUSED_WINDOW_TIMEOUT_MS).unref();
       dismissDialogs(target);
     }
     target.send('Runtime.runIfWaitingForDebugger').catch(() => {});
     if (isOurs) connection.send('Target.detachFromTarget', { sessionId }).catch(() => {});
   }
 
-  private closeRefused(targetId: string): void {
-    if (!this.refused.delete(targetId)) return;
+  private closeRefusedWindow(targetId: string): void {
+    if (!this.refusedWindows.delete(targetId)) return;
     this.connection.send('Target.closeTarget', { targetId }).catch(() => {});
   }
 
@@ -294,11 +277,11 @@ export class GuestBrowser {
     const isDocument = resourceType === 'Document';
     if (isDocument) await this.opening;
     const { url } = request;
-    if (isDocument && this.refused.has(frameId)) {
-      const opener = this.pages.get(this.refused.get(frameId) ?? '');
+    if (isDocument && this.refusedWindows.has(frameId)) {
+      const opener = this.pages.get(this.refusedWindows.get(frameId) ?? '');
       opener?.reportRefusedWindow({ url, hasPostBody: request.method === 'POST' });
       await this.refuse(requestId, 'Aborted');
-      this.closeRefused(frameId);
+      this.closeRefusedWindow(frameId);
       return;
     }
 
@@ -307,8 +290,6 @@ export class GuestBrowser {
       if (!page.allowsNavigation(url)) return this.refuse(requestId, 'Aborted');
       await this.permit(page.session, new URL(url).origin);
     }
-    // The browser doesn't report which page a worker belongs to, so a worker's requests must comply with the rules of
-    // all sessions.
     const owner = this.pageOf(frameId);
     const sessions = owner ? [owner.session] : [...this.sessions.keys()];
     if (!sessions.every((session) => session.allowsRequest(url))) {

@@ -69,8 +69,6 @@ export class GuestBrowsers {
 
   /** Ends a partition's browser, even if it is in use, and deletes the data that its pages have stored. */
   async erase(session: GuestSession): Promise<void> {
-    // Partitions that aren't persistent share one browser, which must keep running. Their data is deleted when their
-    // last guest page closes.
     if (!session.isPersistent) return;
     const key = getBrowserKey(session);
     const entry = this.entries.get(key);

@@ -21,8 +21,6 @@ export class GuestDisplay {
   async begin(): Promise<void> {
     const { guest, stream } = this;
     const page = await guest.attached();
-    // Stops here if the guest element has been removed in the meantime. `onClose` has already run, so it would never
-    // clean up after the following steps.
     if (this.isClosed) return;
     this.tell({ kind: 'attached', contentsId: guest.id });
     this.follow();

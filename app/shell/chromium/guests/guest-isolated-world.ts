@@ -34,7 +34,6 @@ export interface GuestWorldOptions {
   onNotice: (notice: MessageFromGuestScript) => void;
 }
 
-/** The isolated world of the scripts in an embedded frame. */
 interface EmbeddedWorld {
   session: ProtocolSession;
   context: number;
@@ -102,7 +101,6 @@ export class GuestIsolatedWorld {
     session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
       if (name !== BINDING) return;
       const world = embedded.get(executionContextId);
-      // Ignores the error if the frame is removed before its position is known.
       if (world) this.turns.run('', () => this.receiveEmbedded(world, payload)).catch(() => {});
       else if (session === page && executionContextId === this.context) this.receive(payload);
     });
@@ -161,10 +159,6 @@ export class GuestIsolatedWorld {
       .catch(() => {});
   }
 
-  /**
-   * Answers a dialog if it is a request from the shell's scripts. Returns false if the page itself has opened the
-   * dialog.
-   */
   answerIfScriptRequest({ type, message }: Protocol.Page.JavascriptDialogOpeningEvent): boolean {
     if (type !== 'prompt' || !message.startsWith(this.secret)) return false;
     this.page
@@ -231,10 +225,6 @@ export class GuestIsolatedWorld {
     else this.capturingFrames.delete(world);
   }
 
-  /**
-   * Wraps all scripts into one function. In embedded frames, this function runs only the first script, which is the
-   * shell's own.
-   */
   private wrapScripts(): string {
     const wrappedScripts = this.options.scripts.map(
       (script, index) =>

@@ -6,7 +6,7 @@ import type { Unsubscribe } from '../../events';
  * kept, and sent when the window has drawn another one.
  */
 const MOST_UNDRAWN = 3;
-/** How long a page must stay unchanged before it is shown as a lossless picture again. */
+/** How long a page must stay unchanged before it is sent as PNG instead of JPEG. */
 const REST_MS = 300;
 /** A lossless picture with more Base64 characters than this is too large for a smooth animation. */
 const SLOW_LENGTH = 600_000;

@@ -44,8 +44,8 @@ export class GuestSession extends WindowSession {
   }
 
   /**
-   * Returns the headers for WebSocket requests. The browser can't pause these requests to call the header hooks, so
-   * each hook is called in advance, with its URL pattern instead of the actual URL.
+   * Returns the headers for WebSocket requests. They must be known in advance, because the browser can't pause these
+   * requests.
    */
   getWebSocketHeaders(): Promise<WebSocketHeaders[]> {
     const headerRequests = [...this.hooks].flatMap(({ addresses, hook }) =>

@@ -134,8 +134,7 @@ export class ChromiumGuest
   );
   private readonly input = new InputQueue(() => this.attached(), this.hangDetector);
   private readonly frames = new Set<string>();
-  /** The addresses that the main process itself is loading. */
-  private readonly expected = new Set<string>();
+  private readonly addressesBeingLoaded = new Set<string>();
   /** The address that the main process is reloading, until the browser has requested it. Otherwise null. */
   private reloaded: string | null = null;
   /** The address that could not be loaded. It is set while the browser shows an error page. */
@@ -159,7 +158,6 @@ export class ChromiumGuest
   private readonly popups = new Set<string>();
   private dialogs = { count: 0, areSilenced: false };
   private question: string | null = null;
-  /** Shows the dialog that a page has opened before it was visible. Null if no dialog is waiting. */
   private showWaitingDialog: (() => void) | null = null;
   /** The running call of `endUnlessItAnswers`, or null. */
   private probe: Promise<void> | null = null;
@@ -243,7 +241,6 @@ export class ChromiumGuest
     };
     const isResponsive = isResponding(target);
     let isSettled = await close();
-    // Tries again, because the browser ignores the command to close a page while one of the page's dialogs is closing.
     if (!isSettled && !this.isLeaveOpen && (await isResponsive)) isSettled = await close();
     // If the page has asked the user to confirm leaving it, waits for the answer without a time limit.
     if (!isSettled && this.isLeaveOpen) await settled;
@@ -255,12 +252,12 @@ export class ChromiumGuest
   override async load(url: string): Promise<void> {
     const address = this.session.toBrowserAddress(url);
     const document = removeFragment(address);
-    this.expected.add(document);
+    this.addressesBeingLoaded.add(document);
     try {
       await super.load(address);
       await this.historyRead;
     } finally {
-      this.expected.delete(document);
+      this.addressesBeingLoaded.delete(document);
     }
   }
 
@@ -290,8 +287,7 @@ export class ChromiumGuest
     const page = this.target;
     if (!page) return;
     await this.dismissQuestion();
-    // Stops here while the page is waiting for another document. The browser delays all commands during that time, so a
-    // missing response wouldn't mean that the page is stuck.
+    // A page that is loading another document doesn't respond, even if it isn't stuck.
     if (this.awaitsDocument) return;
     if ((await isResponding(page)) || this.isDestroyed()) return;
     this.isEnding = true;
@@ -435,10 +431,9 @@ export class ChromiumGuest
 
   receiveDrag({ type, x, y, files }: DragMessage): void {
     const { scale } = this.pane;
-    // Uses the path of an existing file as a placeholder while the user is dragging, because the browser reveals the
-    // real paths only after the drop.
     const data = {
       items: [],
+      // The browser hides the real paths until the drop, so this is the path of any existing file.
       files: type === 'drop' ? files : [process.execPath],
       dragOperationsMask: 1,
     };
@@ -519,7 +514,7 @@ export class ChromiumGuest
   ownsFrame = (frameId: string) => this.frames.has(frameId);
 
   allowsNavigation(url: string): boolean {
-    if (this.expected.has(url)) return true;
+    if (this.addressesBeingLoaded.has(url)) return true;
     const isReload = url === this.reloaded;
     this.reloaded = null;
     if (isReload) return true;
@@ -561,8 +556,6 @@ export class ChromiumGuest
       this.lease?.release();
       throw new Error('The web page was closed before it had opened.');
     };
-    // Stops here if the guest page is already gone, because the results of the following steps would never be cleaned
-    // up.
     giveUpIfRemoved();
     this.watch(page);
     const fileChoosers = new FileChoosers((options) => {
@@ -642,13 +635,10 @@ export class ChromiumGuest
       if (reason === 'remove') this.frames.delete(frameId);
     });
     session.on('Page.windowOpen', ({ url, windowFeatures }) => {
-      // Removes the entry of an earlier blank popup, because the next request comes from the window that is opening
-      // now.
       this.popups.delete(BLANK);
       // Ignores windows with a toolbar, because only windows without one are popups.
       if (windowFeatures.includes('toolbar')) return;
       this.popups.add(url || BLANK);
-      // Reports a popup without an address immediately, because it may never send a request.
       if (!url || url === BLANK) {
         this.newWindowHandler({ url: BLANK, disposition: 'other', hasPostBody: false });
       }
@@ -724,8 +714,6 @@ export class ChromiumGuest
       message: this.question,
       defaultText: defaultPrompt,
       isRepeated: this.dialogs.count > 1 && !this.isLeaveOpen,
-      // Takes the keyboard focus only if the page is being closed or replaced. Any other dialog could interrupt a user
-      // who is typing elsewhere.
       takesKeyboard: this.isLeaveOpen && (this.awaitsDocument || this.isClosing),
     });
   }

@@ -22,7 +22,6 @@ it("a page is reported as stuck if it doesn't respond in time, and as working ag
   let answer = () => {};
   const late = detector.heed(new Promise<void>((resolve) => (answer = resolve)));
   await vi.advanceTimersByTimeAsync(HANG_TIMEOUT_MS - 1);
-  // A response to another request restarts the timeout.
   await detector.heed(Promise.resolve());
   await vi.advanceTimersByTimeAsync(HANG_TIMEOUT_MS - 1);
   expect(onChange).not.toHaveBeenCalled();

@@ -14,8 +14,6 @@ export const UNSUPPORTED_FEATURES_SCRIPT = `(() => {
     dispatchEvent(new Event('${PRINTING_REQUESTED}'));
     print();
   };
-  // Prevents the print button of the browser's PDF viewer from printing, because the viewer would stop showing the
-  // file.
   if (location.protocol === 'chrome-extension:') {
     addEventListener('click', (event) => {
       if (!event.composedPath().some(({ id }) => id === 'print')) return;
