@@ -8,7 +8,6 @@ import { isSameSecret } from '../../base/node/same-secret';
 
 function hasCallSecret(): boolean {
   try {
-    // The desktop passes the secret through a socket. Any other open file with this descriptor is unrelated.
     return fstatSync(CALL_SECRET_DESCRIPTOR).isSocket();
   } catch {
     return false;

@@ -48,8 +48,6 @@ async function stop(reason: string, isAsked = false): Promise<void> {
 
 process.on('SIGTERM', () => stop('received a signal to stop'));
 process.on('SIGINT', () => stop('received a signal to stop'));
-// Ends this process after the desktop has ended. Only the changed parent process ID shows that, because standard input
-// is closed from the start.
 setInterval(() => {
   if (process.ppid !== parent) stop('the application has ended');
 }, PARENT_CHECK_MS);

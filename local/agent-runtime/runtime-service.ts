@@ -38,7 +38,6 @@ export function createRuntimeService(options: RuntimeServiceOptions): LocalRunti
   const status = () => runtimeStatus(runtime, socketPath);
 
   const deliver = (request: ConfigureRuntimeRequest | UpdateRuntimeCredentialsRequest) => {
-    // A delayed request must not replace newer credentials.
     if (request.credentialVersion < credentials.current.version) return;
     credentials.update({
       accessToken: request.accessToken,
@@ -146,8 +145,7 @@ export function createRuntimeService(options: RuntimeServiceOptions): LocalRunti
     prepareConversation: createMethod('PrepareConversation', () => ({})),
     respondPermission: createMethod('RespondPermission', (request) => {
       const { requestId, allowed, reason, choiceId } = request;
-      // The desktop uses this reason when the user quits, and then refuses all open permission requests. The user
-      // hasn't decided about them, so these refusals are ignored. Also prevents new turns.
+      // When the application quits, the desktop refuses all open permission requests with this reason.
       if (reason === 'app_shutdown') runtime.turns.preventNewTurns();
       else permissions.respond(requestId, allowed, reason, choiceId);
       return {};

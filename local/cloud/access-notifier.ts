@@ -14,7 +14,6 @@ export function createAccessChangeNotifier(
     if (message.action === 'revoked') recheckSubscriptions(userId);
   };
   return {
-    /** Must also be called after an invitation, because the user's windows then reload the list of invitations. */
     project(userId: string, projectId: string, action: 'granted' | 'revoked'): void {
       notify(userId, { type: 'project.access_changed', project_id: projectId, action });
     },

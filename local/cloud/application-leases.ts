@@ -72,7 +72,6 @@ export function createRunningApplicationTracker(
           const heartbeat = setInterval(() => void response.write('{}\n'), HEARTBEAT_MS);
           await response.write('{"lease":"held"}\n');
           const sendLine = (line: object) => void response.write(`${JSON.stringify(line)}\n`);
-          // A request with this parameter also receives the invitations that the application has to open.
           if (c.req.query('application') !== undefined) applicationListeners.add(sendLine);
           await connectionClosed;
           applicationListeners.delete(sendLine);

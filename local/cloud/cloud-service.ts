@@ -143,8 +143,7 @@ export async function startCloudService(options: CloudServiceOptions) {
     if (sites.answer(request, response)) return;
     // Prevents browsers from storing the user's data on the disk, where it would remain after signing out.
     response.setHeader('Cache-Control', 'no-store');
-    // Omits the reason phrase, such as “Not Found”, because some clients would display it if a response intentionally
-    // has no message.
+    // Sends an empty reason phrase instead of “Not Found”, because some clients would display it as an error message.
     const writeHead = response.writeHead.bind(response) as (
       status: number,
       reason: string,

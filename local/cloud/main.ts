@@ -119,14 +119,12 @@ async function requestReplacement(
     });
     return response.ok;
   } catch {
-    // The running service may have ended before it could respond, so the caller tries again to start the new one.
+    // No response means that the running service has probably ended.
     return true;
   }
 }
 
-/**
- * Returns when this service may replace the running one: always, only if no application is using it, or never (null).
- */
+/** Returns under which condition this service may replace the running one. Null means never. */
 function getReplacementCondition(
   running: RunningService,
   own: { runMode: RunMode; build: string; githubAppId: string | undefined },

@@ -49,8 +49,7 @@ async function waitForPeerOwner(
     if (socket.destroyed || performance.now() > deadline) return null;
     if (owner === 'away') return owner;
 
-    // A server that runs on Bun may accept a connection only when data arrives. Until then, checks whether the expected
-    // program listens on the port.
+    // Servers that run on Bun accept a connection only when data arrives, so its owner can still be unknown.
     const isExpectedProgram = pid !== undefined && (await ownsPort(pid, Number(socket.remotePort)));
     if (isExpectedProgram) return 'self';
   }
@@ -88,10 +87,9 @@ async function isOwn(owner: PeerOwner, port: number, pid?: number): Promise<bool
   // “away” means that the port is forwarded, for example into a container. Only root can set this up, and root is
   // trusted.
   if (owner === 'self' || owner === 'away') return true;
-  // Some operating systems list only the user's own programs, so a listed program belongs to the user. If the list
-  // can't be read, the program is trusted.
   if (owner === 'unknown') {
     const listeners = await findListeners(port).catch(() => null);
+    // Some operating systems list only the user's own programs, so a listed program is trusted.
     return listeners?.some((listener) => listener.pid > 0) ?? true;
   }
   return pid !== undefined && ownsPort(pid, port);

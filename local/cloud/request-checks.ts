@@ -83,11 +83,7 @@ const notOwner = () =>
     'Only the user who started Vostrel on this computer can do this.',
   );
 
-/**
- * Refuses requests from other users of this computer, who could otherwise sign in without a password. If the operating
- * system can't tell who has sent a request, accepts the request. It then has to prove in another way that it comes from
- * this user.
- */
+/** Refuses requests from other users of this computer. Accepts a request if its user can't be determined. */
 export const refuseOtherOsUsers: MiddlewareHandler<CloudEnvironment> = async (c, next) => {
   const owner = await findPeerOwner(c.env.incoming.socket);
   if (owner !== 'self' && owner !== 'unknown') throw notOwner();

@@ -13,8 +13,8 @@ const FIRST_SOCKET = 3;
 export const RETRY_EXIT_CODE = 75;
 
 /**
- * The environment variable with the service's start command. If this command were an argument of the shell, a user who
- * kills the service by its name would also kill the shell.
+ * The start command is passed in this environment variable, not as an argument. Otherwise, `pkill -f` with the
+ * service's name would also end the shell.
  */
 const COMMAND_VARIABLE = 'VOSTREL_KEPT_SERVICE';
 const KEEPER_SCRIPT = `service=$${COMMAND_VARIABLE}; unset ${COMMAND_VARIABLE}; read -r farewell; sleep 1

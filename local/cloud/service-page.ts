@@ -48,6 +48,6 @@ export const createServicePageHeaders = (formTarget = "'self'") => ({
   'X-Frame-Options': 'DENY',
   'X-Content-Type-Options': 'nosniff',
   'Cache-Control': 'no-store',
-  // With "no-referrer", browsers would leave out the origin when they send the form.
+  // With “no-referrer”, browsers would send the page's form with `Origin: null`.
   'Referrer-Policy': 'same-origin',
 });

@@ -42,8 +42,6 @@ it('a service that is reached by name also reserves its port on ::1, which brows
   expect(String(heard)).toBe('the service');
   await once(first.close(), 'close');
 
-  // If another program uses the stored port on ::1, the service reports an error. A service without a stored port
-  // chooses another one.
   await once(other.listen(port, '::1'), 'listening');
   onTestFinished(() => void other.close());
   const late = listenOnStoredPort(createServer(), { folder, isReachedByName: true });

@@ -8,10 +8,6 @@ import { readFileIfPresent, writePrivateFileAtomically } from '../../base/node/p
 const FIRST_PORT = 21_000;
 const PORT_COUNT = 10_000;
 const ATTEMPTS = 50;
-/**
- * The port that a new service tries first changes after each period of this length. So a new service is unlikely to
- * take the port of another one that is just restarting.
- */
 const PERIOD_MS = 100;
 const PERIOD_STEP = 3_779;
 

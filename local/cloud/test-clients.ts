@@ -88,7 +88,6 @@ export function connectRealtimeClient(
     maxReconnectDelay: 100,
     getToken: async () => {
       const answer = await askForToken();
-      // Throws an error, so that the client tries again. If it got a response without a token, it would give up.
       if (!answer.ok)
         throw new Error(
           `The cloud service returned no token for live updates (status ${answer.status}).`,

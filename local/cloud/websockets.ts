@@ -15,10 +15,7 @@ export function formatHttpHead(firstLine: string, rawHeaders: readonly string[])
   return `${lines.join('\r\n')}\r\n\r\n`;
 }
 
-/**
- * Handles a request that only offers to switch to HTTP/2. Removes the offer, so that the request is treated like an
- * ordinary one.
- */
+/** Removes the `Upgrade` header, so that the request is treated like an ordinary one. */
 function handleWithoutUpgrade(
   server: Server,
   { method, url, rawHeaders }: IncomingMessage,

@@ -53,9 +53,7 @@ const write = async (...messages: string[]) => {
   await logs.flush();
 };
 const sendAll = async (collector: Collector) => {
-  while (await collector.turn()) {
-    // Each call sends one batch of log records.
-  }
+  while (await collector.turn()) {}
 };
 const timesSent = (text: string) => Buffer.concat(sent).toString('latin1').split(text).length - 1;
 

@@ -149,11 +149,9 @@ export class Collector {
     let position = startPosition;
     for (;;) {
       const slice = await readLogFile(file, position, SLICE_BYTES);
-      // The slice is also empty if the file was deleted in the meantime.
       const isAtEnd = slice.length === 0 || position + slice.length >= file.size;
       const hasSettled = isAtEnd && this.now() - file.modifiedAt >= SETTLED_MS;
       let texts = splitLogRecords(slice, hasSettled);
-      // The record is longer than the slice, so it is split at the end of the slice.
       if (texts.length === 0 && !isAtEnd) texts = [slice];
       for (const text of texts) {
         const record = parseLogRecord(text.toString());

@@ -6,7 +6,6 @@ type ReadableLogRecord = Parameters<typeof ProtobufLogsSerializer.serializeReque
 
 const SEVERITY: Record<string, number> = { debug: 5, info: 9, warn: 13, error: 17 };
 
-/** The system on which the records were written, as far as that helps to find an error. */
 const resource = {
   attributes: {
     'service.name': 'vostrel',

@@ -6,7 +6,7 @@ export type Positions = Record<string, number>;
 
 export interface LogFile {
   path: string;
-  /** The header of the file's first record. It is unique, and stays the same if the log file is renamed. */
+  /** The header of the file's first log record, which identifies the file even after it was renamed. */
   id: string;
   size: number;
   modifiedAt: number;

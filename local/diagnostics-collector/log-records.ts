@@ -12,7 +12,6 @@ export interface LogRecord {
 const HEADER =
   /^\[(?<time>[^\]]+)\] \[launch=(?<launchId>[^\]]+)\] \[record=(?<number>\d+)\] \[source=(?<source>\w+)\] \[stream=(?<stream>\w+)\] \[level=(?<level>\w+)\] /;
 
-/** Parses a record. Returns null if the text isn't one, for example because the disk was full. */
 export function parseLogRecord(text: string): LogRecord | null {
   const header = HEADER.exec(text);
   if (!header?.groups) return null;

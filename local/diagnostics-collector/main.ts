@@ -15,7 +15,6 @@ let expiresAt = Number(setting('DIAG_PROOF_EXPIRES_AT'));
 process.on('message', (message: { expiresAt?: unknown }) => {
   if (typeof message.expiresAt === 'number') expiresAt = message.expiresAt;
 });
-// Without the application, this process can't upload any logs.
 process.on('disconnect', () => process.exit(0));
 process.on('SIGTERM', () => process.exit(0));
 if (!process.connected) process.exit(0);

@@ -12,11 +12,11 @@ const NAMED = `[\\w-]{0,80}${SECRET_NAME}[\\w-]{0,80}`;
 const PATTERNS: readonly (readonly [RegExp, string])[] = [
   // JSON Web Tokens (JWTs), which also contain their owner's identity.
   [/\beyJ[\w-]+\.[\w-]+(?:\.[\w-]*)?/g, REDACTED],
-  // Keys of the message server.
+  // Private keys of NATS, the message server.
   [/\bS[AUOCNX][A-Z2-7]{54,}\b/g, REDACTED],
   // The lines of a key, which may be printed one by one and can only be recognized by their length.
   [/[A-Za-z0-9+/]{64,}={0,2}/g, REDACTED],
-  // A quoted value after the name of a secret. The first pattern also finds such a value inside another quoted text.
+  // Matches values such as `"password": "…"`, also with escaped quotes.
   [
     new RegExp(`(${NAMED}(?:\\\\["'])?\\s*[:=]\\s*\\\\(["']))(?:(?!\\\\\\2).)+`, 'gi'),
     `$1${REDACTED}`,

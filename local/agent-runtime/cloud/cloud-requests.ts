@@ -53,10 +53,7 @@ function readRefusal(status: number, body: string): CloudRefusal {
     const parsed = JSON.parse(body);
     const error = parsed?.detail ?? parsed?.error ?? {};
     record = typeof error === 'string' ? { message: error } : error;
-  } catch {
-    // Ignores the error: the response may not be JSON, for example if it comes from a proxy. The refusal then contains
-    // only the status.
-  }
+  } catch {}
   const code = record.error_code ?? record.code;
   const message =
     typeof record.message === 'string'

@@ -212,8 +212,6 @@ export class CloudSession {
       this.#connect();
       return;
     }
-    // The first refused token may simply have expired. If the cloud service also refuses the renewed token, the user
-    // has to sign in again.
     const wasRenewed = this.#refusedVersion >= 0 && version > this.#refusedVersion;
     this.#refusedVersion = version;
     this.#change({

@@ -14,12 +14,11 @@ type Fields = Record<string, unknown>;
 
 function windowIn(provider: ProviderName, answer: Fields): number {
   if (provider === 'anthropic') return Number(answer.max_input_tokens);
-  // OpenRouter may forward a request to any provider that offers the model, so the smallest of their context windows
-  // counts.
   const endpoints = (answer.data as Fields | undefined)?.endpoints;
   const lengths = Array.isArray(endpoints)
     ? endpoints.map((endpoint: Fields) => Number(endpoint.context_length)).filter((n) => n > 0)
     : [];
+  // OpenRouter may forward a request to any of these providers, so it must fit the smallest context window.
   return Math.min(...lengths);
 }
 
@@ -62,8 +61,6 @@ export class ContextWindow {
         signal: AbortSignal.timeout(TIMEOUT_MS),
       });
       this.setTokens(windowIn(this.provider, (await response.json()) as Fields));
-    } catch {
-      // If the provider doesn't return the size, the default size of the context window stays in use.
-    }
+    } catch {}
   }
 }

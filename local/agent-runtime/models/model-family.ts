@@ -1,5 +1,3 @@
-/** Determines what a model supports from its family and version, so that new models need no changes here. */
-
 interface ClaudeVersion {
   family: string;
   version: number;

@@ -1,9 +1,10 @@
 import sharp from 'sharp';
 
-/** The maximum width and height. Providers refuse larger pictures if a conversation contains many of them. */
+/**
+ * In a conversation with many pictures, providers refuse pictures that are wider or higher than this number of pixels.
+ */
 const LONGEST_SIDE = 2_000;
 const LARGEST_BASE64 = 5 * 1024 * 1024;
-/** The formats that every provider accepts. */
 const ACCEPTED_FORMATS = new Map([
   ['png', 'image/png'],
   ['jpeg', 'image/jpeg'],

@@ -42,7 +42,6 @@ export type ModelOutput =
   | { type: 'pause'; failure: ProviderFailure; milliseconds: number }
   /** The answer begins again from the start, so its earlier output must be discarded. */
   | { type: 'again' }
-  /** The last output of a step. `messages` contains the model's output in the form that later requests must include. */
   | {
       type: 'end';
       messages: AssistantModelMessage[];

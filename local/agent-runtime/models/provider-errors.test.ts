@@ -46,7 +46,6 @@ it.each([
     '“No images.”',
   ],
   [new TypeError('terminated'), 'provider_stream_failed', true, 'was interrupted'],
-  // Errors that arrive in the middle of a stream, after a response with status 200.
   [
     new TypeValidationError({ value: { type: 'message_delta' }, cause: new Error('No usage') }),
     'provider_stream_failed',

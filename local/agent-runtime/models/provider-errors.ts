@@ -3,8 +3,7 @@ import type { FailureKind, ProviderFailure } from './provider-failure';
 
 interface ErrorText {
   code: string;
-  /** Whether to leave out the provider's own error message, because it adds nothing or could contain the API key. */
-  isWhole?: boolean;
+  hidesProviderMessage?: boolean;
   text(provider: string): string;
   advice?: string;
   retryable?: boolean;
@@ -15,7 +14,7 @@ const KEPT_WORK = 'The work so far is kept. Send “Continue”, or try again.';
 const ERROR_TEXTS: Record<Exclude<FailureKind, 'unknown-model'>, ErrorText> = {
   unreachable: {
     code: 'provider_unreachable',
-    isWhole: true,
+    hidesProviderMessage: true,
     text: (provider) => `No network connection to ${provider}.`,
     retryable: true,
   },
@@ -54,7 +53,7 @@ const ERROR_TEXTS: Record<Exclude<FailureKind, 'unknown-model'>, ErrorText> = {
   },
   'invalid-key': {
     code: 'provider_credentials_invalid',
-    isWhole: true,
+    hidesProviderMessage: true,
     text: (provider) => `Invalid API key for ${provider}.`,
     advice: 'Enter another key in Settings, then try again.',
     // The user can enter another key, and then try again.
@@ -62,7 +61,7 @@ const ERROR_TEXTS: Record<Exclude<FailureKind, 'unknown-model'>, ErrorText> = {
   },
   'no-key': {
     code: 'provider_credentials_missing',
-    isWhole: true,
+    hidesProviderMessage: true,
     text: (provider) => `Missing ${provider} API key.`,
     advice: KEPT_WORK,
     retryable: true,
@@ -80,7 +79,7 @@ const ERROR_TEXTS: Record<Exclude<FailureKind, 'unknown-model'>, ErrorText> = {
   },
   'too-long': {
     code: 'provider_context_limit',
-    isWhole: true,
+    hidesProviderMessage: true,
     text: () => 'This chat is too long for the model’s context window.',
     advice: 'Shorten your prompt, or start a new chat.',
   },
@@ -138,9 +137,10 @@ export function createTurnError(
       `${provider} does not offer the model “${model}” to your account.`,
     );
   }
-  const { code, isWhole, text, advice, retryable = false } = ERROR_TEXTS[kind];
+  const { code, hidesProviderMessage, text, advice, retryable = false } = ERROR_TEXTS[kind];
   const sentences = [text(provider)];
-  if (details.sentence && !isWhole) sentences.push(`${provider} says: “${details.sentence}”`);
+  if (details.sentence && !hidesProviderMessage)
+    sentences.push(`${provider} says: “${details.sentence}”`);
   const resetsAt = endOfPause(details, now);
   if (resetsAt && details.retryAfterMs) {
     sentences.push(`Try again in ${formatDuration(details.retryAfterMs)}.`);

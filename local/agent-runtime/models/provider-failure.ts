@@ -151,7 +151,6 @@ function createFailure(status: number | undefined, error: Fields, sentence: stri
 export function toProviderFailure(error: unknown): ProviderFailure {
   for (let cause = error; cause instanceof Error; cause = cause.cause) {
     if (cause instanceof ProviderFailure) return cause;
-    // Certificate errors usually come from a proxy that decrypts connections with its own certificate.
     const isCertificateError = /CERT|SELF_SIGNED/.test(String(toRecord(cause).code));
     if (isCertificateError) return new ProviderFailure('foreign');
   }

@@ -125,7 +125,7 @@ export function createProviderModel(
       ...(maxOutputTokens ? { maxOutputTokens } : {}),
       abortSignal: signal,
       maxRetries: 0,
-      // Prevents the library from printing errors together with the request. The errors also arrive in the stream.
+      // Prevents the AI SDK from logging errors, because its log entries would contain the whole request.
       onError: () => {},
     });
     const calls = new Map<string, RequestedToolCall>();

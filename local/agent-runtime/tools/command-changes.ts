@@ -172,7 +172,6 @@ export async function findChangesSince(
     const allPaths = new Set([...committedHashes.keys(), ...uncommittedContents.keys()]);
     const paths = [...allPaths].filter((path) => !isAlreadyRecorded(path));
 
-    // Files that had no uncommitted changes in the earlier state. Their earlier content is the committed one.
     const unchangedPaths = paths.filter((path) => !uncommittedContents.has(path));
     const hashes = unchangedPaths.flatMap((path) => committedHashes.get(path) ?? []);
     const [committedContents, currentContents] = await Promise.all([
@@ -195,8 +194,6 @@ export async function findChangesSince(
     await flushChangedFiles(folder, changes);
     return changes;
   } catch {
-    // Listing the changes has failed, perhaps because there are too many. Flushing so many files to the disk could take
-    // long, so this happens in the background.
     void flushNewFolderToDisk(folder).catch(() => {});
     return [];
   }

@@ -12,7 +12,7 @@ export class ToolRefusal extends Error {
 
 const hiding = new AsyncLocalStorage<HidingRule>();
 
-/** Runs an operation. In the meantime, it can't access the files that the rule hides. */
+/** Runs an operation without access to the files that the rule hides. */
 export const runWithHiddenFiles = <Result>(rule: HidingRule, operation: () => Result): Result =>
   hiding.run(rule, operation);
 
@@ -54,7 +54,6 @@ export async function resolvePathInside(folder: string, path: string): Promise<s
   if (path.includes('\0')) throw new ToolRefusal('A path cannot hold a NUL character.');
   const root = await realpath(folder);
 
-  // Goes up to the first folder that exists.
   const missingNames: string[] = [];
   let currentPath = resolve(folder, path);
   let realPath = await findRealPath(currentPath, path);

@@ -11,10 +11,6 @@ const toText = (value: unknown): string =>
     .replace(/\s+/g, ' ')
     .trim();
 
-/**
- * Describes the page element that a browser tool is looking for. Like the desktop, ignores `locator_name` unless the
- * element is searched by its role.
- */
 function describeElement({
   locator_kind,
   locator_value,
@@ -26,7 +22,6 @@ function describeElement({
   const hasRole = String(locator_kind).toLowerCase() === 'role';
   const name = hasRole ? toText(locator_name) : '';
   let words = name || value;
-  // True for `button`, but not for `button[pressed]`.
   const isOnlyRole = /^\w*$/.test(value);
   if (name && !isOnlyRole) words = `${value} ${name}`;
   if (!words) return 'an element';

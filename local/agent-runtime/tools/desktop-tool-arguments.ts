@@ -5,14 +5,12 @@ import { isPathInside, ToolRefusal } from './contained-path';
 
 type Arguments = Record<string, unknown>;
 
-/** Converts a word such as "ArrowUp" or "test_id" to the form that it has in the names of enum members. */
-function memberWord(word: unknown): string {
+function toUpperSnakeCase(word: unknown): string {
   return String(word)
     .replace(/([a-z])([A-Z])/g, '$1_$2')
     .toUpperCase();
 }
 
-/** The enums that the desktop expects for arguments that agents give as words. */
 const ENUM_ARGUMENTS: Record<string, string> = {
   button: 'BROWSER_MOUSE_BUTTON',
   key: 'BROWSER_PRESS_KEY',
@@ -57,12 +55,13 @@ const asSecrets = (vars: unknown): unknown =>
 function convertBrowserArguments(args: Arguments): Arguments {
   const { locator_kind, locator_value, locator_name, exact, index, ...converted } = args;
   for (const [name, prefix] of Object.entries(ENUM_ARGUMENTS)) {
-    if (converted[name] !== undefined) converted[name] = `${prefix}_${memberWord(converted[name])}`;
+    if (converted[name] !== undefined)
+      converted[name] = `${prefix}_${toUpperSnakeCase(converted[name])}`;
   }
   const hasLocator = locator_kind !== undefined || locator_value !== undefined;
   if (!hasLocator) return converted;
   const locator = {
-    kind: `BROWSER_LOCATOR_KIND_${memberWord(locator_kind ?? 'unspecified')}`,
+    kind: `BROWSER_LOCATOR_KIND_${toUpperSnakeCase(locator_kind ?? 'unspecified')}`,
     value: locator_value,
     name: locator_name,
     exact: exact ?? true,

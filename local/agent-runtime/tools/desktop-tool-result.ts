@@ -18,8 +18,7 @@ function reasonOf({ error, state }: ResultContent): string | undefined {
   return message && [message, ...(state?.logsTail ?? [])].join('\n');
 }
 
-/** The properties of the browser's state that describe its page. */
-const PAGE = [
+const PAGE_PROPERTIES = [
   'currentUrl',
   'title',
   'isLoading',
@@ -42,7 +41,9 @@ function formatBrowserResult(
   lastPages: LastPageDescriptions,
 ): string {
   const { state = {}, finalUrl, error, ...others } = content;
-  const page = Object.fromEntries(PAGE.flatMap((key) => (state[key] ? [[key, state[key]]] : [])));
+  const page = Object.fromEntries(
+    PAGE_PROPERTIES.flatMap((key) => (state[key] ? [[key, state[key]]] : [])),
+  );
   const description = JSON.stringify(page);
   const hasChanged = lastPages.get(state.tabId) !== description;
   lastPages.set(state.tabId, description);
@@ -63,7 +64,6 @@ function convertOutcome(outcome: Outcome, lastPages: LastPageDescriptions): Tool
   const message = recordOrEmpty((outcome as Fields)[toolName]);
   const json = ToolResult.toJSON({ toolCallId: '', outcome }) as Record<string, ResultContent>;
   const returned = json[toolName];
-  // `toJSON` leaves out properties with default values, so a missing `success` means false.
   const failed = 'success' in message && returned?.success !== true;
   const content = { success: !failed, ...returned };
   const text = toolName.startsWith('browser')

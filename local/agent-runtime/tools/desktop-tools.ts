@@ -38,9 +38,6 @@ function isDefinition(value: Record<string, unknown>): boolean {
   return typeof value.name === 'string' && typeof value.description === 'string';
 }
 
-/**
- * Converts pictures for the model. Screens with a high resolution produce pictures that are larger than models accept.
- */
 async function withModelFiles(answer: ToolAnswer, seesFiles: boolean): Promise<ToolAnswer> {
   if (!seesFiles || !answer.files) return { ...answer, files: [] };
   const pictures = await Promise.all(
@@ -53,15 +50,11 @@ type Arguments = Record<string, unknown>;
 
 /** The arguments that permission requests leave out, because they have no effects that the user needs to know about. */
 const HIDDEN_ARGUMENTS = new Set([
-  // These arguments only affect waiting times and what the browser displays. `tab_id` is hidden because the request
-  // shows the tab's site instead.
   'timeout_ms',
   'include_image',
   'focus',
   'activate',
   'tab_id',
-  // These arguments define when a preview's server counts as ready, and which page is then opened. They are harmless,
-  // because the desktop accepts only addresses on this computer.
   'expected_url',
   'readiness_type',
   'readiness_url',
@@ -86,7 +79,6 @@ function getCommandLine(
   return formatLaunchCommand(words, recordOrEmpty(env), relative(root, workingFolder));
 }
 
-/** Returns the command line in the form in which the desktop stores it when the preview is configured. */
 function getDesktopCommandLine(input: Arguments, context: ToolCallContext): string {
   const { command, args, env, cwd } = convertAgentArgumentsForDesktopTool(
     'preview_configure',

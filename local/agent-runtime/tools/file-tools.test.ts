@@ -65,7 +65,6 @@ describe('a change of a file', () => {
     await use('edit_file', { old_text: 'old', new_text: 'new\nline' });
     expect(await readTestFile()).toEqual(after);
 
-    // Even if the agent writes the whole file again after reading it, the encoding and the line endings are kept.
     await writeTestFile(before);
     const text = (await use('read_file', {})).replace(/\n\[The file is .*\]$/, '');
     await use('write_file', { content: text.replace('old', 'new\nline') });

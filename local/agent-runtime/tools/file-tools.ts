@@ -105,19 +105,15 @@ const formatLineCounts = ({ additions, deletions }: FileDiff): string =>
 
 const lineBreaks = (text: string): number => text.split('\n').length - 1;
 
-/**
- * Returns the ranges of lines that the agent knows after an edit. `parts` are the unchanged texts between the replaced
- * passages.
- */
 function findKnownLinesAfterEdit(
   seenLines: readonly LineRange[],
-  parts: readonly string[],
+  unchangedParts: readonly string[],
   oldText: string,
   newText: string,
 ): readonly LineRange[] {
   const replacedRanges: LineRange[] = [];
   let line = 1;
-  for (const part of parts.slice(0, -1)) {
+  for (const part of unchangedParts.slice(0, -1)) {
     const firstLine = line + lineBreaks(part);
     const lastLine = firstLine + lineBreaks(oldText);
     replacedRanges.push([firstLine, lastLine]);

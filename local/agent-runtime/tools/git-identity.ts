@@ -7,7 +7,6 @@ import { findMissingGitIdentityFields, type IdentityPart } from '../../../base/n
  */
 const NEEDS_IDENTITY =
   /\bgit\b[^\n;&|]*\b(?:am|cherry-pick|commit|config|merge|pull|rebase|revert|tag)\b/;
-/** Matches commands that set the identity. Without a value, `git config` only reads it. */
 const SETS_IDENTITY = /\bconfig\b[^\n;&|]*\buser\.(?:name|email)["']?[ \t]+(?!\d*[<>])[^\s;&|)]/;
 const FOLDER_CHANGES =
   /(?:\bcd|\bgit\s+-C)\s+(?:"(?<doubleQuoted>[^"]+)"|'(?<singleQuoted>[^']+)'|(?<unquoted>[^\s;&|)]+))/g;

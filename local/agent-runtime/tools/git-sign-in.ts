@@ -21,7 +21,7 @@ export function restrictGitCredentialsToRepository(
         return isForAddress ? [{ key, value }] : [];
       }
       return [
-        // An empty value turns off the user's own credential helpers, but only for this repository.
+        // An empty value makes git ignore the user's own credential helpers.
         { key, value: '' },
         { key, value },
         { key: `credential.${url}.useHttpPath`, value: 'true' },

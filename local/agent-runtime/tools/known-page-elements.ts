@@ -11,7 +11,6 @@ const addressOf = (url: string) => url.replace(/[?#].*$/s, '');
  * “Delete” is in the row “Ann”.
  */
 export class KnownPageElements {
-  /** The last snapshot of each tab, by tab ID. A snapshot is ignored if its tab shows another page in the meantime. */
   readonly #pages = new Map<string, { address: string; rows: Map<string, string> }>();
 
   recordSnapshot({ state, snapshotJson }: BrowserSnapshotResult): void {

@@ -22,8 +22,6 @@ export class OutputReporter {
   ) {}
 
   add(printed: PrintedText): void {
-    // Doesn't join the texts, because a window uses the `observedSize` of each text to skip those that it already
-    // displays.
     this.#printed.push(printed);
     this.#timer ??= setTimeout(() => this.#reportEnd(), REPORT_INTERVAL_MS).unref();
   }

@@ -32,7 +32,6 @@ export async function prepareFolderForGitCommand(
   folder: string,
 ): Promise<GitPreparation> {
   const startedAt = Date.now();
-  // Other commands may also commit, for example in a script, so git's changes are always flushed to the disk.
   if (!USES_GIT.test(command)) {
     return { leftOut: '', end: () => flushAfterGitCommand(folder, startedAt).then(() => '') };
   }

@@ -25,9 +25,7 @@ export class PreviousFileContents {
       const now = new Date();
       await utimes(path, now, now);
       return true;
-    } catch {
-      // There is no copy of this content yet.
-    }
+    } catch {}
     try {
       await ensurePrivateDirectory(this.folder);
       await writePrivateFileAtomically(path, content);

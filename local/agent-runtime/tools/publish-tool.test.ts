@@ -26,7 +26,6 @@ beforeAll(async () => {
 });
 afterAll(() => publishing.close());
 
-/** Publishes the given files as an agent does. */
 async function publish(
   place: string | Awaited<ReturnType<Publishing['open']>>,
   files: Record<string, string>,

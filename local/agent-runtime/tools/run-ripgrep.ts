@@ -36,10 +36,6 @@ function createIgnoreFile(glob: string): string {
   return pattern.startsWith('!') ? pattern.slice(1) : ['*', '!*/', `!${pattern}`, ''].join('\n');
 }
 
-/**
- * Returns a function that checks whether a path matches a glob. The ignore file that was generated from the glob isn't
- * enough, because the project's own ignore files can contain exceptions that override it.
- */
 function createPathFilter(glob: string): (path: string) => boolean {
   const pattern = glob.replace(/^\.?\//, '');
   const fits = picomatch(pattern, { dot: true, basename: !/\/./.test(pattern) });
@@ -64,7 +60,6 @@ export async function searchWithRipgrep(
   const { code, stdout, stderr, failure } = await runProgram(
     process.env[SETTING.ripgrepPath] || 'rg',
     [
-      // The user's own settings could change the format of the output.
       '--no-config',
       '--no-messages',
       '--hidden',
@@ -75,7 +70,7 @@ export async function searchWithRipgrep(
       ...(glob ? ['--ignore-file=/dev/stdin'] : []),
       '--glob=!.git',
       '--',
-      // Makes all paths relative to the project, because globs that name a folder match only such paths.
+      // Passes relative paths, because ripgrep doesn't match a glob such as `src/*.ts` with absolute paths.
       ...(files ?? [relative(root, resolvedPath)]).map((name) => `./${name}`),
     ],
     {

@@ -18,7 +18,6 @@ export interface ChosenMatches extends FileMatches {
 
 const isGenerated = ({ path }: FileMatches): boolean => GENERATED.some((form) => form.test(path));
 
-/** Adds up the matches, but counts only a limited number for each file. */
 export const countMatches = (
   files: readonly FileMatches[],
   maxPerFile = Number.POSITIVE_INFINITY,

@@ -80,7 +80,6 @@ function readCount(record: string, pathOf: SearchOutput['pathOf']): FileMatches[
   return path && count ? [{ path, count: Number(count) }] : [];
 }
 
-/** Returns the lines with the chosen matches, in the order of the files. */
 async function findLines(
   folder: string,
   files: readonly ChosenMatches[],

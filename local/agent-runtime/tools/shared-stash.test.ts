@@ -26,7 +26,6 @@ beforeAll(async () => {
     'echo old > page && git add . && git commit -qm Begin',
     'echo mine > page && git stash push -qm mine',
     `git worktree add -q -b chat ${chat}`,
-    // Creates the chat's submodule as a worktree of the project's submodule, as in a real chat.
     'git clone -q . ../part',
     `git -C ../part worktree add -q --detach ${chat}/part`,
     'git init -q ../other',

@@ -67,9 +67,8 @@ export async function moveAutostashOutOfStashList(folder: string): Promise<strin
   const hasAutostash = stashes.some((stash) => stash.endsWith(': autostash'));
   if (!hasAutostash) return '';
 
-  // Git before 2.36 names the stash only after the last part of the branch name, which is also the name of the chat's
-  // folder.
   const branch = await git('branch', '--show-current');
+  // Git before 2.36 mentions only the last part of the branch name, which is also the folder's name.
   const branchNames = [branch, basename(folder)].filter(Boolean);
   const stashIndex = stashes.findIndex((stash) =>
     branchNames.some((name) => stash.endsWith(` On ${name}: autostash`)),
@@ -94,16 +93,14 @@ const GIT = /^(?:.*\/)?git$/;
 /** Matches the options of git whose value is the next word. */
 const HAS_VALUE = /^(?:-C|-c|--git-dir|--work-tree|--namespace|--config-env)$/;
 
-/** Matches here-documents, unless a shell runs them. The rest of the first line still belongs to the command. */
+/** Matches a here-document, such as `cat <<EOF`, unless it is the input of a shell. */
 const HERE_DOCUMENT = /(?<!sh\s*)<<-?\s*(["']?)(\w+)\1([^\n]*)(?=\n)[\s\S]*?\n\s*\2\b/g;
 
 interface GitCall {
   folder: string;
-  /** The subcommand and its arguments. */
   words: string[];
 }
 
-/** Returns whether the word after the given ones can be the name of a program. Otherwise, it is an argument. */
 function canProgramFollow(words: readonly string[]): boolean {
   return (
     words.some((word) => COMMAND_PREFIXES.test(word)) ||

@@ -1,24 +1,18 @@
 const MOST_LINES = 20;
 const LONGEST_LINE = 300;
-/** The minimum length of a line that is searched for. Shorter lines, such as a bracket, occur everywhere. */
-const SHORTEST_HINT = 3;
+const MIN_LINE_LENGTH = 3;
 
 const removeWhiteSpace = (line: string): string => line.replace(/\s+/g, '');
 const wordsOf = (line: string): Set<string> => new Set(line.match(/[\p{L}\p{N}_]+/gu));
 
-/**
- * Returns the index in `lines` where most of the wanted lines were found, ignoring white space. Returns -1 if none were
- * found.
- */
 function findEqualLines(lines: readonly string[], wanted: readonly string[]): number {
   const wantedIndexes = new Map<string, number[]>();
   for (const [index, line] of wanted.entries()) {
     const key = removeWhiteSpace(line);
-    if (key.length < SHORTEST_HINT) continue;
+    if (key.length < MIN_LINE_LENGTH) continue;
     wantedIndexes.set(key, [...(wantedIndexes.get(key) ?? []), index]);
   }
 
-  // Adds up the lengths of the matching lines for each index at which the wanted lines could begin.
   const matchingLengths = new Map<number, number>();
   for (const [index, line] of lines.entries()) {
     const key = removeWhiteSpace(line);
@@ -39,10 +33,6 @@ function findEqualLines(lines: readonly string[], wanted: readonly string[]): nu
   return bestStart;
 }
 
-/**
- * Estimates where the wanted lines begin, by the line that is most similar to the longest of them. Returns -1 if none
- * is similar.
- */
 function findSimilarLine(lines: readonly string[], wanted: readonly string[]): number {
   const longestLine = wanted.reduce((a, b) => (b.trim().length > a.trim().length ? b : a), '');
   const wantedWords = wordsOf(longestLine);

@@ -26,7 +26,6 @@ async function isHookFile(folder: string, path: string): Promise<boolean> {
 
 async function isRulesFile(folder: string, path: string): Promise<boolean> {
   const file = await resolvePathInside(folder, path);
-  // If the path of the rules file can't be resolved, assumes that it is a link to the given file.
   const rules = await resolvePathInside(folder, RULES_FILE).catch(() => file);
   // Some file systems don't distinguish between uppercase and lowercase letters.
   return file.toUpperCase() === rules.toUpperCase();

@@ -121,10 +121,6 @@ export function createTaskBoardTools(
   /** Makes the changes one after the other, and returns a sentence about the result of each. */
   async function makeChanges(changes: Change[], signal: AbortSignal) {
     const tasks = await readBoard(signal);
-    /**
-     * For each changed task: the version that the agent has read, and the current version after the changes of this
-     * call.
-     */
     const versions = new Map<string, { read: number | undefined; now: number }>();
     const said: string[] = [];
     let successCount = 0;

@@ -18,11 +18,8 @@ const BYTE_ORDER_MARKS = [
 ] as const;
 /** The characters of windows-1252 from 0x80 to 0x9f. All others have the same codes as in Unicode. */
 const WESTERN = '€\x81‚ƒ„…†‡ˆ‰Š‹Œ\x8dŽ\x8f\x90‘’“”•–—˜™š›œ\x9džŸ';
-/**
- * Matches several non-ASCII characters in a row. Western languages have at most two of them in a row, so three or more
- * indicate another script.
- */
 const NON_ASCII_SEQUENCE = /[^\0-\x7f]+/g;
+// Western languages have at most two non-ASCII characters in a row.
 const MAX_WESTERN_SEQUENCE = 2;
 /**
  * Matches a UTF-8 character that was decoded as windows-1252. A match shows that the file is UTF-8 with an invalid byte

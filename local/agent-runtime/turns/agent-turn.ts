@@ -27,7 +27,7 @@ export interface AgentTurn extends TurnContext {
    */
   takeSteering(): { commandId: string; content: string; message: UserModelMessage }[];
   onText(text: string): void;
-  /** Called if the text so far isn't the answer: the model has called a tool after it, or begins the step again. */
+  /** Called when the text so far turns out not to be the final answer. */
   onNarration(): void;
   /** Returns the text that the user sees during the pause before another request to the model. */
   describePause(failure: ProviderFailure, milliseconds: number): string;
@@ -147,8 +147,6 @@ async function askAndHandleRefusals(turn: AgentTurn): Promise<ModelStep> {
       await room.compactAfterRefusal();
       return true;
     },
-    // First removes only the files that the model hasn't read yet, because the provider has already accepted all
-    // others.
     (refusal) => files.leaveOut(refusal, findFirstUnreadEntryIndex(memory.entries)),
     (refusal) => files.leaveOut(refusal, 0),
   ];

@@ -123,8 +123,6 @@ export class ConversationTurns {
   }
 
   #start(start: TurnStart): void {
-    // If this process is about to end, ignores the turn. The next process will run the turn, because this one never
-    // reports it.
     if (this.#isEnding) return;
     const { command_id, conversation_id } = start.command;
     const known = this.#reporters.get(command_id);

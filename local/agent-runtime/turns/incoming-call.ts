@@ -48,8 +48,6 @@ export class IncomingCall {
       const visibleView = view.command ? { ...view, target: 'a command' } : view;
       updateDisplayedToolCall(this.shown, visibleView, this.secrets);
       this.#isDescribed = true;
-    } catch {
-      // The tool can't describe this call yet, because some arguments haven't arrived.
-    }
+    } catch {}
   }
 }

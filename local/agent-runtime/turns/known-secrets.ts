@@ -41,7 +41,7 @@ async function findPublicValues(values: readonly string[], folder: string): Prom
     ? ['--untracked', '--no-recurse-submodules']
     : ['--no-index', '--exclude-standard'];
   const outputOptions = ['--no-color', '--no-line-number', '--no-column', '--only-matching', '-z'];
-  // Git reads the values from standard input, because other users of this computer can see the arguments of a command.
+  // Passes possible secrets through standard input, because other users of this computer can see a command's arguments.
   const patternOptions = ['--fixed-strings', '-f', '-'];
   const command = ['grep', ...fileOptions, ...outputOptions, '-I', ...patternOptions];
   const shortestValues = values.toSorted((a, b) => a.length - b.length).slice(0, MOST_SEARCHED);

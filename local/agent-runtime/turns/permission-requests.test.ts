@@ -48,7 +48,6 @@ it('choosing a permission mode revokes the chat’s permanent permissions, even 
   };
   permissions.setMode('chat', 'ask_first');
   await allow();
-  // Each new turn sets the chat's current mode again, which changes nothing.
   permissions.setMode('chat', 'ask_first');
   await ask();
   permissions.chooseMode('chat', 'ask_first');

@@ -14,7 +14,6 @@ export interface PermissionQuestion {
   toolInput: Record<string, unknown>;
   /** The action for which the agent needs permission, such as "Write". */
   description: string;
-  /** The object of the action, such as "notes.md". */
   target: string;
   /** The command line, or an empty string if the agent doesn't want to run a command. */
   command: string;
@@ -45,7 +44,6 @@ export type PermissionAnswer =
 interface OpenQuestion {
   question: PermissionQuestion;
   event: RuntimeEventRecord;
-  /** Whether the user's permission isn't remembered for later calls, because the collaborator has left the chat. */
   countsOnce: boolean;
   settle(answer: PermissionAnswer): void;
 }
@@ -98,11 +96,7 @@ export class PermissionRequests {
   /** The permanent permissions, each with the sequence number of the decision that granted it. */
   readonly #grants = new Map<string, number>();
   readonly #modes = new Map<string, PermissionMode>();
-  /**
-   * The sequence number of the last change of each conversation's permission mode. Older permissions are no longer
-   * valid.
-   */
-  readonly #choices = new Map<string, number>();
+  readonly #modeChanges = new Map<string, number>();
   #decisions = 0;
 
   constructor(events: EventStream) {
@@ -118,7 +112,7 @@ export class PermissionRequests {
    * the mode stays the same.
    */
   chooseMode(conversationId: string, mode: PermissionMode): void {
-    this.#choices.set(conversationId, ++this.#decisions);
+    this.#modeChanges.set(conversationId, ++this.#decisions);
     this.setMode(conversationId, mode);
   }
 
@@ -129,7 +123,8 @@ export class PermissionRequests {
   setMode(conversationId: string, mode: PermissionMode): void {
     const previousMode = this.#modes.get(conversationId);
     this.#modes.set(conversationId, mode);
-    if (previousMode && previousMode !== mode) this.#choices.set(conversationId, ++this.#decisions);
+    if (previousMode && previousMode !== mode)
+      this.#modeChanges.set(conversationId, ++this.#decisions);
     for (const [requestId, { question }] of this.#open) {
       const isOwn = question.conversationId === conversationId && !question.guest;
       if (isOwn && !needsPermission(mode, question.reach)) {
@@ -254,14 +249,13 @@ export class PermissionRequests {
     this.#settle(requestId, { allowed: true });
     if (scope === 'once' || openRequest.countsOnce) return;
     this.#grants.set(grantKey(scope, openRequest.question), ++this.#decisions);
-    // Also answers the other agents of the chat that are waiting for the same permission.
     for (const [id, { question, countsOnce }] of this.#open) {
       if (!countsOnce && this.#isGranted(question)) this.#settle(id, { allowed: true });
     }
   }
 
   #isGranted(question: PermissionQuestion): boolean {
-    const since = this.#choices.get(question.conversationId) ?? 0;
+    const since = this.#modeChanges.get(question.conversationId) ?? 0;
     return SCOPES.some(
       ({ grantScope }) => (this.#grants.get(grantKey(grantScope, question)) ?? 0) > since,
     );

@@ -37,7 +37,6 @@ const READING_TOOLS = new Set([
   'browser_snapshot',
   'browser_tab_list',
   'browser_wait_for',
-  // This tool also reads the log of a preview, which can contain personal data of the people who use the preview.
   'preview_status',
 ]);
 
@@ -48,8 +47,7 @@ const INTERACTING_TOOLS = new Set([
   'browser_select_option',
 ]);
 
-/** Returns whether a call sends data to a website, or does something there on the user's behalf. */
-const reachesHost = (name: string, { url }: Record<string, unknown>): boolean =>
+const interactsWithWebsite = (name: string, { url }: Record<string, unknown>): boolean =>
   INTERACTING_TOOLS.has(name) || Boolean(url);
 
 /**
@@ -70,7 +68,7 @@ export function getDesktopToolAccessLevel(
     case 'env-values':
       return 'asks_itself';
     case 'browser':
-      return reachesHost(toolName, input) && !isLocalPage ? 'anywhere' : 'project';
+      return interactsWithWebsite(toolName, input) && !isLocalPage ? 'anywhere' : 'project';
     case 'preview':
       return 'project';
     default:

@@ -569,7 +569,6 @@ export class RunningTurn {
       type: 'context.usage',
       estimate: { total_tokens: tokens, context_window_tokens: window },
       compacted,
-      // The window uses this number to report a shortened conversation only once per turn.
       turn_revision: compacted ? this.#start.execution_sequence : null,
     });
   }

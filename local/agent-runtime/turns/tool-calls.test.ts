@@ -31,7 +31,6 @@ it.each([
   },
 );
 
-/** Creates the context for a tool's calls, and collects everything that the chat's members see of them. */
 function createCallContext(tool: AgentTool, secrets: KnownSecrets) {
   const timeline = new TurnTimeline('c');
   const told: string[] = [];

@@ -60,11 +60,7 @@ export interface TurnContext {
   signal: AbortSignal;
   onCall(call: DisplayedToolCall): void;
   onChange(): void;
-  /**
-   * Called after a file in the folder has changed, or may have changed. After a command, `commandBegan` is its start
-   * time.
-   */
-  onFolderChange(commandBegan?: number): void;
+  onFolderChange(commandStartedAt?: number): void;
 }
 
 /** Shortens each long text in the arguments separately, so that the result remains valid JSON. */
@@ -295,7 +291,6 @@ async function runWithPermission(
     // The host's own changes go into this worktree from now on, so it no longer counts as created for a collaborator.
     if (!guest) await unmarkCollaboratorWorktree(workingFolder.folder);
   } else {
-    // Switches to the chat's new folder if another agent has moved the chat while the user was deciding.
     news.push(workingFolder?.followOtherAgents() ?? '');
   }
   const startedAt = Date.now();

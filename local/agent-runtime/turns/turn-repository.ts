@@ -169,10 +169,6 @@ const SUBMODULES = [{ key: 'submodule.recurse', value: 'false' }];
 
 /** Gives the agent of one turn access to the project's repository. The desktop carries out the requests. */
 export class TurnRepository {
-  /**
-   * The identities under which this turn has sent requests to the desktop. The runtime gets a new identity when it
-   * reconnects.
-   */
   readonly #identities = new Map<string, object>();
   #signIn: Promise<NodeJS.ProcessEnv> | null = null;
   #identity: Promise<Identity | null> | null = null;
@@ -263,7 +259,6 @@ export class TurnRepository {
   reportMerge = async (command: string, signal: AbortSignal): Promise<string> => {
     const mergeArguments = MERGES.exec(command)?.groups?.args;
     if (mergeArguments === undefined) return '';
-    // Replaces quoted texts, such as a commit message, because a number in them isn't the number of the pull request.
     const merged = mergeArguments
       .replace(/(["']).*?\1/g, '-')
       .split(/\s+/)

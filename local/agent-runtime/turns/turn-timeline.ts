@@ -129,7 +129,6 @@ export class TurnTimeline {
   endStep(): void {
     this.#group = null;
     this.#calling = false;
-    // Removes the details of older calls to keep the reports small, because each report contains all blocks.
     const groups = this.#blocks.flatMap((block) => block.groups ?? []);
     for (const call of groups.at(-DETAILED_STEPS)?.tool_calls ?? []) {
       delete call.raw_arguments_text;

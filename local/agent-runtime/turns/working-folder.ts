@@ -18,19 +18,13 @@ import type { TurnCollaborator } from './turn-collaborator';
 /** How long to wait for a response from the desktop. The slowest response takes less time than this. */
 const ANSWER_WITHIN_MS = 200_000;
 const PATIENCE_MS = 60_000;
-/**
- * How long to repeat the request while the desktop creates a worktree. The project's own git hooks may take ten
- * minutes.
- */
+/** How long to wait for the desktop to create a worktree. The project's git hooks may run for ten minutes. */
 const PATIENCE_WITH_DESKTOP_MS = 11 * 60_000;
 const PAUSE_MS = 1000;
 /** How long to wait before telling the user why creating a worktree takes so long. */
 const LONG_WAIT_MS = 3000;
 const LONG_WAIT =
   "Copying the project's files for this chat. This can take a while for large folders.";
-/**
- * Matches the error that the desktop returns while it can't determine the chat's folder. The request is then repeated.
- */
 const UNCONFIRMED = /could not (?:be )?confirm/;
 
 const NEW_WORKTREE = `This chat now works in its own worktree, with a copy of the project's files. Uncommitted changes were copied, except those of an unfinished merge. Ignored files were not copied, such as installed packages and .env files: install or create what your commands need.`;
@@ -49,11 +43,7 @@ interface Binding {
   project: string;
 }
 
-/**
- * The desktop's response to the request for a folder. If the desktop has refused the request, `patienceMs` is how long
- * to repeat the request, or 0 if repeating it is useless.
- */
-type DesktopAnswer = { binding: Binding; note: string } | { refusal: string; patienceMs: number };
+type DesktopAnswer = { binding: Binding; note: string } | { refusal: string; retryForMs: number };
 
 const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
 
@@ -62,10 +52,10 @@ function parseDesktopAnswer(response: unknown): DesktopAnswer {
   const { outcome } = HostActionResponse.fromJSON(response);
   if (outcome?.$case === 'error') {
     const { code, message, retryable } = outcome.error;
-    let patienceMs = 0;
-    if (code === HostActionErrorCode.DEADLINE_EXCEEDED) patienceMs = PATIENCE_WITH_DESKTOP_MS;
-    else if (retryable || UNCONFIRMED.test(message)) patienceMs = PATIENCE_MS;
-    return { refusal: message, patienceMs };
+    let retryForMs = 0;
+    if (code === HostActionErrorCode.DEADLINE_EXCEEDED) retryForMs = PATIENCE_WITH_DESKTOP_MS;
+    else if (retryable || UNCONFIRMED.test(message)) retryForMs = PATIENCE_MS;
+    return { refusal: message, retryForMs };
   }
   if (outcome?.$case === 'result') {
     const { git, note } = outcome.result as { git?: Record<string, unknown>; note?: unknown };
@@ -73,7 +63,7 @@ function parseDesktopAnswer(response: unknown): DesktopAnswer {
     const project = textOf(git?.repo_root) || folder;
     if (folder) return { binding: { folder, project }, note: textOf(note) };
   }
-  return { refusal: 'Vostrel could not find this chat’s folder.', patienceMs: 0 };
+  return { refusal: 'Vostrel could not find this chat’s folder.', retryForMs: 0 };
 }
 
 /**
@@ -198,7 +188,7 @@ export class WorkingFolder {
       for (;;) {
         const answer = await this.#askDesktop(signal, guest);
         if ('binding' in answer) return await this.#moveTo(answer, guest);
-        if (Date.now() - startedAt >= answer.patienceMs) {
+        if (Date.now() - startedAt >= answer.retryForMs) {
           throw new ToolRefusal(`Nothing was changed: ${answer.refusal}`);
         }
         await sleep(PAUSE_MS, undefined, { signal });
@@ -224,7 +214,7 @@ export class WorkingFolder {
       return parseDesktopAnswer(response);
     } catch (error) {
       if (!(error instanceof CloudUnreachable)) throw error;
-      return { refusal: error.message, patienceMs: PATIENCE_MS };
+      return { refusal: error.message, retryForMs: PATIENCE_MS };
     }
   }
 

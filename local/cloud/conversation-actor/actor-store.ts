@@ -60,10 +60,6 @@ export function createActorStore(database: Database.Database) {
   const notePrompt = run(
     'UPDATE conversation_actors SET last_prompt = ?, last_message_at = ? WHERE conversation_id = ?',
   );
-  /**
-   * Updates the preview in the sidebar if the newest prompt was canceled before it ran. The sidebar then shows the
-   * previous prompt.
-   */
   const noteEarlierPrompt = run(
     `UPDATE conversation_actors SET last_prompt = (
        SELECT substr(prompt, 1, ${PREVIEW_LENGTH}) FROM conversation_commands

@@ -445,8 +445,7 @@ function cancelTarget(step: Step, { command, target: storedTarget }: CommandEven
   }
 
   if (storedTarget && wasRemovedFromQueue(command.author_id, storedTarget)) {
-    // Another person had removed this prompt from the queue, and now its author cancels it, too. Records the author
-    // here, so that the author's other computers don't offer to restore the prompt.
+    // Records that the author has canceled the prompt, so that the author's other computers don't offer to restore it.
     step.save({ ...storedTarget, canceled_by: command.author_id });
   }
 }
@@ -546,11 +545,8 @@ function resumeWithHost(step: Step, running: ReadonlyMap<string, readonly string
   }
 }
 
-/**
- * Cancels the waiting prompts of an author who has lost access, and the running turn if it must not continue. If
- * `authorId` is null, cancels everything.
- */
-function cancelWithdrawn(step: Step, authorId: string | null): void {
+/** If `authorId` is null, cancels the prompts of all authors. */
+function cancelPromptsOfAuthor(step: Step, authorId: string | null): void {
   const isEverythingWithdrawn = authorId === null;
   const isAffected = (record: CommandRecord) =>
     isEverythingWithdrawn || record.command.author_id === authorId;
@@ -570,7 +566,6 @@ function cancelWithdrawn(step: Step, authorId: string | null): void {
   const { hostReachable } = step.conditions;
   // If a disconnected runtime hasn't reported the turn yet, it may start the turn as soon as it reconnects.
   const mayStartLater = !hostReachable && turn.snapshot === null;
-  // If only one author's prompts are withdrawn, a turn that has already started may continue.
   const mustEnd = isEverythingWithdrawn || mayStartLater;
   if (!mustEnd) return;
   if (hostReachable) step.orders.push({ type: 'stop', turnId: turn.command.command_id });
@@ -615,7 +610,7 @@ export function applyActorEvent(
       }
       break;
     case 'withdrawn':
-      cancelWithdrawn(step, event.authorId);
+      cancelPromptsOfAuthor(step, event.authorId);
       break;
     case 'brought-back':
       break;

@@ -304,7 +304,6 @@ describe('conversation actors', () => {
     const suggesting = {
       actions: [
         { label: 'Test it', prompt: 'Say "yes"' },
-        // The window removes these invisible characters before it sends the text of a suggestion.
         { label: 'Run it', prompt: ' Run\u2065 it \ud83d' },
       ],
     };

@@ -32,10 +32,6 @@ function matchesProof(proof: string) {
   return ({ proofDigest }: ConnectedRuntime) => isSameSecret(digest, proofDigest ?? '');
 }
 
-/**
- * Creates the parts of the conversation actors, and connects them. The parts depend on each other, so some functions
- * use parts that are created further below.
- */
 export function createConversationActors(
   context: CloudContext,
   directory: ConversationDirectory,
@@ -138,7 +134,6 @@ export function createConversationActors(
       console.error('[cloud] The windows of a chat could not be notified:', error);
     }
     const { runtime, state } = outcome;
-    // If the runtime is disconnected, it gets these orders when it connects again.
     if (!runtime) return;
     try {
       for (const order of outcome.orders) orders.carryOut(runtime, state.conversationId, order);
@@ -234,7 +229,6 @@ export function createConversationActors(
       steps.flush();
       steps.performNow(conversationIds.filter(serving.isAtWork), { type: 'withdrawn', authorId });
       if (!authorId) return;
-      // Informs all computers of each host, because the conversation may have run on several of them.
       const hosts = new Set(conversationIds.map((id) => directory.host(id)?.userId ?? ''));
       for (const runtime of [...hosts].flatMap(runtimes.of)) {
         runtime.send({ type: 'guest.left', user_id: authorId });

@@ -65,7 +65,6 @@ it('the progress of an answer is sent less often if its prompt is very long', ()
   }
   expect(held.prompts).toBeLessThan(5);
   expect(held.answer).not.toBe('');
-  // Only the progress of an answer is delayed. Any other change is sent immediately, together with the delayed updates.
   send('b', 'next');
   expect(held).toMatchObject({ revision: 42, answer: 'answer 40' });
   report(41, 'streaming');

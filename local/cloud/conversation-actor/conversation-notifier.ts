@@ -6,9 +6,8 @@ import { createConversationUpdateMessage } from './projections';
 import type { CommandRecord } from './records';
 
 /**
- * Each update of a growing answer repeats the whole prompt and answer, so updates of longer answers are sent less
- * often: the pause between them is one millisecond for each 250 characters. Clients also receive new text separately,
- * so they still display it immediately.
+ * Updates of long answers are sent less often, because each update contains the whole answer. The pause between two
+ * updates is one millisecond for each 250 characters.
  */
 const REPEATED_CHARACTERS_PER_MS = 250;
 /** The shortest pause between two updates of a growing answer. People wouldn't notice a higher rate. */

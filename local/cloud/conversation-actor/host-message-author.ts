@@ -5,10 +5,7 @@ import { TRANSCRIPT_END } from './projections';
 import type { StoredCommand } from './transcript';
 import { chooseTurnAuthorId } from './turn-author';
 
-/**
- * Matches the IDs of messages that the host's window sends after the user has entered the environment values that an
- * agent requested.
- */
+/** Matches the IDs of messages that are sent when the user has entered environment variables for an agent. */
 const VALUES_ENTERED_ID = /^env-resumption:/;
 /**
  * Matches the IDs of prompts that the window sends when the user clicks a suggestion. Each contains the end of the ID
@@ -33,7 +30,6 @@ function containsSuggestion(snapshot: string | null, text: string): boolean {
   return isFound;
 }
 
-/** Returns the ID of the turn whose suggestion the host has sent as a prompt, or null if it wasn't a suggestion. */
 function findSuggestingTurnId(store: ActorStore, prompt: ConversationCommand): string | null {
   const latestTurns = store.turnsBefore(prompt.conversation_id, TRANSCRIPT_END, SEARCHED_TURNS);
   const getTurnId = (turn: StoredCommand) => parseStoredCommand(turn).command.command_id;
@@ -51,8 +47,8 @@ function findSuggestingTurnId(store: ActorStore, prompt: ConversationCommand): s
 }
 
 /**
- * Returns the ID of the user on whose behalf a message from the host runs. Usually, this is the host. If the host has
- * clicked an agent's suggestion or entered values for an agent, it is the user for whom that agent has worked.
+ * Returns the ID of the user who counts as the message's author. If the host clicks a suggestion, this is the user
+ * whose prompt led to the suggestion.
  */
 export function getAuthorIdOfHostMessage(
   store: ActorStore,
@@ -60,7 +56,6 @@ export function getAuthorIdOfHostMessage(
   hostId: string,
 ): string {
   const { conversation_id, command_id } = message;
-  // The values may have been requested by a subagent, which was started with `delegate_task`.
   const turnId = VALUES_ENTERED_ID.test(command_id)
     ? store.lastTurnWith(conversation_id, 'request_env_values', 'delegate_task')
     : findSuggestingTurnId(store, message);

@@ -86,7 +86,6 @@ export function serializeTurnsAroundMessage(
   const target = store.byMessage(conversationId, messageId);
   if (!target) return null;
   const targetPosition = target.execution_sequence ?? 0;
-  // Each turn has two messages, the prompt and the answer, so half as many turns are enough.
   const olderCount = Math.ceil(counts.before / 2);
   const newerCount = Math.ceil(counts.after / 2);
 

@@ -39,7 +39,6 @@ export interface CommandRecord {
   snapshot: ActorSnapshot | null;
   turn_started_at: string | null;
   turn_elapsed_ms: number | null;
-  /** Set for messages that steer a running turn. `command_id` is that turn, and `since` determines their order. */
   steers: { command_id: string | null; since: number } | null;
   /** Whether a `promote_interrupt` command was successful. Null for other commands. */
   promotion_applied: boolean | null;
@@ -65,10 +64,7 @@ export interface ActorProjection {
   control: ActorControl;
 }
 
-/**
- * Returns the ID that all turns for the same user prompt share. There can be several, because the agent continues after
- * its subagents have finished.
- */
+/** Returns the ID that all turns for the same user prompt share. */
 export const getRequestTurnId = ({ command, assistant_message_id }: CommandRecord): string =>
   String(command.metadata.request_turn_id ?? assistant_message_id);
 

@@ -43,8 +43,7 @@ function hostAvailable({ openTurns }: ConnectedRuntime, conversationId: string):
 export function createRuntimeAssignmentManager(options: RuntimeAssignmentOptions) {
   const { directory, runtimes, steps, stateOf } = options;
   const atWork = new Set(options.atWork);
-  /** The runtime that serves each active conversation, and has received its current state. */
-  const serving = new Map<string, ConnectedRuntime>();
+  const servingRuntimes = new Map<string, ConnectedRuntime>();
   const hostTimers = new Map<string, NodeJS.Timeout>();
 
   for (const conversationId of atWork) waitForHost(conversationId);
@@ -65,10 +64,8 @@ export function createRuntimeAssignmentManager(options: RuntimeAssignmentOptions
 
   function runtimeOfHost(conversationId: string, host: ConversationHost): ConnectedRuntime | null {
     if (host.originRuntimeId) return runtimes.find(host.userId, host.originRuntimeId);
-    // If a chat isn't bound to a computer yet, it stays on the runtime that already serves it. If there is none, and
-    // exactly one computer of the host is connected, the chat runs there.
     const connectedRuntimes = runtimes.of(host.userId);
-    const currentRuntime = serving.get(conversationId);
+    const currentRuntime = servingRuntimes.get(conversationId);
     if (currentRuntime && connectedRuntimes.includes(currentRuntime)) return currentRuntime;
     const [onlyRuntime] = connectedRuntimes.length === 1 ? connectedRuntimes : [];
     return onlyRuntime ?? null;
@@ -87,12 +84,12 @@ export function createRuntimeAssignmentManager(options: RuntimeAssignmentOptions
   }
 
   function moveToCurrentRuntime(conversationId: string): void {
-    const previous = serving.get(conversationId) ?? null;
+    const previous = servingRuntimes.get(conversationId) ?? null;
     const runtime = runtimeOf(conversationId);
     if (runtime === previous) return;
     if (previous) stopOnFormerRuntime(conversationId, previous);
     if (!runtime) {
-      serving.delete(conversationId);
+      servingRuntimes.delete(conversationId);
       if (previous?.hasSignedOut) {
         steps.perform(conversationId, { type: 'host-gone', hasSignedOut: true });
         return;
@@ -101,7 +98,7 @@ export function createRuntimeAssignmentManager(options: RuntimeAssignmentOptions
       steps.perform(conversationId, { type: 'host-away' });
       return;
     }
-    serving.set(conversationId, runtime);
+    servingRuntimes.set(conversationId, runtime);
     stopWaitingForHost(conversationId);
     const event = hostAvailable(runtime, conversationId);
     void steps.submitFor(runtime, conversationId, () => ({ event }));
@@ -114,7 +111,8 @@ export function createRuntimeAssignmentManager(options: RuntimeAssignmentOptions
     placeOf(conversationId: string): HostConnection {
       const host = directory.host(conversationId);
       const runtime = host ? runtimeOfHost(conversationId, host) : null;
-      const knowsState = !atWork.has(conversationId) || serving.get(conversationId) === runtime;
+      const knowsState =
+        !atWork.has(conversationId) || servingRuntimes.get(conversationId) === runtime;
       return { host, runtime, hostReachable: runtime !== null && knowsState };
     },
 
@@ -124,17 +122,17 @@ export function createRuntimeAssignmentManager(options: RuntimeAssignmentOptions
      */
     note({ conversationId, active, waiting }: ActorState, runtime: ConnectedRuntime | null): void {
       if (active || waiting.length > 0) {
-        if (runtime && !atWork.has(conversationId)) serving.set(conversationId, runtime);
+        if (runtime && !atWork.has(conversationId)) servingRuntimes.set(conversationId, runtime);
         atWork.add(conversationId);
       } else {
         atWork.delete(conversationId);
-        serving.delete(conversationId);
+        servingRuntimes.delete(conversationId);
       }
     },
 
     /**
-     * Assigns all active conversations to the runtimes of their current hosts, and stops turns on former ones. Must be
-     * synchronous. Otherwise, an actor could start a turn a second time before this function has finished.
+     * Moves all active conversations to their current hosts. Must stay synchronous, because a turn could otherwise
+     * start twice.
      */
     followHosts(): void {
       steps.flush();
@@ -144,7 +142,7 @@ export function createRuntimeAssignmentManager(options: RuntimeAssignmentOptions
 
     forget(conversationId: string): void {
       atWork.delete(conversationId);
-      serving.delete(conversationId);
+      servingRuntimes.delete(conversationId);
       stopWaitingForHost(conversationId);
     },
 

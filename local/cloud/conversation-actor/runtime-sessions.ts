@@ -144,7 +144,7 @@ export function createRuntimeSessionManager(
       openedBy.delete(socket);
       if (!runtime) return;
       const key = keyOf(runtime.userId, runtime.originRuntimeId);
-      // If the runtime has already connected again, it isn't lost.
+      // The runtime has already connected again.
       if (live.get(key)?.runtime !== runtime) return;
       live.delete(key);
       runtime.hasSignedOut = code === SIGNED_OUT;

@@ -12,7 +12,6 @@ import type { CommandRecord } from './records';
 import type { HostConnection } from './runtime-assignments';
 
 export type JobDecision =
-  /** `alongside` stores further data in the same transaction as the step. */
   { event: ActorEvent; alongside?: (() => void) | undefined } | { known: CommandRecord };
 
 /** The result of a job. */
@@ -39,10 +38,6 @@ export interface StateBeforeBatch {
 
 export interface StoredBatch {
   outcomes: BatchOutcome[];
-  /**
-   * Functions that resolve or reject the promises of those who have submitted the jobs. Must be called after
-   * subscribers and runtimes were informed.
-   */
   answers: (() => void)[];
 }
 

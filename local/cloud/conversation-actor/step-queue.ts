@@ -66,10 +66,6 @@ export function createStepQueue(
     flush,
     submit,
 
-    /**
-     * Runs a step for a message from a runtime. If the step can't be stored, the runtime has to reconnect and send the
-     * message again. Returns whether the step was stored.
-     */
     async submitFor(
       runtime: ConnectedRuntime,
       conversationId: string,

@@ -59,7 +59,6 @@ export function createConversationDirectory(
       conversations.update(id, {
         host_device_id: checkout.device_id,
         execution_binding_id: checkout.id,
-        // Removes the git settings if the chat moves to another computer, because its worktree doesn't exist there.
         metadata: JSON.stringify(sameComputer && git ? { ...metadata, git } : metadata),
       });
       return true;

@@ -197,8 +197,6 @@ describe('a conversation', () => {
     const merged = await (await patch({ git: { branch: 'next' }, pull_request: null })).json();
     expect(merged).toMatchObject({ id, metadata: { git: { branch: 'next' } } });
     expect((merged as { metadata: object }).metadata).toEqual({ git: { branch: 'next' } });
-    // Each “ä” counts as six characters (`\u00e4`), so the first text is just below the size limit, and the second is
-    // above it.
     expect((await patch({ worktrees: 'ä'.repeat(2700) })).status).toBe(200);
     expect((await patch({ worktrees: 'ä'.repeat(2800) })).status).toBe(422);
   });
@@ -321,7 +319,6 @@ describe('a chat on another person’s computer', () => {
     });
     expect(moved).toMatchObject({ host_runtime: { device_id: 'desk' } });
     expect(moved.metadata).toEqual({});
-    // “desk” was used last, but is disconnected, so the new chat is bound to another computer.
     expect(await guest.json('POST', '/chat/conversations', { project_id })).toMatchObject({
       host_runtime: { device_id: 'studio' },
     });

@@ -29,7 +29,7 @@ export function createSubagentResultSender(
     if (!delegation || !hasResult(delegation)) return;
     const { id, parent_id, request_turn_id, title, state, model_selection } = delegation;
     const author_id = actors.authorOfTurn(childId, delegation.command_id);
-    // If the user for whom the subagent has worked has left the chat, the result may not start a turn there.
+    // Discards the result if the user for whom the subagent worked has left the chat.
     if (!delegation.author_had_left && !context.conversationRole(author_id, parent_id)) return;
     const turn = actors.command(parent_id, request_turn_id);
     await actors.accept({

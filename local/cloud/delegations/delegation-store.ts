@@ -30,7 +30,7 @@ export interface Delegation extends NewDelegation {
   updated_at: string;
 }
 
-/** Returns the SQL expression for the ID that `getRequestTurnId` returns for a command. */
+/** The SQL equivalent of `getRequestTurnId`. */
 const requestOf = (command: string) =>
   `coalesce(json_extract(${command}.record, '$.command.metadata.request_turn_id'),
     ${command}.assistant_message_id)`;

@@ -69,7 +69,6 @@ async function delegate(by = host): Promise<Run> {
 }
 const runsOf = (caller: TestCaller) =>
   caller.json<{ delegations: Run[] }>('GET', `/agents/conversations/${chat}/delegations`);
-/** Returns the commands in the chat that started the subagent. */
 const readCommands = async () => {
   const path = `/agents/conversation-actors/${chat}/projection`;
   const { commands } = await host.json<{
@@ -203,7 +202,6 @@ it('if a turn is stopped, its subagents are stopped and their results are discar
   const { command } = await runtime.next('turn.start');
   await askFor('slow');
   const slow = await runtime.next('turn.start');
-  // The user stops the turn when one subagent has finished and another one is still working.
   runtime.report(command.conversation_id, command.command_id, 1, 'completed', 'In zoo.ts');
   await vi.waitFor(async () => expect(await commandIds()).toContain('delegation:found'));
   await host.json('POST', `/agents/conversation-actors/${chat}/commands`, {
@@ -364,7 +362,6 @@ it('the subagents of a chat are stopped when it is archived, even if the first a
   await service.refuseWrite('INSERT ON conversation_actors', async () =>
     expect((await archive()).status).toBe(500),
   );
-  // The chat must not stay archived while its agents are still working.
   expect(await host.json('GET', `/chat/conversations/${chat}`)).toMatchObject({ status: 'active' });
   expect((await archive()).status).toBe(200);
   const stopped = [await runtime.next('turn.stop'), await runtime.next('turn.stop')];

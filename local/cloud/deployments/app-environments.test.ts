@@ -91,8 +91,6 @@ it('a live app keeps running with a placeholder value, but the next deployment a
     'live',
   );
   const placeholder = 'GREETING_KEY=your-key-here\n';
-  // Simulates an app that an older version of the service has published although GREETING_KEY had only a placeholder
-  // value.
   writeFileSync(join(service.dataFolder, 'deployments', id, '.env.example'), placeholder);
   await service.restart();
   expect((await requestLikeBrowser(String(cloud_run_uri))).text).toBe('your-key-here  2');
@@ -194,7 +192,6 @@ it('changed environment variables apply only after a successful deployment, and 
     unverified_candidate_version: null,
   });
 
-  // Taking the app offline must not change its environment variables.
   const { modules } = await inventory(shop.id);
   await host.json('POST', `/deployments/${saved.deployment.id}/undeploy`);
   expect((await inventory(shop.id)).modules).toEqual(modules);
@@ -338,8 +335,6 @@ it('project members see the address of an app, but only the owner can publish or
   const asking = await shop.publish(shop.commit(createGreeter()));
   await waiting(shop, asking);
 
-  // A member registers the folder of another project as a checkout of this one, and tries to publish a commit from
-  // there.
   const other = await open('Another project');
   const foreign = other.commit({ 'index.html': 'Foreign' });
   const checkout = { ...createTestCheckout('laptop', 'other'), local_path: other.folder };

@@ -90,7 +90,7 @@ export function createAppEnvironmentManager(options: EnvironmentOptions) {
     return { NG_ALLOWED_HOSTS: new URL(address).hostname };
   }
 
-  /** Returns the environment for starting a version. The values are those with which the version was built. */
+  /** Returns the environment variables with which a version is started. */
   async function of(run: Deployment): Promise<AppEnvironment> {
     const version = join(versions, run.id);
     const [declared, atLiveAddress] = await Promise.all([
@@ -138,7 +138,6 @@ export function createAppEnvironmentManager(options: EnvironmentOptions) {
      */
     saveValuesForNextDeployment(lastLive: Deployment, given: AppValues): Deployment | null {
       const next_environment = seal(lastLive.id, { ...decryptValues(lastLive), ...given });
-      // If the app is online, a new deployment follows, and gets the next version number.
       const environment_version = lastLive.is_deployed
         ? lastLive.environment_version
         : known.highestVersion(lastLive.project_id) + 1;
@@ -146,9 +145,7 @@ export function createAppEnvironmentManager(options: EnvironmentOptions) {
     },
 
     /**
-     * Determines the environment of a deployment from its own values and those of the version that went live last.
-     * Returns null if a required value is missing, and the deployment then waits for the user. If there are too many
-     * values, throws an error that is shown to the user.
+     * Determines the environment variables of a deployment. Returns null if the user must enter a missing value first.
      */
     async settle(runId: string): Promise<AppEnvironment | null> {
       const declared = await readDeclaredVariables(join(versions, runId));

@@ -33,16 +33,11 @@ export function createAppOutputStore(getVersionFolder: (id: string) => string) {
     }
 
     const log = new RunLog((text) => {
-      pendingWrites = pendingWrites
-        .then(() => writeToFile(text))
-        // Ignores errors, because the version may have been deleted, and a full disk must not end the app.
-        .catch(() => {});
+      pendingWrites = pendingWrites.then(() => writeToFile(text)).catch(() => {});
     });
     try {
       log.resume(readFileSync(file, 'utf8'));
-    } catch {
-      // The file doesn't exist if the app hasn't printed anything yet.
-    }
+    } catch {}
     return log;
   }
 

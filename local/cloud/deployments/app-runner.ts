@@ -202,8 +202,6 @@ export function createAppRunner({ store, start, onEnded }: AppRunnerOptions) {
       const deployment = store.deployedAt(label);
       const successor = deployment && successors.get(deployment.id);
       if (!successor) return deployment;
-      // A former version that was stopped isn't started again, because the new version may already use its port or
-      // database.
       const isUp = !successor.hasFormerEnded && (await succeeds(siteOf(deployment).site));
       if (store.deployedAt(label)?.id !== deployment.id) continue;
       if (isUp && !successor.hasFormerEnded) return deployment;

@@ -13,10 +13,7 @@ interface BuiltFile {
    * The hash of the content. It shows whether a file was written again without a change, as some apps do at each start.
    */
   digest?: string;
-  /**
-   * Set if the build didn't create the file. For example, the file came from a submodule, or the app created it when it
-   * started.
-   */
+  /** Set if the build didn't create this file. */
   isBrought?: true;
 }
 

@@ -34,10 +34,7 @@ export function createRepositoryFinder(
   const foldersOf = (projectId: string, owner: string) =>
     projects.checkoutsOf(projectId, owner).map(({ local_path }) => local_path);
 
-  /**
-   * Leaves out folders in repositories that belong to the owner of this computer. Otherwise, another user could
-   * register such a folder as a checkout, and publish its files.
-   */
+  /** Leaves out the folders of this computer's owner, so that other users can't publish the owner's files. */
   async function leaveOutHostFolders(folders: readonly string[]): Promise<string[]> {
     const hostFolders = projects
       .projectsOf(hostAccountId)

@@ -4,8 +4,7 @@ import { getCloudServiceGitPath } from '../git-host/host-git';
 /** Matches a default port or local address in code, such as `process.env.PORT ?? 3000`. */
 const DEFAULT = String.raw`env(\.|\[.)[A-Z][A-Z0-9_]*(.\])? *(\?\?|\|\|) *['"]?(http://localhost:)?[0-9]+`;
 const PARTS = /(?<name>[A-Z][A-Z\d_]*)\W+(?<addressStart>http:\/\/localhost:)?(?<port>\d+)$/;
-/** Leaves out tests and settings of development tools, because they don't run with the published app. */
-const OTHERS = ['test', 'spec', 'e2e', '.config.'].map((name) => `:!*${name}*`);
+const EXCLUSIONS = ['test', 'spec', 'e2e', '.config.'].map((name) => `:!*${name}*`);
 
 /**
  * Advises the user to set a variable whose default is the app's address during development, as in `BASE_URL ??
@@ -16,7 +15,7 @@ export async function adviseOnDevelopmentAddress(
   variables: Readonly<Record<string, string>>,
   liveAddress: string,
 ): Promise<string | null> {
-  const args = ['grep', '-hoIE', DEFAULT, '--', '*.js', '*.mjs', '*.cjs', '*.ts', ...OTHERS];
+  const args = ['grep', '-hoIE', DEFAULT, '--', '*.js', '*.mjs', '*.cjs', '*.ts', ...EXCLUSIONS];
   const { stdout } = await runCommand(getCloudServiceGitPath(), args, folder);
   const ownPorts: string[] = [];
   const defaultAddresses: { variable: string; port: string }[] = [];

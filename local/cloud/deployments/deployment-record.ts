@@ -6,8 +6,7 @@ interface DeploymentView {
   address: string | null;
   log: string;
   /**
-   * `folder` contains the files that this version stored beside its code, and `data_folder` those that all versions
-   * share.
+   * The folders with the files that the app has stored: `folder` for this version, and `data_folder` for all versions.
    */
   savedFiles?: { folder: string; data_folder: string } | undefined;
 }

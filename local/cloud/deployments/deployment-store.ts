@@ -30,7 +30,7 @@ export interface Deployment {
   /** Whether the user has canceled the deployment. The deployment may still be in progress. */
   is_cancelled: 0 | 1;
   attempts: number;
-  /** Increases with each change of the app's values. 0 until the deployment has its values. */
+  /** Increases with each change of the app's environment variables. */
   environment_version: number;
   /**
    * The encrypted values. Kept only for deployments in progress, the version that went live last, and the newest
@@ -42,9 +42,9 @@ export interface Deployment {
    * live.
    */
   next_environment: string | null;
-  /** The variables that the version's files declare, as JSON. Null until the deployment has its values. */
+  /** A JSON list of the environment variables that the version's files declare. */
   declared_names: string | null;
-  /** The names of the variables for whose values the deployment waits, as JSON. */
+  /** A JSON list of the environment variables that the user still has to enter. */
   awaited_names: string | null;
   created_at: string;
   updated_at: string;

@@ -167,7 +167,6 @@ it('visitors get the pages of the latest build, even if there are older pages or
   expect(await seen({ next: 'New' }, { build, start: 'ng serve' })).toBe('New');
   const copy = 'mkdir _site && cp -p index.html _site && touch -d 2001-01-01 _site/index.html';
   expect(await seen(old, { build: copy })).toBe('Source');
-  // Replaces the folder with a copy, so that the service can't recognize built files by their timestamps.
   const [version = ''] = (await site.list()).filter(({ deployed }) => deployed).map(({ id }) => id);
   const folder = join(service.dataFolder, 'deployments', version);
   await service.restart();
@@ -278,7 +277,6 @@ it('a canceled build leaves no processes, and the next deployment begins', async
   expect(foreign.status).toBe(404);
   expect((await stranger.request('POST', `/deployments/${run.id}/cancel`)).status).toBe(404);
 
-  // The service repeats an interrupted build after the first restart, but not after the second one.
   rmSync(note);
   await service.restart();
   while (!existsSync(note)) await wait(20);

@@ -197,7 +197,6 @@ export function createDeploymentModule(services: DeploymentServices) {
       app.post('/deployments', (c) => {
         const { project_id, expected_sha, source_provider = 'github' } = readBody(c, publishBody);
         requireOwner(c, project_id);
-        // Returns the same deployment if the client repeats a request whose response was lost.
         const underWay = store.underWayOf(project_id).filter((run) => !run.is_cancelled);
         const existingRun = underWay.find((run) => run.commit_sha === expected_sha);
         if (existingRun) return c.json(describe(existingRun));

@@ -43,7 +43,6 @@ function explainInvalidValue(name: string, value: string): string | null {
   if (Buffer.byteLength(value) > MAX_SECRET_BYTES)
     return `The value of ${name} is over 8 KB. Use a shorter one.`;
   if (/[\r\n]/.test(value)) return `The value of ${name} has several lines. Encode it with Base64.`;
-  // Programs can't receive this character, and the system's error message would contain the value.
   return value.includes('\0') ? `The value of ${name} contains a null character. Remove it.` : null;
 }
 
@@ -78,7 +77,6 @@ export function addEnvironmentRoutes(
   const { store, known, environments, requireMember, requireOwner, requestedRun } = options;
   const { describe, wake } = options;
 
-  /** Returns the live version, or the one that went live last. Its values can be changed while the app is offline. */
   const lastVersion = (projectId: string) =>
     store.deployedOf(projectId) ?? known.lastLive(projectId);
 

@@ -20,9 +20,7 @@ export function createEnvironmentStore(database: Database.Database) {
     'INSERT INTO deployment_variables (project_id, name) VALUES (?, ?) ON CONFLICT DO NOTHING',
   );
   return {
-    /**
-     * Returns the version that went live last, even if it is offline now. The next deployment begins with its values.
-     */
+    /** Returns the version that went live last, even if the app is offline now. */
     lastLive: one<Deployment>(
       `SELECT * FROM deployments WHERE project_id = ? AND status = 'live' AND environment IS NOT NULL`,
     ),

@@ -69,7 +69,6 @@ export class FailedStartDetector {
     this.lostSince = null;
 
     if (!(await this.idleTime.isIdleFor(patienceMs))) return null;
-    // The server may have ended because its port was taken, while a program such as `tsx watch` is still running.
     return this.takenPort ? this.endDescription : IS_IDLE;
   }
 

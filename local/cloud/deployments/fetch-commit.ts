@@ -6,15 +6,12 @@ import { createGitHostEnvironment, getCloudServiceGitPath } from '../git-host/ho
 
 const TIMEOUT_MS = 10 * 60_000;
 
-/**
- * Returns whether a repository contains a commit. A bare repository needs the option `--git-dir`, because git may
- * refuse to find it by itself.
- */
 export async function hasCommit(
   repository: string,
   commit: string,
   isBare: boolean,
 ): Promise<boolean> {
+  // Git's setting `safe.bareRepository` can prevent git from detecting a bare repository.
   const repositoryArguments = isBare ? [`--git-dir=${repository}`] : [];
   const args = [...repositoryArguments, 'cat-file', '-e', `${commit}^{commit}`];
   return hasGitCommandSucceeded(runGit(args, repository, { gitPath: getCloudServiceGitPath() }));

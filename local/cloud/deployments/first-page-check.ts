@@ -32,7 +32,7 @@ export async function prepareFirstPageCheck(host: string, profileFolder: string)
   const address = new URL(`http://${host}/`);
   const proxy = createServer();
   const stopAnswering = () => void proxy.removeAllListeners('request');
-  // Refuses WebSockets. Some servers would open a WebSocket even if the upgrade was forwarded as an ordinary request.
+  // Refuses WebSockets, because a page could change data through them.
   proxy.on('upgrade', (_request, socket) => socket.destroy());
   await once(proxy.listen(0, LOOPBACK_ADDRESS), 'listening');
   const { port } = proxy.address() as { port: number };
@@ -42,7 +42,6 @@ export async function prepareFirstPageCheck(host: string, profileFolder: string)
     BrowserProcess.launch({ executable, profileFolder, arguments: [...SWITCHES, rules] }),
   );
   const opening = launching.then(openTab);
-  // Without a browser, checks only the page's status and redirects.
   opening.catch(() => {});
 
   return {
@@ -50,9 +49,7 @@ export async function prepareFirstPageCheck(host: string, profileFolder: string)
     async check(version: Pick<Site, 'answer'>, files: ProjectFiles, parent: AbortSignal) {
       proxy.removeAllListeners('request').on('request', (request, response) => {
         const { method = '', url, headers } = request;
-        // Corrects the host of requests from `ask`, because `fetch` always sets the host to the address of this proxy.
         if (headers.host === proxyHost) headers.host = host;
-        // Browsers request this icon automatically, and some apps would store the request as data.
         const isRead = /^(?:GET|HEAD)$/.test(method) && url !== '/favicon.ico';
         if (isRead && headers.host === host)
           version.answer(request, response).catch(() => response.destroy());
@@ -68,8 +65,8 @@ export async function prepareFirstPageCheck(host: string, profileFolder: string)
       if (!response) throw new Error(`The first page of the app did not load. ${REASON_IN_LOG}`);
       const [target] = /^https?:\/\/[^/]+/.exec(response.headers.get('location') ?? '') ?? [];
       if (target && target !== address.origin) {
-        // If the redirect keeps the path `/about`, the app's address is wrong, and this isn't a sign-in.
         const otherAnswer = await ask('/about');
+        // A redirect that doesn't keep the path probably leads to a sign-in page.
         if (otherAnswer?.headers.get('location') !== `${target}/about`) return null;
         return `All pages redirect to ${target}, but the app’s address is ${address.origin}. Correct the address in the app’s configuration.`;
       }

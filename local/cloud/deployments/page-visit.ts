@@ -59,7 +59,6 @@ export async function visitPage(tab: ProtocolSession, address: URL, stopAnswerin
   tab.on('Network.responseReceived', ({ type, frameId, response: { url, status, mimeType } }) => {
     const { host, pathname } = new URL(url);
     if (type === 'Document' && frameId === tab.targetId) Object.assign(visit, { pathname, status });
-    // Ignores addresses without a file extension, because an API may return errors intentionally.
     const expected = /Script|Stylesheet|Image|XHR|Fetch/.test(type) && getMimeType(pathname);
     // Some apps send an HTML page for missing files.
     const isOtherPage = mimeType === 'text/html' && !`${expected}`.includes('html');

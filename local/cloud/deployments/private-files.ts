@@ -110,7 +110,6 @@ export function createPrivateFileCheck(root: string, isBuilt: ProjectFiles['has'
       const imported = namesIn(text, IMPORTED);
       for (const written of namesIn(text, NAMED)) {
         const name = written.replace(SOURCE_ALIAS, '/src/');
-        // Imports are relative to the script, but other addresses in a script are relative to the page.
         for (const folder of new Set([name.startsWith('/') ? '' : dirname(path), page])) {
           const target = join(folder, name).replace(/^\//, '');
           const file = (imported.includes(written) && findModule(files, target)) || target;
@@ -127,7 +126,6 @@ export function createPrivateFileCheck(root: string, isBuilt: ProjectFiles['has'
   }
   let mentionedFiles: ReturnType<typeof findMentionedFiles> | undefined;
 
-  /** Returns whether visitors may not read a file. A symbolic link is judged by its own path, not by its target. */
   async function isPrivate(fullPath: string): Promise<boolean> {
     const path = fullPath.replace(APPENDED, '');
     if (HIDDEN_PATH.test(path) || PROGRAM.test(path) || isSensitiveEvenIfCommitted(path))

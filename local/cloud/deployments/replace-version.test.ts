@@ -49,10 +49,6 @@ it('no requests are lost while a new version replaces one that responds slowly',
 
 it('the live version ends first if the new one needs its port or database, and is restarted if the new one fails', async () => {
   const port = await findFreePort();
-  /**
-   * An app whose page needs a second server. The second server always uses the same port, and fails silently if the
-   * port is taken.
-   */
   const withApi = (words: string) =>
     app('node api.js & node server.js', {
       'api.js': `setTimeout(() => require('node:http').createServer((_, answer) =>
@@ -87,7 +83,6 @@ it('the live version ends first if the new one needs its port or database, and i
     expect(await stop(), name).toEqual(['200 first', '200 second']);
   }
 
-  // While the new version uses the database, the former one can't start, so visitors have to wait for the new one.
   const resting = await open('Resting');
   const early = await resting.publish(resting.commit(withDatabase('first')));
   const address = String((await resting.until(early, 'live')).cloud_run_uri);

@@ -54,8 +54,6 @@ it('a visitor gets only the status of the response if an app does not accept a W
   await once(front, 'listening');
   const socket = connect((front.address() as AddressInfo).port, LOOPBACK_ADDRESS);
   const ask = 'GET / HTTP/1.1\r\nHost: app\r\nConnection: Upgrade\r\nUpgrade: websocket\r\n\r\n';
-  // The connection must be closed after the first request. Otherwise, the app's response to the second one wouldn't be
-  // checked for private files.
   socket.write(ask + ask);
   expect(await text(socket)).toBe('HTTP/1.1 200 OK\r\nConnection: close\r\n\r\n');
 });

@@ -101,7 +101,7 @@ export function forwardRequest(
         ...app,
         host: LOOPBACK_ADDRESS,
         agent,
-        // A response to HEAD has no content to check, so the app gets a GET request instead.
+        // Sends GET instead of HEAD, because the check needs the content of the response.
         method: check && request.method === 'HEAD' ? 'GET' : request.method,
         path: request.url,
         headers: removeConnectionHeaders(
@@ -135,9 +135,8 @@ export function forwardRequest(
 }
 
 /**
- * Connects a WebSocket to the app. If the app doesn't switch protocols, the visitor gets only the status of its
- * response, because the content could be a private file. The connection is closed, because further requests on it would
- * reach the app unchecked.
+ * Connects a WebSocket to the app. If the app refuses it, the visitor receives only the status, because the response
+ * could contain a private file.
  */
 export function forwardUpgradeRequest(
   app: AppServer,

@@ -7,7 +7,7 @@ import { buffer } from 'node:stream/consumers';
 import type { PrivateFileCheck } from './private-files';
 import { HIDDEN_PATH, isPrivateName, listFiles, normalizeFileName } from './private-files';
 
-/** Checks a response. Returns the part that was read for this, or null if the response reveals a private file. */
+/** Reads and returns the beginning of a response, or returns null if the response reveals a private file. */
 export type ResponseCheck = (answer: IncomingMessage) => Promise<Buffer | null>;
 
 /** The number of bytes at the beginning of a response that are compared with private files. */
@@ -25,8 +25,8 @@ function decode(url: string): string {
   return address.normalize('NFKC').toLowerCase().replaceAll('\\', '/');
 }
 
-/** Returns the beginnings of the private files at a URL. An empty string blocks every response. */
 async function findPrivateStarts(files: PrivateFileCheck, address: string, requestedAt: number) {
+  // The result `['']` blocks every response, because every text starts with an empty string.
   if (NEVER_PUBLIC.test(address)) return [''];
   const privateStarts = new Set<string>();
   const publicStarts = new Set<string>();
@@ -37,7 +37,6 @@ async function findPrivateStarts(files: PrivateFileCheck, address: string, reque
     if (!address.includes(name)) continue;
     if (HIDDEN_PATH.test(name) && address.includes(`/${name}`)) return [''];
     const starts = (await files.isPrivate(path)) ? privateStarts : publicStarts;
-    // A server may compile this code for browsers, so the response can't be compared with the file.
     const isCode = starts === publicStarts || servers.has(path) || loaded.has(path);
     if (isCode && /\.[cm]?[jt]sx?$/.test(name) && address.includes(`/${name}`)) starts.add('');
     const file = join(files.root, path);
@@ -45,7 +44,7 @@ async function findPrivateStarts(files: PrivateFileCheck, address: string, reque
     const status = await stat(file).catch(() => null);
     if (!bytes || !status) continue;
     const start = textOf(bytes);
-    // If the file has just changed, compares only two characters, because the app may have sent the old content.
+    // If the file changed after the request, the response may contain the old content.
     starts.add(status.ctimeMs > requestedAt ? start.slice(0, 2) : start);
   }
   return [...privateStarts].filter((start) => !publicStarts.has(start));
@@ -68,7 +67,7 @@ export async function findResponseCheck(url: string, privateFiles: PrivateFileCh
     const privateStarts = await findPrivateStarts(privateFiles, address, requestedAt);
     let read = Buffer.alloc(0);
     if (privateStarts.length === 0) return read;
-    // Some servers compress all responses, although the request doesn't allow it. These can't be compared.
+    // Refuses compressed responses, because they can't be compared with private files.
     if (answer.headers['content-encoding']) return null;
     for await (const piece of answer.iterator({ destroyOnReturn: false })) {
       read = Buffer.concat([read, piece]);

@@ -107,8 +107,6 @@ export async function findFilesSavedByApp(versionFolder: string): Promise<string
     unchangedCommittedFiles,
   );
 
-  // Also includes unchanged files that belong to changed ones: the database of a changed journal, and files in the same
-  // top-level folder.
   const databases = new Set([...writtenFiles].map((path) => path.replace(JOURNAL, '')));
   const writtenFolders = new Set([...writtenFiles].map(getFirstFolder));
   writtenFolders.delete(null);
@@ -117,8 +115,7 @@ export async function findFilesSavedByApp(versionFolder: string): Promise<string
     const isInWrittenFolder = writtenFolders.has(getFirstFolder(path));
     return databases.has(path) || (isInWrittenFolder && !unchangedCommittedFiles.has(path));
   });
-  // The files are moved in this order. If the move is interrupted, the remaining changed files show which related files
-  // still have to be moved.
+  // The related files must be moved first, because only the changed files show which files are related.
   return [...relatedFiles, ...writtenFiles];
 }
 

@@ -25,7 +25,7 @@ export interface Site {
   upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): Promise<void>;
   /** Whether the version consists only of static pages, for which no program runs. */
   isStatic?: true;
-  /** Returns the other ports on which the app listens. */
+  /** Returns the ports on which the app listens, except the one that Vostrel assigned to it. */
   otherPorts(): Promise<number[]>;
   /** Resolves when the app has ended for any reason. Never resolves for static pages. */
   ended: Promise<unknown>;

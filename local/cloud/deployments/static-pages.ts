@@ -59,7 +59,7 @@ function parseRange(header: string | undefined, size: number) {
   const { from, to } = /^bytes=(?<from>\d*)-(?<to>\d*)$/.exec(header ?? '')?.groups ?? {};
   if (!from && !to) return null;
   const lastByte = size - 1;
-  // Without a start, as in “bytes=-500”, the number is the length of the requested end of the file.
+  // “bytes=-500” requests the last 500 bytes.
   const start = from ? Number(from) : Math.max(0, size - Number(to));
   const end = from && to ? Math.min(Number(to), lastByte) : lastByte;
   return start <= end ? { start, end } : null;

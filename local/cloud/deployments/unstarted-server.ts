@@ -26,10 +26,7 @@ async function adviseOnJsonServer(
   return `To also run json-server, add "start": "${start}" to the scripts in package.json.`;
 }
 
-/**
- * Advises the user if only the pages of a version are published, although the project also has a server. `builtFiles`
- * contains only the files that the build has created.
- */
+/** Advises the user if only the pages of a version are published, although the project also has a server. */
 export async function adviseOnUnpublishedServer(
   { isStatic }: Pick<Site, 'isStatic'>,
   files: ProjectFiles,

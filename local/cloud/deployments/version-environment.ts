@@ -1,8 +1,7 @@
 import { getNodeOptionsWithAccessGuard } from '../../../base/node/visitor-guard';
 
 /**
- * Matches the names of the variables that apps inherit from Vostrel, because they need them to install packages and run
- * programs. All others are left out, because they may contain secrets.
+ * Matches the variables that published apps inherit from Vostrel's environment. Other variables may contain secrets.
  */
 const INHERITED =
   /^(PATH|HOME|USER|LOGNAME|SHELL|TMPDIR|TZ|LANG|LANGUAGE|LC_\w+|(HTTPS?|NO|ALL)_PROXY|NPM_CONFIG_(REGISTRY|USERCONFIG|GLOBALCONFIG|CACHE|CA|CAFILE|STRICT_SSL|\w*PROXY|[@/].+)|COREPACK_.+|PNPM_HOME|PIP_.+|UV_(INDEX|DEFAULT_INDEX|CACHE).*|NODE_EXTRA_CA_CERTS|SSL_CERT_(FILE|DIR)|REQUESTS_CA_BUNDLE)$/i;
@@ -16,8 +15,8 @@ export const createVersionEnvironment = (
   // Turns off colors, because logs are shown as plain text.
   NO_COLOR: '1',
   ...versionVariables,
-  // Makes an app that listens on “localhost” use the IPv4 address, where Vostrel expects it.
   NODE_OPTIONS: getNodeOptionsWithAccessGuard(
+    // Makes Node.js resolve “localhost” to the IPv4 address, where Vostrel expects the app.
     '--dns-result-order=ipv4first',
     versionVariables.NODE_OPTIONS,
   ),

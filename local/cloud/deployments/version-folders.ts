@@ -42,7 +42,6 @@ export function createVersionFolderManager({ store, versions, savedFiles }: Vers
   async function deleteVersion(id: string): Promise<void> {
     const folder = folderOf(id);
     const run = store.read(id);
-    // A version that never went live has no data of visitors.
     if (run?.status !== 'live') return tryRemoveFolder(folder);
     await moveSavedFiles(run);
     // Renames the folder before deleting it. If the deletion is interrupted, the remaining files aren't mistaken for
@@ -63,7 +62,6 @@ export function createVersionFolderManager({ store, versions, savedFiles }: Vers
       const isThere = () => pathExists(folderOf(id));
       if (!(await isThere())) return;
       await deleteVersion(id).catch(async (error) => {
-        // A missing folder is no error: the previous process of the service may have deleted it while shutting down.
         if (await isThere()) console.error('[deployments] a version could not be removed', error);
       });
     },

@@ -14,7 +14,6 @@ export function createWindowLoadDetector() {
   let lastRequestAt: number | null = null;
   return {
     recordRequest({ headers }: IncomingMessage): void {
-      // Only pages send this header. Other programs send requests long before there is a window.
       if (headers['sec-fetch-mode']) lastRequestAt = performance.now();
     },
     async waitUntilLoaded(): Promise<void> {

@@ -10,8 +10,6 @@ const BATCH_NAME = /^[0-9a-f]{64}\.otlp$/;
 
 /** Stores each received batch of logs in a folder for 30 days. */
 export function createSharedLogStore(logFolder: string, now: () => number) {
-  // The mode applies only to a new folder. An existing one may be readable for other users, but the files in it never
-  // are.
   const makeFolder = () => mkdir(logFolder, { recursive: true, mode: 0o700 });
 
   async function removeOldLogs(): Promise<void> {

@@ -75,8 +75,6 @@ describe('Vostrel Git', () => {
     await mkdir(heads, { recursive: true });
     await writeFile(join(heads, 'main.lock'), '');
     await expect(project.git('push', address, 'main')).rejects.toThrow('main.lock');
-    // The service deletes the lock file only when no git process is running on this computer, so the first pushes may
-    // fail.
     await vi.waitFor(async () =>
       project.git('push', project.address(await project.mint()), 'main'),
     );

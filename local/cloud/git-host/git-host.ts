@@ -91,7 +91,6 @@ export function createGitHostModule({
       app.post('/forge/pull-requests', async (c) => {
         const { project_id, ...wanted } = readBody(c, pullRequestBody);
         const answer = await pullRequests.perform(c.get('caller'), project_id, wanted);
-        // Clients of this endpoint expect an array of comments, without the information about further pages.
         const isPaged = wanted.action === 'comments.list';
         return c.json(isPaged ? (answer as { items: unknown[] }).items : answer);
       });

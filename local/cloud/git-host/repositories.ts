@@ -70,8 +70,8 @@ export function createRepositoryStore(repositoriesFolder: string) {
         repositoriesFolder,
         { env },
       );
-      // Exit code 1 means that there is no common ancestor.
       if (code === 0) return stdout.trim();
+      // Exit code 1 of `git merge-base` means that the commits have no common ancestor.
       if (code === 1 && !spawnError) return null;
       throw new Error(stderr.trim() || 'Git did not answer.');
     },

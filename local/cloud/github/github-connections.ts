@@ -23,11 +23,11 @@ interface ConnectionRow {
  */
 const EXPIRY_MARGIN_MS = 10 * 60_000;
 /**
- * How long a client may still use a token after receiving it. The service tries not to renew the token during this
- * time, because that would invalidate the client's copy.
+ * The service avoids renewing a token during this time after sending it to a client, because the client's copy would
+ * become invalid.
  */
 const IN_USE_MS = 2 * 60_000;
-/** The minimum validity to report to clients, because they refuse a token that expires within a minute. */
+/** The minimum validity of a token that is reported to clients. They refuse tokens that expire within a minute. */
 const SHORTEST_REPORTED_VALIDITY_MS = 75_000;
 const VALIDITY_WITHOUT_EXPIRY_MS = 60 * 60_000;
 

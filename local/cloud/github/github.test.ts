@@ -68,7 +68,6 @@ async function credential(target: object, purpose = 'write', proof = 'proof') {
 it('an account is connected to GitHub after its user has entered the code there', async () => {
   expect(await status()).toMatchObject({ configured: true, state: 'disconnected' });
   const flow = await start();
-  // GitHub's codes are valid for longer, but the desktop application accepts at most 600 seconds.
   expect(flow).toMatchObject({ expires_in: 600, interval: 1 });
   expect(await poll(flow)).toMatchObject({ pending: true });
   github.devices.set(flow.user_code, ada);

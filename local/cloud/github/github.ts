@@ -56,10 +56,7 @@ const migrationBody = z.object({
 
 const NOT_CONFIGURED = { configured: false, connected: false, state: 'disconnected' };
 
-/**
- * Tells the desktop application that the GitHub App has access to the repository. Publishing doesn't need this access,
- * because the cloud service reads the commits from the user's folder.
- */
+/** Always reports that the GitHub App is installed, because publishing works without it. */
 const PREFLIGHT = { enabled: true, installed: true };
 
 /** Connects accounts with GitHub through the user's own GitHub App. */

@@ -1,14 +1,10 @@
 import type { Msg, NatsConnection } from 'nats';
 import { z } from 'zod';
 
-/**
- * The notice that the server sends when a client connects or disconnects. A desktop's `name_tag` is the subject on
- * which it receives requests.
- */
+/** The message that the NATS server sends when a client connects or disconnects. */
 const clientNotice = z.object({ client: z.object({ id: z.number(), name_tag: z.string() }) });
 
 interface WaitingRequest {
-  /** The IDs of the open connections that may have received the request. */
   receiverIds: Set<number>;
   failAfterLostConnection(): void;
 }

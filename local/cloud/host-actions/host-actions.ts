@@ -63,9 +63,6 @@ interface HostActionServices {
   findProgram?: () => Promise<string>;
 }
 
-/**
- * Matches operations on pull requests. The service tells the desktop which git host has the project's pull requests.
- */
 const ABOUT_PULL_REQUESTS = /^(repository\.pr\.|github\.pr\.|git\.action$)/;
 
 const subjectOf = ({ userId, runtimeId, generation }: RuntimeSession) =>

@@ -29,10 +29,7 @@ const USUAL_FOLDERS = ['/usr/local/bin', '/usr/local/sbin', '/usr/sbin', '/opt/h
 /** How long a desktop may take to respond. The longest operations run for three minutes. */
 const RESPONSE_WITHIN_NANOSECONDS = 10 * 60 * 1e9;
 
-/**
- * The ping interval must be longer than that of the desktops, so that they disconnect from a hanging server before the
- * service replaces it.
- */
+/** This interval must be longer than that of the desktops, so that they notice a hanging server first. */
 const PINGS = { pingInterval: 10_000, maxPingOut: 2 };
 
 const NO_LIMITS = {
@@ -110,7 +107,6 @@ export function createMessageServer(configurationFolder: string, findProgram = f
 
   async function start(): Promise<MessageServer> {
     const program = await findProgram();
-    // Every server gets new keys. Desktops request new credentials when they reconnect.
     const operator = createOperator();
     const account = createAccount();
     const accountKey = account.getPublicKey();

@@ -2,10 +2,7 @@ import { forgeRemoteUrl } from '../../../base/common/vostrel-git-addresses';
 import { repositoryName } from '../projects/project-record';
 import type { ProjectStore } from '../projects/project-store';
 
-/**
- * The git host of a project. The service adds these fields to requests about pull requests, so that the desktop knows
- * which host to ask.
- */
+/** The git host that stores a project's repository. */
 export type ProjectSource =
   | { sourceStorageProvider: 'vostrel'; managedRemoteUrl: string }
   | { sourceStorageProvider: 'github'; authorizedRepository: string };

@@ -3,7 +3,7 @@ import type { DesktopCredentials } from './desktop-credentials';
 import { type CatalogModel, MODEL_CATALOG, type ModelSelection } from './model-catalog';
 import { isModelAccessible } from './provider-configuration';
 
-/** The method for choosing a model automatically. It is the only one that the user interface offers. */
+/** The identifier of the only available method for choosing a model automatically. */
 export const CLASSIFIER = 'jev';
 
 type Category = 'question' | 'work';
@@ -62,13 +62,12 @@ export function chooseModel(
   const lastModel = eligibleModels.find(({ id }) => id === last?.model_id);
   const provider = lastModel?.provider ?? current.provider;
   const modelsOfProvider = eligibleModels.filter((model) => model.provider === provider);
-  // Keeps the order of the catalog, which lists each provider's models from the strongest to the fastest.
   const models = modelsOfProvider.length > 0 ? modelsOfProvider : eligibleModels;
+  // The catalog lists each provider's models from the strongest to the fastest.
   const strongestModel = models[0];
   const fastestModel = models.at(-1);
 
   const isQuestion = classifyPrompt(text, attachments) === 'question';
-  // Only small questions run on the fastest model with low effort.
   const beganWithQuestion = lastModel === fastestModel && last?.effort === 'low';
   if (lastModel && (isQuestion || !beganWithQuestion)) {
     return { model: lastModel, category: 'continued', effort: last?.effort ?? null };

@@ -62,7 +62,6 @@ export function createModelModule({
       app.get('/config/credentials/readiness', (c) =>
         c.json(getCredentialReadiness(readDesktopCredentials(c))),
       );
-      // The desktop application checks for credentials itself, and sends the result with its request.
       app.on(
         ['GET', 'POST'],
         ['/config/credentials/machine/detect', '/config/credentials/machine/recheck'],

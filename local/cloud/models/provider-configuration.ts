@@ -31,7 +31,6 @@ export function needsSubscriptionCheck(
   now: number,
 ) {
   const { last_successful_model_discovery_at: succeededAt, checked_at } = credentials.machine.codex;
-  // If the subscription was never checked, `age` is NaN, and the comparison below is false.
   const age = now - Date.parse(succeededAt ?? checked_at ?? '');
   const wasCheckedRecently = age <= SUBSCRIPTION_CHECK_LASTS_MS;
   return paidBySubscription(model, credentials) && !wasCheckedRecently;

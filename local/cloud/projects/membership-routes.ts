@@ -79,7 +79,7 @@ export function registerMembershipRoutes(
       throw createInvitationNotFoundError();
     }
     const account = accounts.byEmail(invitation?.email ?? '');
-    // The account's access hasn't changed, but this message makes its clients reload their invitations.
+    // Makes the windows of the invited user reload the list of invitations.
     if (account) access.project(account.id, id, 'granted');
     return c.body(null, 204);
   });

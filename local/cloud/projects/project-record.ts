@@ -30,7 +30,6 @@ export function createProjectRecord(project: ProjectRow, view: ProjectView) {
     name: project.name,
     path: checkout?.local_path ?? null,
     access_role: role,
-    // Other members may work on the owner's computer, so a project can be shared only if its files are there.
     shareable: view.ownerHasFiles && !awaitsRepository,
     is_host_away: view.isHostAway,
     checkout_binding_id: checkout?.id ?? null,

@@ -74,10 +74,7 @@ export function createMessageCandidateFinder(database: Database.Database) {
     );
   }
 
-  /**
-   * Returns the trigrams that match three letters of a search. A space in the search also matches a line break or
-   * Markdown characters.
-   */
+  /** A space in a search also matches a line break or Markdown characters. */
   function listTrigramVariants([first = '', second = '', third = '']: string[]): string[] {
     if (first === ' ') return [' ', ...GAPS].map((gap) => gap + second + third);
     if (third === ' ') return [' ', ...GAPS].map((gap) => first + second + gap);

@@ -9,8 +9,6 @@ import {
   type TestService,
 } from '../test-service';
 
-// The host's chat "Größere Schrift", in which the collaborator takes part, and an older chat that belongs only to the
-// host.
 const CHATS = readFileSync(join(import.meta.dirname, '../tables/earlier-build.sql'), 'utf8');
 const MORE_TEA = `
   WITH RECURSIVE n (n) AS (SELECT 10 UNION ALL SELECT n + 1 FROM n WHERE n < 500)

@@ -41,8 +41,7 @@ export function createSearchModule(
     const canSee = ({ conversationId }: Found) =>
       context.conversationRole(readerId, conversationId) !== null &&
       conversations.conversation(conversationId)?.parent_id === null;
-    // By row number, because a turn that ends during the search is found twice: first as a running turn, then in the
-    // index.
+    // A message may be found twice if its turn ends during the search.
     const matches = new Map<number, Found>();
     for (const page of messages.pages(words)) {
       for (const message of page) {

@@ -18,7 +18,6 @@ it('sessions can be renewed while the disk is full', async () => {
   database.pragma('max_page_count = 1');
 
   let renewed = await sessions.refresh(refresh_token);
-  // When the disk is full, the service returns the old refresh token instead of a new one.
   while (renewed && renewed.refresh_token !== refresh_token) {
     renewed = await sessions.refresh(refresh_token);
   }

@@ -48,9 +48,6 @@ async function isDesktopWaiting({ desktop, returnTo }: Login): Promise<boolean> 
   return isHeard;
 }
 
-/**
- * Returns the profiles that the user can choose. To add another login method, only the signed-in profile can be chosen.
- */
 function choicesFor(accounts: AccountStore, linkTo: string | null): ProfileChoice[] {
   const profiles = linkTo ? [accounts.byId(linkTo)?.profile] : PROFILE_NAMES;
   return profiles

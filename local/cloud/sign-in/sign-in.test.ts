@@ -12,7 +12,6 @@ import { type CloudService, startCloudService } from '../cloud-service';
 import { getKeyFilePath } from '../data-folder';
 import { parseDesktopCallback } from './sign-in';
 
-/** Simulates the desktop application, which waits for the browser to return. */
 const desktop = createServer();
 let callback: string;
 let folder: string;

@@ -180,7 +180,6 @@ export function createSignInModule(options: SignInOptions): CloudServiceModule {
         const refreshToken = readBody(c, refreshSchema).refresh_token;
         const endedSessionId = sessions.end(refreshToken ?? readRefreshCookie(c) ?? '');
         if (endedSessionId) options.onSignedOut(endedSessionId);
-        // If the token is unknown, its session has already ended.
         return c.body(null, 204);
       });
     },

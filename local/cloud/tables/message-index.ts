@@ -1,5 +1,5 @@
-// The search index consists of trigrams, which are sequences of three characters. The line breaks let a search for one
-// or two characters also find the end of a text.
+// The index stores sequences of three characters. Two line breaks follow each text, so that its last character also
+// begins a sequence.
 const text = (row: string) =>
   `${row}prompt || char(10, 10) || coalesce(${row}answer, '') || char(10, 10)`;
 

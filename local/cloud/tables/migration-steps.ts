@@ -11,8 +11,6 @@ import { TASKS } from './tasks';
  */
 export const MIGRATION_STEPS: string[] = [
   FIRST_TABLES,
-  // After a response, an invitation keeps the project's name, because people who aren't members must not see later
-  // names.
   `ALTER TABLE project_invitations ADD COLUMN name_when_answered TEXT;
    UPDATE project_invitations SET name_when_answered = (SELECT name FROM projects WHERE id = project_id)
      WHERE status <> 'pending';`,
@@ -58,8 +56,8 @@ export const MIGRATION_STEPS: string[] = [
      WHERE preferences ->> '$.default_model_selection.model_id' = 'vostrel_rehearsal';`,
   'ALTER TABLE conversations ADD COLUMN creator_id TEXT',
   'ALTER TABLE deployments ADD COLUMN missing TEXT',
-  // Prevents an address from being used for another project, even after the first one was deleted. Visitors' browsers
-  // may still contain data of the former app, which the new one could read.
+  // Keeps the addresses of deleted projects reserved. Otherwise, a new app could read data that browsers still store
+  // for the old one.
   `CREATE TABLE given_addresses (
      project_id TEXT PRIMARY KEY,
      label TEXT NOT NULL UNIQUE

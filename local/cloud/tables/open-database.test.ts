@@ -96,7 +96,6 @@ describe('a database', () => {
     fill(path, `UPDATE conversations SET model_selection = '${rehearsal}'`);
     fill(path, `UPDATE conversations SET model_selection = '${opus}' WHERE rowid = 1`);
     expect(new Set(models())).toEqual(new Set([opus, null]));
-    // The migration runs only once, so it doesn't remove a model that the user chooses later.
     fill(path, `UPDATE conversations SET model_selection = '${rehearsal}'`);
     expect(new Set(models())).toEqual(new Set([rehearsal]));
   });

@@ -46,9 +46,6 @@ export function createPullRequestReportHandler(
   store: TaskStore,
   board: TaskBoard,
 ) {
-  /**
-   * Updates the task of one reported pull request. `taskBefore` is the task as it was before the report was processed.
-   */
   function reconcile(observation: Observation, taskBefore: Task | null): Reconciled {
     const { task_id, repository_full_name, number, url, title } = observation;
     const link = store

@@ -41,7 +41,6 @@ export function createTaskModule(context: CloudContext, projects: ProjectStore) 
   const hosted = createPullRequestStore(database, now);
   const { projectOf } = createProjectLookup(context, projects);
 
-  /** Returns the task in a request. Throws an error if it has changed since the version that the caller knows. */
   const taskOf = (c: Context<CloudEnvironment>, { expected_version }: z.output<typeof version>) =>
     board.current(projectOf(c).id, c.req.param('task') ?? '', expected_version);
 

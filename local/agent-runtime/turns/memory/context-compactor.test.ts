@@ -117,7 +117,6 @@ it('if removing tool results is not enough, older turns are summarized, but the 
   ).toBe('user user user assistant tool');
   expect(told()).toMatch(/Summary \d\..*Prompt d\..*Prompt e\..*Text e/);
   expect(compacted[0]).toBeLessThan(WINDOW / 2);
-  // The summary doesn't contain the state of the checkout, so the model knows only what the latest turn says about it.
   expect(memory.checkout).toEqual({ Commit: 'e' });
   // Turns that are part of the summary must not be added again.
   await memory.addMissingTurns([{ command_id: 'a', prompt: 'Prompt a.', answer: '' }]);

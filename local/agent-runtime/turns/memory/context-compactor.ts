@@ -16,8 +16,7 @@ import {
 
 /** A conversation is shortened if it fills more than this fraction of the model's context window. */
 const FULL = 0.8;
-/** The messages that the model has already read are shortened to at most this fraction of the context window. */
-const ROOMY = 0.4;
+const SHORTENED = 0.4;
 /** The newest steps are never summarized if they fit into this fraction of the context window. */
 const KEPT = 0.2;
 /**
@@ -97,7 +96,6 @@ export class ContextCompactor {
   async compactAfterRefusal(): Promise<void> {
     const { tokens, characters } = this.#counted;
     const growth = countCharacters(this.#options.memory.entries) - characters;
-    // A low estimate is safer, because later requests are kept shorter than this number of tokens.
     this.#refusedTokens = tokens + growth / MOST_CHARACTERS_PER_TOKEN;
     await this.#compact();
   }
@@ -116,10 +114,9 @@ export class ContextCompactor {
     const unreadEntries = memory.entries.slice(firstUnread);
     let readEntries = memory.entries.slice(0, firstUnread);
 
-    // First shortens only the entries that the model has already read.
     const unreadTokens = countCharacters(unreadEntries) / CHARACTERS_PER_TOKEN;
     const remainingTokens = FULL * window - unreadTokens;
-    const maxReadTokens = Math.max(KEPT * window, Math.min(ROOMY * window, remainingTokens));
+    const maxReadTokens = Math.max(KEPT * window, Math.min(SHORTENED * window, remainingTokens));
     const excessTokens = countTokens(readEntries) - maxReadTokens;
     readEntries = removeOldResults(readEntries, excessTokens * CHARACTERS_PER_TOKEN);
     if (countTokens(readEntries) > maxReadTokens) {

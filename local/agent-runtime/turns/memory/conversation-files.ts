@@ -75,9 +75,9 @@ export function removeOldestFiles(entries: readonly MemoryEntry[]): MemoryEntry[
   let characters = sum(fileSizes.flat());
   if (fileCount <= MOST_FILES && characters <= MOST_CHARACTERS) return null;
 
-  // Removes more files than necessary, because each removal invalidates the provider's cache of the conversation.
   let end = 0;
   for (const sizes of fileSizes.slice(0, findFirstUnreadEntryIndex(entries))) {
+    // Makes more room than necessary, because each removal invalidates the provider's cache of the conversation.
     const isHalfFree = fileCount <= MOST_FILES / 2 && characters <= MOST_CHARACTERS / 2;
     if (isHalfFree) break;
     fileCount -= sizes.length;

@@ -80,7 +80,7 @@ export class ConversationMemory {
     return this.#entries;
   }
 
-  /** The state of the chat's checkout, as far as the model knows it. */
+  /** What the model has been told about the state of the chat's checkout. */
   get checkout(): CheckoutDescription {
     return Object.assign({}, ...this.#entries.map((one) => one.type === 'heard' && one.checkout));
   }
@@ -101,8 +101,7 @@ export class ConversationMemory {
   }
 
   /**
-   * Adds the prompt of a turn, and the project's rules if they have changed. If an earlier process had already
-   * completed the turn without reporting it, returns the turn's answer. Otherwise, returns null.
+   * Adds a turn's prompt to the conversation. If the turn has already been completed, returns its final answer instead.
    */
   async addPrompt(prompt: RecordedPrompt, rules: string | null = null): Promise<string | null> {
     const lastPrompt = this.#entries.findLast((entry) => entry.type === 'heard');

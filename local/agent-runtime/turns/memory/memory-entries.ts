@@ -140,8 +140,8 @@ function convertEntry(entry: Exclude<MemoryEntry, { type: 'result' }>): ModelMes
         { role: 'assistant', content: entry.answer || '(no answer)' },
       ];
     case 'said': {
-      // Removes unfinished reasoning at the end of the last message, which earlier versions still stored.
       const lastMessage = entry.messages.at(-1);
+      // Earlier versions of Vostrel also saved unfinished reasoning.
       const endOfStep = lastMessage ? removeTrailingReasoning(lastMessage) : [];
       return [...entry.messages.slice(0, -1), ...endOfStep];
     }

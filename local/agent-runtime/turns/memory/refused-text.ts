@@ -31,15 +31,10 @@ function removeText(entry: MemoryEntry, isCallKept: boolean): MemoryEntry[] {
     case 'remark':
       return [entry];
     default:
-      // Removes the entry. If it contains the project's rules, the next prompt adds them again.
       return [];
   }
 }
 
-/**
- * Removes the newest entries after a provider has refused a request because of its content. Each further call removes
- * one more turn.
- */
 export function removeTextRefusedByProvider(entries: readonly MemoryEntry[]): MemoryEntry[] {
   const firstUnread = findFirstUnreadEntryIndex(entries);
   const isFirstRefusal = !entries.slice(firstUnread).some(isLeftOut);

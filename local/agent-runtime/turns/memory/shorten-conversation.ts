@@ -73,7 +73,6 @@ export function removeOversizedResults(
     }
     const isText = output.type === 'text' || output.type === 'error-text';
     if (hasKeptResult || !isText) return withText(entry.result, LEFT_OUT);
-    // Shortens the first tool result instead of removing it, so that the model has something to work with.
     remainingCharacters = 0;
     hasKeptResult = true;
     return withText(entry.result, truncateMiddle(output.value, Math.floor(maxCharacters / 2)));

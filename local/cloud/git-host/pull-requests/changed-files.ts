@@ -33,8 +33,7 @@ function readEntries(output: string): Entry[] {
   const entries: Entry[] = [];
 
   while (fields[position]?.startsWith(':')) {
-    // For example, “:100644 100644 1111111 2222222 R90”. The status at the end is a letter, followed by a percentage
-    // for renamed and copied files.
+    // The last word is the status, for example “R90” for a renamed file whose content is 90 % the same.
     const status = readField().split(' ').at(-1) ?? '';
     const letter = status.charAt(0);
     const hasPreviousName = letter === 'R' || letter === 'C';
@@ -52,7 +51,7 @@ function readEntries(output: string): Entry[] {
   }
 
   for (const { file } of entries) {
-    // For binary files, both counts are "-".
+    // For binary files, git prints “-” instead of the numbers of lines.
     const [additions, deletions] = readField().split('\t');
     file.additions = Number(additions) || 0;
     file.deletions = Number(deletions) || 0;

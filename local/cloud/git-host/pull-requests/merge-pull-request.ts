@@ -54,10 +54,7 @@ export function createPullRequestMerger({
     };
   }
 
-  /**
-   * Returns the last commit of the head branch that an earlier pull request has already merged into the same base, or
-   * null. After a squash merge, only later commits have to be merged.
-   */
+  /** Returns the last commit of this branch that an earlier pull request has already merged, or null. */
   function findMergedHead({ pullRequest, references }: CurrentPullRequest): string | null {
     const { project_id, head, base } = pullRequest;
     const mergedPullRequest = store

@@ -3,10 +3,7 @@ interface Page {
   limit: number;
 }
 
-/**
- * Creates one page of a list. `itemsFromPageStart` begins with the first item of this page. If more pages follow, this
- * list must contain at least one item more than fits on a page.
- */
+/** `itemsFromPageStart` must also contain the first item of the next page, if there is one. */
 export function createPage<Item>(itemsFromPageStart: Item[], { page, limit }: Page) {
   const truncated = itemsFromPageStart.length > limit;
   return {

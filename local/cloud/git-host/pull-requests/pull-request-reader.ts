@@ -63,7 +63,6 @@ export function createPullRequestReader(store: PullRequestStore, refs: PullReque
         pullRequests.push(await follow(entry, references));
       } catch (error) {
         if (error instanceof GitUnanswered || isDiskFullError(error)) throw error;
-        // A pull request whose commits can't be read must not block the others, or a push.
         console.error(`[git-host] pull request ${entry.number} of ${projectId}:`, error);
       }
     }

@@ -76,10 +76,7 @@ export function createPullRequestRefStore({ git }: Pick<RepositoryStore, 'git'>)
       return { head, base };
     },
 
-    /**
-     * Returns how pushes have affected an open pull request. If its branch was only reset to the base branch, the pull
-     * request stays open.
-     */
+    /** Returns how pushes have affected an open pull request. */
     async follow(pullRequest: PullRequest, known: References): Promise<PushOutcome> {
       const { project_id, number, merge_commit } = pullRequest;
       const head = known.get(getBranchRef(pullRequest.head));

@@ -233,7 +233,6 @@ describe('a pull request', () => {
     expect(refused).toMatchObject({ status: 409, body: { error: { code: 'disk_full' } } });
     expect((await merge(number, head)).status).toBe(200);
 
-    // The merge reaches the base branch, but the database can't record it. The pull request still counts as merged.
     const next = await pushBranch('roomier');
     const { number: second } = await propose('roomier');
     const note = "UPDATE ON pull_requests WHEN NEW.state = 'merged'";

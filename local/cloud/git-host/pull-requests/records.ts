@@ -7,7 +7,6 @@ import type { Comment, PullRequest } from './pull-request-store';
 export const getHostedRepositoryName = (projectId: string) =>
   getVostrelGitRepositoryPath(projectId).replace(/\.git$/, '');
 
-/** Returns an account's login name, in a format that clients don't mistake for a bot's. */
 export const getGitHostLoginName = (accountId: string) =>
   accountId.replace('user_', 'vostrel-user-');
 
