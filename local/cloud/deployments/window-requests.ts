@@ -14,7 +14,8 @@ export function createWindowLoadDetector() {
   let lastRequestAt: number | null = null;
   return {
     recordRequest({ headers }: IncomingMessage): void {
-      if (headers['sec-fetch-mode']) lastRequestAt = performance.now();
+      // Node's `fetch` sends `sec-fetch-mode`, but only browsers send this header.
+      if (headers['sec-fetch-site']) lastRequestAt = performance.now();
     },
     async waitUntilLoaded(): Promise<void> {
       for (;;) {

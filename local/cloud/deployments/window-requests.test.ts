@@ -1,0 +1,32 @@
+import { createServer, type IncomingMessage } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { afterEach, expect, it, vi } from 'vitest';
+import { createWindowLoadDetector } from './window-requests';
+
+afterEach(() => vi.useRealTimers());
+
+it('requests of Node.js programs don’t make the window count as loaded', async () => {
+  const requests: IncomingMessage[] = [];
+  const server = createServer((request, response) => {
+    requests.push(request);
+    response.end();
+  }).listen(0, '127.0.0.1');
+  await vi.waitUntil(() => server.listening);
+  await fetch(`http://127.0.0.1:${(server.address() as AddressInfo).port}/health`);
+  server.close();
+
+  vi.useFakeTimers({ toFake: ['performance'] });
+  const detector = createWindowLoadDetector();
+  for (const request of requests) detector.recordRequest(request);
+  vi.advanceTimersByTime(10_000);
+  let isLoaded = false;
+  void detector.waitUntilLoaded().then(() => {
+    isLoaded = true;
+  });
+  await new Promise(setImmediate);
+  expect(isLoaded).toBe(false);
+
+  detector.recordRequest({ headers: { 'sec-fetch-site': 'same-origin' } } as never);
+  vi.advanceTimersByTime(10_000);
+  await detector.waitUntilLoaded();
+});
