@@ -86,7 +86,7 @@ export interface RightRailBodyProps {
   projectId: string | null;
   projectName: string | null;
   projectPath: string | null;
-  /** Set if the project's files are on another computer. */
+  /** The chat's ID if the project's files are on another computer, otherwise null. */
   remoteConversationId: string | null;
   conversationId: string | null;
   /** Null until it is loaded. */
@@ -102,9 +102,7 @@ export interface RightRailBodyProps {
   onAddSelectedTextPill(passage: PromptPassage): void;
   /** The signed-in user; null if that user has no name. */
   viewer: RailViewer | null;
-  /** The value is null while there is no chat to which annotations could be added. */
   pageMarking: Pick<SnapshotStore<PageAnnotationControl | null>, 'getSnapshot' | 'subscribe'>;
-  /** Sets the tool's controls in the header of the panel. */
   onHeaderActionsChange(actions: ReactNode): void;
 }
 

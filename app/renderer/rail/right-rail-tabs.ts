@@ -30,7 +30,6 @@ export interface RightRailTabDefinition {
   tabLabel?: string;
   icon: ComponentType<AnimatedIconProps & RefAttributes<AnimatedIconHandle>>;
   Body: ComponentType<RightRailBodyProps>;
-  /** Shows the tool's activity on its tab. */
   Badge?: ComponentType;
   relevant(context: RightRailRelevanceContext): boolean;
   /** The description in the menu for new tabs. Tools without a description aren't in that menu. */
@@ -116,7 +115,7 @@ export const rightRailTabRegistry: readonly RightRailTabDefinition[] = [
       default: (await import('./publishing/publish-panel')).PublishPanel,
     })),
     Badge: PublishActivityBadge,
-    // Members of a shared project can see what is published, even if they have no copy of its files.
+    // Members of a shared project see this tab even if they have no local copy of the files.
     relevant: ({ projectId, projectPath, isOwner }) =>
       Boolean(projectId && (projectPath || !isOwner)),
     description: 'View publish status and publish history.',

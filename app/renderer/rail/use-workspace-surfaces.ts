@@ -147,7 +147,6 @@ export function useWorkspaceSurfaces({
     [tasks, delegated, modelCatalog, conversationId, isElsewhere],
   );
 
-  // Doesn't subscribe to the store here, because the whole window would then render whenever a chat is opened.
   const [pageMarking] = useState(() => ({
     subscribe: chatReachChannel.subscribe,
     getSnapshot: () => chatReachChannel.getSnapshot()?.pageMarking ?? null,

@@ -49,16 +49,12 @@ function useChosenChat(
   const isReading = useRef(false);
   /** The prompts for the chosen chat that the user has already entered while it is loading. */
   const prompts = useRef<string[]>([]);
-  /**
-   * While the chosen chat is loading, the user can already type prompts for it in the search field. This is the text
-   * that precedes the current prompt.
-   */
-  const textBefore = useRef('');
-  const readPrompt = () => input.current?.value.slice(textBefore.current.length) ?? '';
+  const textBeforePrompt = useRef('');
+  const readPrompt = () => input.current?.value.slice(textBeforePrompt.current.length) ?? '';
   const endPrompt = () => {
     const prompt = readPrompt();
     if (prompt.trim()) prompts.current.push(prompt);
-    textBefore.current += prompt;
+    textBeforePrompt.current += prompt;
   };
   const cancelChoice = () => {
     choiceNumber.current++;
@@ -73,7 +69,7 @@ function useChosenChat(
     const choice = choiceNumber.current;
     isReading.current = true;
     prompts.current = [];
-    textBefore.current = input.current?.value ?? '';
+    textBeforePrompt.current = input.current?.value ?? '';
     // Moves the focus from the clicked result back to the field, so that the user can type.
     input.current?.focus({ preventScroll: true });
     const read = hit ? cloudApi.getConversation(conversation.id) : Promise.resolve(conversation);
@@ -85,7 +81,8 @@ function useChosenChat(
     onSelectConversation(chosen, { sent: prompts.current, rest: readPrompt() });
     onClose();
   };
-  const isTextForChat = (text: string) => isReading.current && text.startsWith(textBefore.current);
+  const isTextForChat = (text: string) =>
+    isReading.current && text.startsWith(textBeforePrompt.current);
   return {
     error,
     choose,

@@ -108,7 +108,6 @@ it('opens the chat at the matching message when it is chosen by keyboard', async
   expect(getSearchTarget()).toMatchObject({ conversationId: 'b', messageId: 'm-b' });
   expect(props.onClose).toHaveBeenCalled();
 
-  // Changes the query while the chosen chat is still being loaded, which cancels the choice.
   vi.mocked(cloudApi.getConversation).mockReturnValueOnce(new Promise(() => {}));
   fireEvent.keyDown(field, { key: '1', ctrlKey: true });
   fireEvent.change(field, { target: { value: 'draft' } });

@@ -19,7 +19,7 @@ export const RUNNING_AGENTS_WARNING = 'Running agents and their background tasks
 /** Returns whether a chat still has running commands or subagents, which can continue after its turn has ended. */
 async function hasBackgroundWork({ id }: Chat): Promise<boolean> {
   const [tasks, agents] = await Promise.all([
-    // The first argument should be the path of a folder, but the agent runtime ignores it.
+    // The first parameter, `projectPath`, must not be empty but is otherwise ignored.
     getBackgroundCommandsApi()?.listBackgroundTasks?.(id, id),
     cloudApi.listDelegations(id),
   ]);

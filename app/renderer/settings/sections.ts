@@ -98,10 +98,7 @@ export function getHighlightedSection(
   return isListed ? openSection : (leadsFrom ?? openSection);
 }
 
-/**
- * Returns the requested section or, if it can't be opened, the account section. API keys can be opened even if the
- * navigation lists billing instead.
- */
+/** Returns the requested section, or the account section if the requested one isn't available. */
 export function getShownSection(
   requested: SettingsSectionId,
   isBillingEnabled: boolean,

@@ -23,16 +23,10 @@ export interface SettingsSection {
   icon: IconGlyph;
   /** Whether the navigation lists the section. If this function is missing, it always does. */
   isListed?(isBillingEnabled: boolean): boolean;
-  /**
-   * The section that links to this one. The navigation highlights it while this section is open, if this section isn't
-   * listed itself.
-   */
+  /** The section to highlight in the navigation if this one isn't listed there. */
   leadsFrom?: SettingsSectionId;
   /** Null for a section that isn't implemented yet. It isn't listed, and can't be opened. */
   component: ComponentType<SettingsSectionProps> | null;
-  /**
-   * Whether the section is reset when the user opens another one. Without this, it stays mounted until the settings
-   * close, so that typed text is preserved.
-   */
+  /** Whether to unmount the section when the user leaves it. Other sections stay mounted and keep typed text. */
   startsAfresh?: true;
 }

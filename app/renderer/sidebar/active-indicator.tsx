@@ -4,10 +4,6 @@ const HALF_HEIGHT = 8;
 const ACTIVE_ROW = '[data-conversation-id] > .u-nav-row.is-active';
 const SCROLLING_OVERFLOW = /auto|scroll|hidden/;
 
-/**
- * Returns where the active indicator must be to point at the open chat's row, as the distance from the top of the
- * container. Returns null if the row isn't visible.
- */
 export function getActiveRowOffset(container: HTMLElement): number | null {
   const row = container.querySelector<HTMLElement>(ACTIVE_ROW);
   const item = row?.parentElement;
@@ -20,7 +16,6 @@ export function getActiveRowOffset(container: HTMLElement): number | null {
   const bounds = container.getBoundingClientRect();
   if (bottom <= bounds.top || top >= bounds.bottom) return null;
 
-  // Checks whether a scrollable list inside the container hides the row.
   let parent = row.parentElement;
   while (parent && parent !== container) {
     if (SCROLLING_OVERFLOW.test(getComputedStyle(parent).overflowY)) {
@@ -69,8 +64,6 @@ export function SidebarActiveIndicator({
         });
       }
     };
-    // Scrolling can also render other rows, which requests an animated move. The jump without an animation takes
-    // precedence.
     let isJumpRequested = false;
     const scheduleMove = (isJump: boolean) => {
       isJumpRequested ||= isJump;

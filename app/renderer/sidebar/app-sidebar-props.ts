@@ -31,7 +31,7 @@ export interface AppSidebarProps {
   /** Called after a chat was deleted. */
   onDeleteConversation(conversationId: string): void;
   onSelectProject(project: Project | null): void;
-  /** Called if the open project couldn't be removed, so that its page, which was already closed, can be reopened. */
+  /** Called if removing the open project has failed, so that its page can be reopened. */
   onProjectKept(project: Project): void;
   onOpenProjectTab(project: Project): void;
   onShareProject(project: Project): void;

@@ -21,7 +21,6 @@ export function inviteJoinErrorMessage(error: unknown): string {
 interface Invite {
   preview: InvitePreview | null;
   isLoading: boolean;
-  /** Whether the service couldn't be reached. The link may still be valid. */
   isUnreachable: boolean;
   error: string | null;
 }

@@ -2,7 +2,6 @@ import type { ReactNode } from 'react';
 import { Wordmark } from '../kit';
 import './sign-in.css';
 
-/** All four containers are rendered from the start, because their entrance animations have fixed delays. */
 const PLACES = [0, 1, 2, 3];
 
 export interface LoginColumnProps {

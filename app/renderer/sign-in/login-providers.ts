@@ -30,7 +30,6 @@ export function useLoginProviders(isNeeded: boolean): ProviderList {
         const details = { apiBaseUrl, error: errorForLog(error) };
         logStructured('[login] getProviders:error', details, 'warn');
         setList({ ...NONE, isUnavailable: true });
-        // Rethrown so that the request is repeated, because the user can't sign in without the list.
         throw error;
       }
     };

@@ -21,7 +21,6 @@ export function useOnboardingWindowMode(): void {
     return () => {
       mountedScreens = Math.max(mountedScreens - 1, 0);
       if (mountedScreens > 0) return;
-      // Waits until the next screen is mounted, because it may need the small window too.
       switchOff = setTimeout(() => {
         if (mountedScreens === 0) setOnboardingMode(false);
       });

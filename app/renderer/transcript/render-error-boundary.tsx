@@ -2,7 +2,7 @@ import { Component, type ErrorInfo, type ReactNode } from 'react';
 import './render-error-boundary.css';
 
 interface DrawingBoundaryProps {
-  /** The data that the children render. If rendering has failed, it is tried again when this value changes. */
+  /** If the content couldn't be rendered, it is rendered again when this value changes. */
   of: unknown;
   children: ReactNode;
 }

@@ -2,7 +2,6 @@ import { useSyncExternalStore } from 'react';
 import { isDeploymentActive } from '../../services/cloud/deployments/deployment-run';
 import { usePublishing } from './publishing-context';
 
-/** Shows on the tool's tab that a deployment is active. */
 export function PublishActivityBadge() {
   const { deployments } = usePublishing();
   const { runs } = useSyncExternalStore(deployments.subscribe, deployments.getState);

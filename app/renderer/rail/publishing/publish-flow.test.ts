@@ -152,7 +152,6 @@ it('the error of a failed publish disappears when there is a newer deployment', 
   refusalFor.mockReturnValueOnce('All slots are used.');
   const time = new Date().toISOString();
   const run = { project_id: 'p1', status: 'queued', created_at: time, updated_at: time };
-  // The service already has a deployment from another computer, but this window hasn't loaded the list yet.
   runs = [{ ...run, id: 'r0' }];
   await flow.publish();
   await deployments.refresh();

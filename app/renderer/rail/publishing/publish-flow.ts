@@ -58,7 +58,7 @@ export interface PublishFlowInputs {
   reveal(): void;
   /** Returns why the account may not publish the project, or null if it may. */
   refusalFor(projectId: string): string | null;
-  /** Sends the work to the cloud service. Returns a message for the user, if there is one. */
+  /** Returns a message to show to the user, or null. */
   send(place: PublishPlace): Promise<string | null>;
 }
 
@@ -87,10 +87,6 @@ function describeCommit({ changes, isSent }: PublishPlan): string {
   return `These files will be committed${pushed}: ${names.join(', ')}${others}.`;
 }
 
-/**
- * Warns that Vostrel only knows after the build whether the project is an app. By then, the changes are already
- * committed and merged, and they stay so even if nothing is published.
- */
 function describeUncertainBuild(mergesInto: string | null, { changes }: PublishPlan): string {
   const question =
     'Vostrel has to build this project to find out whether it is an app. If it isn’t, nothing is published';
@@ -137,10 +133,7 @@ function createQuestion(
 
 /** An attempt to publish, from the click on the button until the cloud service has received the work. */
 interface Attempt {
-  /**
-   * The ID of the newest deployment at the start of this attempt. As soon as there is a newer one, the list of
-   * deployments shows the progress.
-   */
+  /** The ID of the latest deployment before this attempt to publish. */
   runBefore?: string;
 }
 
@@ -150,16 +143,11 @@ export class PublishFlow {
   private projectId: string | null = null;
   private place: PublishPlace | null = null;
   private attempt: Attempt | null = null;
-  /** The attempts that are being sent, by project ID. They continue while another project is on screen. */
   private readonly sending = new Map<string, Attempt>();
   /** Messages to show when the user returns to a project, by project ID. */
   private readonly notices = new Map<string, string>();
   /** Why publishing failed, by the chat's folder or ID. Other chats of the project don't show the failure. */
   private readonly failures = new Map<string, PublishFailure>();
-  /**
-   * For each project, the folder that the user last published, and the ID of the deployment that was the newest one at
-   * that time.
-   */
   private readonly folders = new Map<
     string,
     { path: string | null; runBefore: string | undefined }
@@ -179,7 +167,7 @@ export class PublishFlow {
   enter(projectId: string | null, place: PublishPlace | null): void {
     this.isLeft = false;
     this.place = place;
-    // The ID is null while a newly opened chat's project is loading, so null doesn't mean that the project has changed.
+    // `projectId` is null until the opened chat has loaded.
     if (projectId === null || projectId === this.projectId) {
       this.inputs.deployments.setAwaited(this.getState().isPublishing);
       const failure = (place && this.failures.get(getWorkKey(place))) ?? null;
@@ -199,7 +187,6 @@ export class PublishFlow {
     if (!isPublishing) void this.reportInterruptedPublish(projectId);
   }
 
-  /** Called when the user logs out. If work is being published, its result is shown after the next sign-in. */
   handleLogout = () => {
     this.isLeft = true;
   };
@@ -218,8 +205,6 @@ export class PublishFlow {
     if (!lastPublish) return null;
     const { runs } = this.inputs.deployments.getState();
     const index = runs.findIndex(({ id }) => id === run?.id);
-    // Only the first deployment after the user clicked “Publish” comes from `lastPublish.path`. An agent or another
-    // computer may have started later ones.
     return !run || runs[index + 1]?.id === lastPublish.runBefore ? lastPublish.path : null;
   };
 
@@ -234,7 +219,6 @@ export class PublishFlow {
     try {
       const [outlook, saved] = await Promise.all([
         this.findOutlook(place, isCurrent),
-        // Ignores errors, because publishing would fail for the same reason and report it.
         inputs.listSaved(place.projectId).catch(() => []),
       ]);
       if (outlook === undefined || !isCurrent()) return;
@@ -316,13 +300,11 @@ export class PublishFlow {
         showFailureAlert(place, error);
         return;
       }
-      // Lets the user publish again immediately, because refreshing the list can take long without a connection.
       this.end(place, attempt);
       this.reportFailure(place, error);
       const failure = this.failures.get(getWorkKey(place));
       await deployments.refresh();
-      // A failure is hidden as soon as the list contains a newer deployment. Storing it again keeps it visible after
-      // this refresh.
+      // Updates the failure's `latestRunId`, because a failure is hidden if there is a newer deployment.
       if (failure && failure === this.failures.get(getWorkKey(place)))
         this.storeFailure(place, error);
     }
@@ -339,7 +321,6 @@ export class PublishFlow {
     const isListCurrent = isLoaded && !error;
     if (!isOnScreen || !isListCurrent || this.attempt) return;
     getUnsentTexts().write('publish', projectId, null);
-    // If there is a newer deployment, the list already shows the result of the interrupted attempt.
     if (deployments.latest()?.id !== record.runBefore) return;
     this.reportFailure(record.place as PublishPlace, new Error(INTERRUPTED));
   }

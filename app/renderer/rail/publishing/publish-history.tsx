@@ -50,7 +50,6 @@ interface HistoryProps extends RunHandlers {
   publisher: RailViewer;
   /** Whether the user has published something whose deployment isn't in the list yet. */
   isPublishPending: boolean;
-  /** Whether the list is up to date. If not, an empty list doesn't mean that there are no versions. */
   isUpToDate: boolean;
   selectedId: string | null;
   onSelect(runId: string): void;
@@ -160,8 +159,6 @@ function RunRows({
 }) {
   const { publisher, selectedId, onSelect, onShowLogs } = props;
   const version = deploymentVersionLabel(run);
-  // Whether to show the steps of this version. They are hidden for a version that is no longer live, unless the user
-  // opens them.
   const hasStages = isOpen || run.status !== 'live' || isPublished(run);
   return (
     <>

@@ -29,7 +29,6 @@ export function PublishAllowanceBanner({ allowance, error }: AllowanceState) {
 }
 
 interface PublishFailure {
-  /** Identifies the failure, because dismissing the banner hides only this one. */
   key: string;
   text: string;
   run: DeploymentRun | null;

@@ -54,8 +54,6 @@ function ProjectPublishes(props: PublishPanelProps) {
   const live = actions.shown.find(isPublished);
   const lastEnded = actions.shown.find((run) => !isDeploymentActive(run));
   const [chosenTab, setChosenTab] = useState<PublishTab>('overview');
-  // The environment can also be changed while the app is offline, so that users can replace a leaked key before they
-  // publish the app again.
   const lastLive = live ?? actions.shown.find(({ status }) => status === 'live');
   const tab = lastLive ? chosenTab : 'overview';
 

@@ -15,7 +15,7 @@ export interface Publishing {
   allowance: AllowanceState;
   /** Whether the button for publishing is shown. It may still be disabled. */
   isOffered: boolean;
-  /** Whether the button for publishing may still appear, because the project is being loaded. */
+  /** Whether to reserve space for the “Publish” button, because it may appear once the project has loaded. */
   mayBeOffered: boolean;
   canPublish: boolean;
   /** Whether the project's code is stored on GitHub. */

@@ -17,7 +17,6 @@ const SavedFolder = ({ title, path }: { title: string; path: string }) => (
   </>
 );
 
-/** Shows where to find files that an earlier version of the app has saved next to its code. */
 export function FilesSavedByApp({ runs }: { runs: readonly DeploymentRun[] }) {
   const saved = runs.find(({ savedFiles }) => savedFiles)?.savedFiles;
   if (!saved) return null;

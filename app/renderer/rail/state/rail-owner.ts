@@ -59,10 +59,6 @@ export class RightRailOwner {
   getView = () => this.view.getSnapshot();
   subscribe = (listener: () => void) => this.view.subscribe(listener);
 
-  /**
-   * If this chat was on screen when the application was last closed, returns its project ID, even before the chat has
-   * loaded.
-   */
   findLastProjectScope(conversationId: string | null): string | null {
     const scope = conversationId && parseProjectIdFromScopeKey(this.lastChat, conversationId);
     return scope || null;

@@ -12,8 +12,8 @@ import { useOnAuthRecovered } from '../session/on-auth-recovered';
 const RETRY_INTERVAL_MS = 5000;
 
 /**
- * Returns the delay in milliseconds before a failed query is repeated, or false if the service has refused the query.
- * Queries that set `refetchInterval` themselves must call this function there.
+ * Returns the delay before a failed query is repeated, in milliseconds. Queries that define their own `refetchInterval`
+ * must call this function too, because they override the default.
  */
 export const getRetryInterval = ({ state }: Pick<Query, 'state'>) =>
   state.status === 'error' && !isPermanentRefusal(state.error) && RETRY_INTERVAL_MS;

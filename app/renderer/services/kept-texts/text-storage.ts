@@ -10,7 +10,7 @@ import {
 export interface TextStorage {
   read(accountId: string): Promise<KeptTexts>;
   keep(accountId: string, changes: TextChanges): Promise<void>;
-  /** Writes all texts to the disk, so that a crash can't lose them. Returns whether that succeeded. */
+  /** Flushes all texts to the disk. Returns whether that succeeded. */
   save(accountId: string): Promise<boolean>;
 }
 

@@ -121,7 +121,6 @@ export class UnsentTexts {
     try {
       await getTextStorage().keep(this.accountId, Object.fromEntries(changes));
     } catch {
-      // Marks these changes as unsaved again, so that they are saved together with the next ones.
       for (const name of names) this.changed.add(name);
     }
   };

@@ -33,7 +33,7 @@ export function PreviewLinks({
   const openPreview = useCallback(
     async (link: string) => {
       if (findCloudPreview && !getCloudPreview(conversationId ?? '')) {
-        // `findCloudPreview` also opens the preview, so there is nothing else to do.
+        // `findCloudPreview` also opens the preview.
         const cloudUrl = await findCloudPreview();
         if (cloudUrl === null) onError(NOT_RUNNING);
         return;

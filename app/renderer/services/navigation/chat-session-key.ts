@@ -12,14 +12,10 @@ const NEW_CHAT = ':new-conversation';
 export const composerDraftScopeKey = (projectId: string | null, conversationId: string | null) =>
   conversationId ? `chat:${conversationId}` : projectScope(projectId) + NEW_CHAT;
 
-/**
- * While the first prompt of a new chat is being sent, the chat's next draft has this separate key, so that the user can
- * already write it.
- */
+/** Returns the key for the draft that the user writes while the first prompt of a new chat is being sent. */
 export const getDraftKeyWhileSending = (scopeKey: string, commandId: string) =>
   `${commandId} ${scopeKey}`;
 
-/** Returns the `scopeKey` from which `getDraftKeyWhileSending` has created this key. */
 export const getNewChatDraftKey = (sendingKey: string) => sendingKey.replace(/^.* /, '');
 
 /** Converts the key of an existing chat's draft from an earlier version, which also contained the project's ID. */
@@ -50,8 +46,7 @@ export function chooseChatSessionKey(
   currentKey: string,
   freshDraftKey: string,
 ): string {
-  // When a new chat receives its ID, it keeps its session key, because another key would make React create the page
-  // again.
+  // A new chat keeps its draft key when it gets an ID, because React would mount the page again if the key changed.
   if (isDraftSessionKey(currentKey) && routeConversationId === activeConversationId) {
     return currentKey;
   }

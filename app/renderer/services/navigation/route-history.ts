@@ -37,7 +37,6 @@ const currentQuery = () =>
 export const routeInviteToken = () => parseAppRoute(currentRoutePath()).inviteToken ?? null;
 export const isInviteRoute = () => routeInviteToken() !== null;
 
-/** Returns the ID of the prompt to scroll to from the page's address, or null if there is none. */
 export function readRoutePromptId(conversationId: string | null): string | null {
   const id = new URLSearchParams(currentQuery()).get('prompt') ?? '';
   return conversationId && PROMPT_LINK_ID_PATTERN.test(id) ? id : null;

@@ -19,8 +19,6 @@ function worksElsewhere({ access_role, host_runtime: host }: Conversation): bool
   const isOtherRuntime =
     Boolean(runtimeId) && Boolean(host.runtime_id) && host.runtime_id !== runtimeId;
   if (!isOtherRuntime) return false;
-  // The agent runtime gets a new ID with each start, so an offline runtime of this device is one that has since been
-  // restarted.
   const isDisconnected = host.status === 'offline' || host.status === 'unknown';
   const isPreviousRuntime = deviceId !== null && host.device_id === deviceId && isDisconnected;
   return !isPreviousRuntime;

@@ -24,7 +24,6 @@ type Call = (...args: unknown[]) => unknown;
 /** Reads `DesktopBridge` again for each call, because operations may be added to it later. */
 const bridge = () => window.DesktopBridge;
 
-/** Returns the function with which an automated test has replaced this operation, if there is one. */
 function getDriverOperation(name: string): Call | undefined {
   const { __VOSTREL_E2E_PLATFORM__: driver } = window as {
     __VOSTREL_E2E_PLATFORM__?: Record<string, Call | undefined>;

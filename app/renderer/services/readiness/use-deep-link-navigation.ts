@@ -26,8 +26,7 @@ export function useDeepLinkNavigation(): void {
       openPrompt(link);
       auth.consumePendingPromptLink(link).catch(ignoreFailure);
     });
-    // Opens the link even if the component has been unmounted in the meantime, because the main process deletes the
-    // link when this function requests it.
+    // Opens the link even after an unmount, because `consumePendingInviteLink` has already deleted it.
     auth.consumePendingInviteLink().then((token) => {
       if (token) openInvite(token);
     }, ignoreFailure);

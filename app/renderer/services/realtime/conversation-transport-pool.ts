@@ -39,8 +39,8 @@ export class ConversationTransportPool {
   }
 
   /**
-   * Keeps the chat's transport open, and calls `setUp` with it. After a reset, calls `setUp` again with the new
-   * transport. Returns a function that releases the transport and runs the cleanup function that `setUp` has returned.
+   * Calls `setUp` with the chat's transport, and again whenever the pool replaces that transport. The returned function
+   * runs the cleanup function from `setUp`, and releases the transport.
    */
   attach(key: string, setUp: (transport: ConversationRealtimeTransport) => () => void): () => void {
     const attach = () => {

@@ -4,10 +4,6 @@ import { backendChannels, sidecarChannels } from '../../../shared/channels/backe
 import { stubBridge } from '../session/session-fixture';
 import { ConversationTransportPool } from './conversation-transport-pool';
 
-/**
- * All tests must use the same bridge, because the page's realtime connection is created only once, and keeps its
- * bridge.
- */
 const fake: FakeBridge = stubBridge();
 const { bridge } = fake;
 let pool: ConversationTransportPool;

@@ -24,10 +24,7 @@ interface FollowedChannel {
   /** Resolves when the service has confirmed the subscription, or after a timeout. */
   readonly settled: Promise<void>;
   settle(): void;
-  /**
-   * Whether there was an earlier subscription to the same chat. If so, the window may have missed events between the
-   * two.
-   */
+  /** Whether this subscription replaces an earlier one to the same chat. Events may have been missed in between. */
   isReplacement: boolean;
   wasConfirmed: boolean;
   /** Whether the service has ended the subscription. If so, the next call of `connect` subscribes again. */
@@ -182,7 +179,6 @@ export class ConversationRealtimeTransport
       console.info(`[Centrifugo] Subscribed to ${subscription.channel}`);
       this.emit('connect');
     }
-    // A listener of the `connect` event may have opened another chat.
     if (isResubscribed && this.following === following) {
       this.emit('actorProjectionSignal', { conversationId, reason });
     }

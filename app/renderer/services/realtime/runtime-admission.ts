@@ -5,7 +5,7 @@ import { getAgentRuntimeApi } from '../platform/main-process';
 export interface AdmissionOptions {
   /** Whether to accept a runtime that is still reconnecting to the cloud service, but can already take prompts. */
   allowSubmissionRecovery?: boolean;
-  /** Whether to accept a runtime without a connection to the cloud service. This is enough to stop a turn. */
+  /** Whether to accept a runtime without a connection to the cloud service. Such a runtime can still stop a turn. */
   allowLocalCancellation?: boolean;
 }
 

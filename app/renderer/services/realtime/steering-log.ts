@@ -29,10 +29,6 @@ export function logSteeringLifecycle(step: SteeringStage): void {
   });
 }
 
-/**
- * Logs how long it took to check or show a chat's new state. Ignores states with a turn that is running or being
- * stopped.
- */
 export function logProjectionApplication(
   stage: 'realtime_receipt' | 'reducer_application',
   { control }: Pick<ActorProjection, 'control'>,

@@ -25,7 +25,6 @@ export interface UserChannelEvents {
     change: { conversationId: string; running: boolean; actorRevision: number },
   ];
   conversationAccessChanged: [
-    /** `projectId` is null if the chat has no project, or if the service doesn't report it. */
     change: {
       conversationId: string;
       projectId: string | null;

@@ -66,7 +66,6 @@ export class UserRealtimeChannel extends SimpleEventEmitter<UserChannelEvents> {
     getRealtimeConnection().removeSubscription(subscription);
   }
 
-  /** Emits `reconcileRequired` after a short delay, so that several calls in a row cause only one event. */
   private scheduleReconciliation(): void {
     this.reconcileTimer ??= setTimeout(() => {
       this.reconcileTimer = undefined;

@@ -64,7 +64,6 @@ export function getOutdatedCacheKeyPrefixes(changedPath: string): string[] {
     prefixes.push('/chat/conversations?');
   }
   if (changedPath.startsWith('/projects')) {
-    // The cache keys of projects can also begin with `device:` (see `offlineCacheKey`).
     prefixes.push('/projects', 'device:', '/chat/conversations?');
   }
   return prefixes;

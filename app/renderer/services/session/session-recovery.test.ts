@@ -35,7 +35,6 @@ beforeEach(() => {
 });
 
 afterEach(() => {
-  // Also ends the delay after a failed refresh, which could otherwise affect the next test.
   authSession.clear();
   vi.useRealTimers();
   vi.unstubAllGlobals();

@@ -11,10 +11,6 @@ export interface UserPreferences {
   goal: unknown;
   /** The models that the user has enabled or disabled, by model ID. */
   model_overrides?: Record<string, boolean>;
-  /**
-   * The IDs of the enabled models, with `model_overrides` already applied. Missing if the service doesn't support
-   * overrides.
-   */
   readonly enabled_model_ids?: string[];
   default_funding_mode?: string;
 }

@@ -56,7 +56,6 @@ it('stops requesting access tokens while the expired token can’t be renewed', 
   const waiting = createSessionSnapshot({ refreshStatus: 'transient', expiresAt: 0, retryAt: 5 });
   let tokenRequests = 0;
   bridge.answer(authChannels.acquireAccessToken, () => {
-    // Like the main process, reports the session after each request for a token.
     if (++tokenRequests < 20) bridge.emit(authChannels.onSessionChanged, waiting);
     return waiting;
   });

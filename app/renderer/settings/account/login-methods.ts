@@ -68,7 +68,6 @@ export function createLoginMethodStore(email: string) {
   const change = (changes: Partial<LoginMethods>) =>
     publish((current) => ({ ...current, ...changes }));
   let loads = 0;
-  /** While the browser is being opened, the login methods aren't loaded again, because the new one isn't linked yet. */
   let isOpeningBrowser = false;
 
   async function load(): Promise<void> {

@@ -12,10 +12,6 @@ interface ThemeModeOption {
   label: string;
   description: string;
   icon: IconGlyph;
-  /**
-   * The themes in the option's preview image. The option for the system's theme shows both, each in one half of the
-   * image.
-   */
   surfaces: readonly Surface[];
 }
 

@@ -102,7 +102,6 @@ it('shows chats that are archived while the user is looking at the list', async 
       title: null,
       isArchived: true,
     });
-  // This response was created before the third chat was archived, so the list must be requested again.
   list.mockResolvedValueOnce([chat('1'), chat('2')]);
   list.mockResolvedValue([chat('1'), chat('2'), chat('3')]);
   tell('2');

@@ -33,7 +33,6 @@ function openForm() {
   return { ...redemption, leave, redeem };
 }
 
-/** Returns each sent coupon code with a number for its request ID, such as “WELCOME 1”. */
 const requests = () => {
   const bodies = sent.map(({ body }) => body as { code: string; request_id: string });
   const ids = [...new Set(bodies.map(({ request_id }) => request_id))];

@@ -15,7 +15,7 @@ const REJECTED_STATUS_CODES = [409, 422];
 interface CouponRedemption {
   text: string;
   isSubmitting: boolean;
-  /** Whether the service has accepted the code, and is still processing it. */
+  /** Whether the service is still processing the coupon. */
   isPending: boolean;
   error: string | null;
   success: string | null;

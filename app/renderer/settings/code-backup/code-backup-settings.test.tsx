@@ -79,7 +79,6 @@ it('allows only one attempt to connect the GitHub App at a time, and cancels it 
   await show(true);
   expect([screen.queryByText('ABCD-1234'), screen.queryByText('Cancelled.')]).toEqual([null, null]);
 
-  // The button is disabled until the status has been loaded again.
   await waitFor(() =>
     expect(screen.getByText('Connect GitHub', { selector: 'button' })).toHaveProperty(
       'disabled',

@@ -11,10 +11,6 @@ export interface DiagnosticsSharingTexts {
 const NEEDS_CONFIRMATION =
   'Diagnostic sharing needs your confirmation. Review the description above and enable sharing to continue.';
 
-/**
- * Returns the texts for a consent status. `status` is null until it is known. If it can't be read, the button disables
- * sharing, because sharing may be enabled.
- */
 export function getDiagnosticsSharingTexts(
   status: DiagnosticsConsentStatus | null,
   isUnreadable = false,

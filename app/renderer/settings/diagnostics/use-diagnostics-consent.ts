@@ -40,8 +40,6 @@ export function useDiagnosticsConsent(isSectionOpen: boolean) {
     if (isSectionOpen) void sendRequest(read, 'Diagnostics consent is currently unavailable.');
   }, [isSectionOpen, sendRequest, decisions]);
 
-  // Whether the status couldn't be read yet. It is requested regularly until it is known and the cloud service has
-  // confirmed the last change.
   const isUnread = status === null && error !== null;
   const isWaiting = isSectionOpen && !isChanging && (isUnread || status?.pendingSync === true);
   useEffect(() => {

@@ -162,7 +162,7 @@ export function createPreferenceDraft(
       change({ isReloading: false });
     },
 
-    /** Saves the last choice immediately if it is still waiting to be saved. */
+    /** Saves a pending change immediately. */
     close(): void {
       waiting?.drop();
       waiting?.start();

@@ -9,8 +9,7 @@ interface Status {
 const ON: Status = { connected: true };
 const OFF: Status = { connected: false };
 
-/** Creates fake requests that remain pending until the test answers them or lets them fail. */
-function createTestFamily() {
+function createFakeRequests() {
   const asked: { name: string; answer(status: Status): void; fail(message: string): void }[] = [];
   const ask = (name: string) => () =>
     new Promise<Status>((resolve, reject) => {
@@ -26,7 +25,7 @@ function createTestFamily() {
   return { asked, family, last };
 }
 
-let played: ReturnType<typeof createTestFamily>;
+let played: ReturnType<typeof createFakeRequests>;
 let somethingHappens: () => void;
 const onChanged = vi.fn(async () => {});
 
@@ -53,7 +52,7 @@ const settle = () => vi.advanceTimersByTimeAsync(0);
 beforeEach(() => {
   vi.useFakeTimers();
   vi.spyOn(console, 'warn').mockImplementation(() => {});
-  played = createTestFamily();
+  played = createFakeRequests();
   onChanged.mockReset().mockResolvedValue();
 });
 afterEach(() => {

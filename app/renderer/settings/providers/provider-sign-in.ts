@@ -28,7 +28,6 @@ export type SignInRequests<Status> = Record<
 export interface ProviderSignInOptions {
   /** The name of the connection in console messages, such as "Codex OAuth". */
   name: string;
-  /** The message for the user after canceling. */
   cancelled: string;
   /**
    * Returns the error message for a failed operation. "finish" means that the user has signed in, but that a later step

@@ -216,7 +216,6 @@ it('removeProject and leaveProject name the chats with unmerged work in their qu
     expect.stringContaining('permanently delete 2 chats'),
   ]);
 
-  // Another person hosts this chat, so the confirmation must not count it as the user's work.
   const theirs = { id: 'c2', project_id: 's', access_role: 'collaborator' } as never;
   for (const [listed, lines] of [
     [chats, 4],

@@ -75,10 +75,7 @@ async function deleteIfExists(id: string): Promise<void> {
   }
 }
 
-/**
- * Deletes or leaves a project. Succeeds if the user has already lost access to the project. The service then responds
- * that the project doesn't exist, and the list of projects no longer contains it.
- */
+/** Deletes or leaves a project. Also succeeds if the user no longer has access to the project. */
 async function endProjectAccess(
   { id }: Project,
   request: (id: string) => Promise<void>,
@@ -94,7 +91,6 @@ async function endProjectAccess(
 
 /** Returns whether the project has a published app. If so, removing the project deletes the app and its data. */
 async function hasPublishedApp({ id }: Project): Promise<boolean> {
-  // Errors can be ignored, because the project can't be removed either while the service is unavailable.
   const runs = await deploymentsApi
     .list(id, AbortSignal.timeout(DEPLOYMENT_CHECK_TIMEOUT_MS))
     .catch(() => []);

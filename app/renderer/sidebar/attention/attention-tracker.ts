@@ -29,10 +29,6 @@ export class AttentionTracker {
   private openId: string | null = null;
   private permissions = new Map<string, AttentionItem>();
   private hasPermissions = false;
-  /**
-   * For each chat, the marker that says that an agent is waiting for environment values. Null if no agent is waiting.
-   * Missing if the chat hasn't been checked yet.
-   */
   private readonly inputs = new Map<string, AttentionItem | null>();
   private readonly results = new Map<string, AttentionItem | null>();
   /**
@@ -108,7 +104,6 @@ export class AttentionTracker {
     this.publish();
   }
 
-  /** Updates the chat's request for environment values, or removes it if `requestId` is null. */
   setInputRequest = (id: string, requestId: string | null): void => {
     const chat = this.chats.get(id);
     this.seen.observe(`${id}:input`, null, true, chat ? getCreationTime(chat) : null);
@@ -169,7 +164,6 @@ export class AttentionTracker {
       this.results.set(id, item);
       this.publish();
     } catch {
-      // Forgets the chat's revision, so that the next check loads the chat's result again.
       this.revisions.delete(id);
     }
   }

@@ -65,7 +65,6 @@ it('a chat gets a marker if its agent responds while the chat isn’t open', asy
   await vi.waitFor(() => expect(getMarker(later)).toBe('Unread response'));
   later.list([chat], idle, 'c');
   expect(getMarker(later)).toBe('Unread response, seen');
-  // The tracker saves in a microtask which markers the user has seen.
   await Promise.resolve();
   const last = createTracker();
   last.list([chat], idle, null);

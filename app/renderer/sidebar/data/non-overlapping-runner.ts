@@ -12,7 +12,6 @@ export function createNonOverlappingRunner(work: () => Promise<void>) {
   };
 
   return {
-    /** Doesn't share a run that has already started, because that run may miss the latest changes. */
     fresh(): Promise<void> {
       if (!nextRun && !running) return start();
       nextRun ??= (running ?? Promise.resolve()).then(start, start);

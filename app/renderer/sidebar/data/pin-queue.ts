@@ -32,8 +32,7 @@ export function createPinQueue(
       wantedStates.delete(id);
       if (wantedStates.size > 0) return;
       void sections.refresh(getExpandedGroups()).then(() => {
-        // Although the request has failed, the service may have saved the change, if only its response was lost. In
-        // this case, no error is shown.
+        // The service may have saved the change even though the request has failed.
         if (sections.isPinned(id) === isPinned) return;
         const change = isPinned ? 'pin' : 'unpin';
         showAlert(getFailureMessage(error, `Failed to ${change} this chat. Please try again.`));

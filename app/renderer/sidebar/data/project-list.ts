@@ -62,7 +62,6 @@ export function createProjectListStore() {
         /^\/projects\?/,
         cloudApi.listProjects,
       );
-      // An offline copy may be older than all local changes, so all of them are applied to it again.
       const loadedProjects = applyLocalChanges(answer, changes, isCopy ? 0 : readAt);
       publish(({ projects }) => ({
         projects: replaceEqualDeep(projects, loadedProjects) as Project[],

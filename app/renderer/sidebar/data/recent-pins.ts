@@ -1,6 +1,5 @@
 /** Remembers chats that were just pinned, until the loaded list of pinned chats contains them. */
 export function createRecentPinTracker() {
-  /** The project that was active when a chat was pinned, by the chat's ID. Null if no project was active. */
   const projects = new Map<string, string | null>();
 
   return {

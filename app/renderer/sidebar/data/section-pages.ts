@@ -44,7 +44,7 @@ export function expandedGroups(
   return [...new Set(activeProjectId ? [...open, activeProjectId] : open)];
 }
 
-/** Returns one empty batch if there are no projects, because the pinned chats must still be requested. */
+/** Returns at least one batch, because the first request also loads the pinned chats. */
 export function batchExpandedProjectIds(
   keys: readonly string[],
   activeProjectId: string | null,
@@ -90,10 +90,7 @@ export function mergeSectionPage(
   };
 }
 
-/**
- * Changes the state of some groups. Returns the same objects if nothing has changed, so that no component renders
- * again.
- */
+/** Returns the same object if nothing has changed, so that React doesn't render the sidebar again. */
 export function updateSections(
   sections: Sections,
   keys: readonly string[],

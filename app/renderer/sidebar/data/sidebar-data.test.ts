@@ -41,7 +41,6 @@ beforeEach(() => {
       body: body ? JSON.stringify(body) : undefined,
     };
     const sendRequest = () => realFetch(service.address + line.slice(method.length + 1), request);
-    // Sent before `interceptRequest` waits, so that tests can deliver responses that are out of date.
     const response = await sendRequest();
     return (await interceptRequest(line)) ?? response;
   });
@@ -157,7 +156,6 @@ it('togglePinnedConversation shows the state that the service has stored if the 
   interceptRequest = (line) =>
     line.startsWith('PUT') ? reply({ detail: 'Not now' }, 500) : undefined;
   sidebar.togglePinnedConversation(String(chats[0]));
-  // The service has pinned the chat although its response was an error.
   await vi.waitFor(() => expect(sidebar.pinned()).toEqual(chats));
   expect(sidebar.group('pinned')?.error).toBeNull();
   sidebar.togglePinnedConversation('gone');
@@ -245,8 +243,6 @@ it('the sidebar ignores outdated reports about running chats, and reloads its li
   tell(false, 4);
   data.activity.setRunning(assumed, true);
   await vi.waitFor(() => expect(busy()).toEqual([true, true]));
-  // The service responds that neither chat is running. Only the second one is then shown as not running, because an
-  // event has already reported a newer revision of the first one.
   userRealtimeChannel.emit('reconcileRequired');
   await vi.waitFor(() => expect(busy()).toEqual([true, false]));
   await vi.waitFor(() => expect(lines.at(-1)).toContain('/chat/sidebar'));

@@ -84,7 +84,6 @@ export function createSidebarStore(getInputs: () => SidebarInputs) {
   const loadConversationGroup = (key: string, { append = false } = {}) =>
     append ? sections.loadMore(key) : sections.refresh([key]);
 
-  /** When the list of projects arrives, all lists of chats are loaded next. Callers then skip their own request. */
   const isFullReadStarted = async (): Promise<boolean> => {
     const countBefore = fullReadCount;
     await new Promise((resolve) => setTimeout(resolve));

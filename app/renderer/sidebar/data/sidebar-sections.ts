@@ -33,10 +33,6 @@ export function createSidebarSectionStore(
   const { getSnapshot, subscribe, sections, changeSections, changeAll } = store;
   const pins = createRecentPinTracker();
   let revision = 0;
-  /**
-   * The groups that were being loaded when the user changed something. The next refresh must load them again, because
-   * their responses are ignored.
-   */
   const interrupted = new Set<string>();
 
   /**
@@ -70,10 +66,6 @@ export function createSidebarSectionStore(
     subscribe,
     invalidate,
 
-    /**
-     * Loads the first page of each group. `pinAnswer` is the response that the service has just sent after a chat was
-     * pinned or unpinned. Since it already contains the first groups, it replaces the first request.
-     */
     async refresh(keys: readonly string[], pinAnswer?: SidebarResponse): Promise<void> {
       const scope = getActiveProjectId();
       const isCurrent = invalidate();

@@ -59,8 +59,7 @@ export function useSidebarState({
   useEffect(() => activity.listed(loadedConversations), [activity, loadedConversations]);
   const busyId = useRef<string | null>(null);
   useEffect(() => {
-    // While a chat is loading, `activeConversationBusy` is false even if its agent is running. So false is ignored
-    // unless it follows true for the same chat.
+    // `activeConversationBusy` is also false while the chat is loading.
     const isKnown = activeConversationBusy || busyId.current === activeConversationId;
     busyId.current = activeConversationBusy ? activeConversationId : null;
     if (activeConversationId && isKnown) {

@@ -25,10 +25,6 @@ const readBlobAsDataUrl = (blob: Blob) =>
     reader.readAsDataURL(blob);
   });
 
-/**
- * Loads the avatar of a chat's host as a data URL. Returns null if there is none. Throws an error if the request can be
- * repeated later.
- */
 async function readAvatar(conversationId: string): Promise<string | null> {
   const path = `/chat/conversations/${encodeURIComponent(conversationId)}/host-avatar`;
   const picture = await withDeadline(
@@ -60,7 +56,6 @@ export function fetchHostAvatar(
   if (cachedAvatar) return cachedAvatar;
   const picture = readAvatar(conversationId);
   hostAvatarCache.set(key, picture);
-  // Missing avatars aren't cached, so that the next row tries again.
   const forget = () => void hostAvatarCache.delete(key);
   picture.then((url) => {
     if (!url) forget();

@@ -14,7 +14,6 @@ export type RowOrder = Readonly<Record<string, readonly string[]>>;
 const getRows = (scroller: HTMLElement) =>
   scroller.querySelectorAll<HTMLElement>('[data-rows] > [data-conversation-id]');
 
-/** Returns an empty map if a row was added, so that the rows below it aren't animated. */
 export function getRowShifts(
   oldPositions: ReadonlyMap<string, number> | null,
   newPositions: ReadonlyMap<string, number>,

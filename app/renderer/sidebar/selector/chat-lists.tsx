@@ -38,7 +38,6 @@ function MoreButton({
   onClick(): void;
 }) {
   const isBusy = isLoading || isLoadingMore || isRefreshing;
-  /** Whether the user has clicked the button during a refresh. More chats are then loaded afterwards. */
   const [isRequested, setIsRequested] = useState(false);
   const loadMore = useEffectEvent(onClick);
   useEffect(() => {

@@ -1,10 +1,7 @@
 import type { PermissionPrompt } from '../../../shared/permission-prompt';
 import type { Project } from '../../services/cloud/projects/project';
 
-/**
- * Matches the rest of a path after the path of the project folder, if the path belongs to the project. This includes
- * worktrees, whose folder is next to the project folder and has the same name with a suffix.
- */
+/** A project's worktrees are in a folder next to it that has the same name with the suffix `-vostrel-worktrees`. */
 const PROJECT_SUBPATH = /^(?:-vostrel-worktrees)?(?:[/\\]|$)/;
 
 /** Returns the IDs of the projects in which an agent waits for an answer. */

@@ -125,7 +125,7 @@ export function ProjectHeader({
         </Button>
       )}
       <ProjectSelectorPanel
-        // Changes with each choice, so that the panel disappears at once. Its fade-out would cover the new chats.
+        // A new key removes the panel immediately, without its fade-out.
         key={choiceCount}
         {...choices}
         asking={asking}

@@ -63,8 +63,6 @@ function useDiagramZoom(natural: { width: number; height: number }) {
   const onWheel = useEffectEvent((event: WheelEvent) => {
     if (!viewport || !(event.ctrlKey || event.metaKey)) return;
     event.preventDefault();
-    // A very large diagram may only fit into the window at a zoom below `MIN_ZOOM`. With the usual limits, the first
-    // turn of the wheel would make the diagram jump.
     const clampWheel = zoom < MIN_ZOOM ? createClamp(Number.EPSILON, MAX_ZOOM) : clamp;
     zoomTo(zoomFromWheel(zoom, event, viewport.clientHeight, clampWheel), event);
   });

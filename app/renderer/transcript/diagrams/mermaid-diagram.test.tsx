@@ -69,7 +69,6 @@ it('shows the source of a diagram if rendering takes longer than 10 seconds, and
   expect(screen.getByText('hang').closest('pre')).not.toBeNull();
   expect(screen.getByText('next').closest('svg')).not.toBeNull();
 
-  // This diagram is in the cache, so the worker doesn't have to render it.
   draw('next');
   expect(screen.getAllByText('next')).toHaveLength(2);
   expect(StandInWorker.asked).toEqual(['hang', 'next']);

@@ -37,7 +37,7 @@ function readList(value: unknown): Fields[] {
 
 function readLabel(value: unknown): string {
   assertValid(typeof value === 'string' && value.trim() !== '' && value.length <= MAX_LABEL_LENGTH);
-  // Escapes characters in Mermaid's own notation. An HTML entity ends with a semicolon, which would end the statement.
+  // Mermaid has its own notation for entities, such as `#amp;` instead of `&amp;`.
   const escapes: Record<string, string> = {
     ';': ',',
     '\n': ' ',
@@ -87,7 +87,6 @@ function convertCard({ id, title, description, status }: Fields): string {
   return `${id}["${lines.join('<br/>')}"]`;
 }
 
-/** Returns the line that gives a card the color of its status. Returns an empty list if the card has no status. */
 function convertCardColor({ id, status }: Fields): string[] {
   const statusFields = readOptional(status, readFields);
   if (!statusFields) return [];

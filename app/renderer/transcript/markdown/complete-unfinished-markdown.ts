@@ -15,7 +15,7 @@ const BEFORE_OPENING = new RegExp(`^$|[\\s([{"'“‘«—–*_~>]|${UNSPACED}`,
 const WORD = /[\p{L}\p{N}_]/u;
 const MOST_OPEN = 6;
 
-/** Returns the marks that close all open formatting of a paragraph, innermost first. */
+/** Returns the missing closing delimiters of an unfinished paragraph, such as `**`. */
 function closingMarks(text: string): string {
   const openMarks: string[] = [];
   MARKS.lastIndex = 0;
@@ -42,7 +42,6 @@ function closingMarks(text: string): string {
     if (canClose && openIndex >= 0) {
       const openMark = openMarks[openIndex] ?? '';
       openMarks.splice(0, openIndex + 1);
-      // The lengths can differ. In `***both** italic*`, the second mark closes only two of the three asterisks.
       if (openMark.length > mark.length) openMarks.unshift(openMark.slice(mark.length));
       mark = mark.slice(openMark.length);
     }

@@ -37,7 +37,7 @@ function keepHeight(text: string, height: number): void {
 
 /** Matches links, reference links, footnotes and plain URLs. */
 const LINK = /\][([]|\[\^|https?:/g;
-/** Rendering one link takes as long as rendering 100 characters. */
+/** Counts each link as 100 characters, because links take longer to render than text. */
 const LINK_LENGTH = 100;
 const lengthOfLinks = (text: string) => LINK_LENGTH * (text.match(LINK)?.length ?? 0);
 const lengthOf = ({ text }: TextPiece) => text.length + lengthOfLinks(text);
@@ -54,7 +54,6 @@ export function countDeferredPieces(pieces: readonly TextPiece[]): number {
     count -= 1;
     endLength += lengths[count] ?? 0;
   }
-  // Also defers this piece if it contains very many links, because rendering them at once would block the window.
   return lengthOfLinks(pieces[count]?.text ?? '') < LONG_TEXT ? count : count + 1;
 }
 

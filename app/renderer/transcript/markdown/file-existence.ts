@@ -1,7 +1,3 @@
-/**
- * Checks whether a project file exists. Queued checks are skipped once `schedulerScope.current` is a newer function,
- * because the files may have changed since then.
- */
 export interface FileExistenceCheck {
   (path: string): Promise<boolean>;
   schedulerScope?: { current: FileExistenceCheck | null };

@@ -3,7 +3,7 @@ import { findAndReplace } from 'mdast-util-find-and-replace';
 
 /** Turns the names of existing project files in an answer into links. */
 
-/** Matches paths. A match can't begin in the middle of a path, which would make the search slow in long texts. */
+/** Matches paths. Without the lookbehind, the search would be slow in long texts. */
 const MENTION = /(?<![\w.@+~/-])([\w.@+~/-]+)(:\d+(?::\d+)?)?/g;
 /**
  * Matches file names that contain letters of any writing system. A match can include the words after the name, because

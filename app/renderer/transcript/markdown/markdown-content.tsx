@@ -176,8 +176,7 @@ export const MarkdownContent = memo(function MarkdownContent({
   projectPath,
   Picture,
 }: MarkdownContentProps) {
-  // Whether more text can follow. Updated with a low priority, because many pieces of a long text are rendered again
-  // when it is complete, which would block the window.
+  // Deferred, because many pieces of a long text are rendered again when this value changes.
   const isGrowing = useDeferredValue(isGrowingNow);
   // Memoized, because every piece is rendered again when this object changes.
   const options = useMemo(
@@ -221,8 +220,7 @@ export const MarkdownContent = memo(function MarkdownContent({
     [pieces],
   );
   const links = useLinkRegistry();
-  // The number of pieces at the beginning of a long text that are rendered after its end. Always 0 for a growing text.
-  const [beginning] = useState(() => (isGrowing ? 0 : countDeferredPieces(pieces)));
+  const [deferredPieceCount] = useState(() => (isGrowing ? 0 : countDeferredPieces(pieces)));
 
   const className = classNames(
     'markdown-content',
@@ -250,12 +248,12 @@ export const MarkdownContent = memo(function MarkdownContent({
   return (
     <MarkdownOptionsProvider value={options}>
       <div className={className}>
-        {beginning > 0 && (
+        {deferredPieceCount > 0 && (
           <LongTextBeginning text={content} pieces={pieces} className={className}>
-            {renderedPieces.slice(0, beginning)}
+            {renderedPieces.slice(0, deferredPieceCount)}
           </LongTextBeginning>
         )}
-        {renderedPieces.slice(beginning)}
+        {renderedPieces.slice(deferredPieceCount)}
         {references?.ofNotes && (
           <MarkdownPiece
             {...common}

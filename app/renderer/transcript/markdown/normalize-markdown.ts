@@ -49,10 +49,6 @@ export function createCodeFenceFinder(): FenceFinder {
   };
 }
 
-/**
- * Returns the index of the line that closes the code block beginning in the first line, or -1. Other code blocks within
- * it are skipped.
- */
 function firstFenceEnd(lines: readonly string[]): number {
   let depth = 1;
   for (let index = 1; index < lines.length; index++) {
@@ -67,8 +63,7 @@ function firstFenceEnd(lines: readonly string[]): number {
 /** Removes a code fence around a whole answer, because such an answer contains markdown and not code. */
 export function unwrapMarkdownFence(text: string, isGrowing = false): string {
   const opening = WHOLE_FENCE.exec(text);
-  // Keeps a fence without a language while the text is still arriving. Only the end of the text shows whether the fence
-  // encloses the whole answer.
+  // While an answer is still arriving, it isn't known whether a code fence without a language encloses all of it.
   if (!opening || (isGrowing && !opening[1])) return text;
   const lines = text.trimEnd().split('\n');
   const end = firstFenceEnd(lines);

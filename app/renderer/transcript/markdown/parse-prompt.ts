@@ -11,10 +11,7 @@ const LONGEST_MARKDOWN = 10_000;
 /** Matches a line with 20 nested quotation or list markers. Parsing it could overflow the stack. */
 const TOO_DEEP = /^(?:[ \t]*(?:>|[-+*][ \t]|\d{1,9}[.)][ \t])){20}/m;
 
-/**
- * The markdown syntax that remains plain text in prompts, such as backslash escapes, "&lt;" and HTML tags. Headings are
- * also disabled here, and recognized by `markHeading` instead.
- */
+/** Markdown that is shown as plain text in prompts. Headings are parsed by `markHeading` instead. */
 const DISABLED = [
   'autolink',
   'characterEscape',

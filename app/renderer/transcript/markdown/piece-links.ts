@@ -3,10 +3,7 @@ import { useCallback, useLayoutEffect, useMemo, useState } from 'react';
 import { visit } from 'unist-util-visit';
 import { getLinkNameAndPlace } from './smart-link-labels';
 
-/**
- * Gives links to different files with the same name different labels. Long texts are split into pieces that are
- * rendered separately, so each piece has to know the links of the others.
- */
+/** Gives links different labels if they lead to different files with the same name. */
 
 /**
  * The links in a text, grouped by their short name. Within a group, each file or repository is stored once, even if
@@ -33,10 +30,6 @@ function groupLinksByName(links: readonly string[]): LinksByName {
   return linksByName;
 }
 
-/**
- * Collects the links of all pieces of a text, so that each piece can distinguish its links from others with the same
- * name.
- */
 export function useLinkRegistry(): LinkRegistry {
   const [linksByPiece, setLinksByPiece] = useState(NOTHING);
   const report = useCallback((piece: number, links: string) => {
@@ -45,8 +38,7 @@ export function useLinkRegistry(): LinkRegistry {
       return isKnown ? known : new Map(known).set(piece, links);
     });
   }, []);
-  // Joined to a string, so that the memoized value below stays the same if no links were added. Otherwise, all pieces
-  // would be rendered again.
+  // Returns a string, because a new array would make all pieces of the text render again.
   const allLinks = useMemo(() => {
     const links = [...linksByPiece.values()].flatMap((joinedLinks) => joinedLinks.split('\n'));
     return [...new Set(links)].join('\n');

@@ -36,10 +36,7 @@ declare module 'mdast' {
 }
 
 export interface References {
-  /**
-   * Placeholders for the definitions of links and footnotes, because the parser ignores references without a
-   * definition. After parsing, `nodes` replaces them.
-   */
+  /** Markdown definitions without content, because the parser would otherwise ignore the references in a text. */
   names: string;
   nodes: RootContent[];
 }
@@ -48,13 +45,10 @@ const keyOf = (name: string) => name.replace(/\s+/g, ' ').trim().toLowerCase().t
 const namesIn = (text: string) =>
   Array.from(text.matchAll(BRACKETS), ([, name = '']) => keyOf(name));
 
-/**
- * Separates the placeholder definitions from the text. Without it, an indented first line would become part of the last
- * footnote.
- */
+/** A horizontal rule, so that the text below it doesn't become part of the last footnote. */
 const END_OF_NAMES = '***\n\n';
 
-/** Makes the renderer continue the numbering of footnotes from the previous pieces. */
+/** Continues the numbering of footnotes when a long text is rendered in several parts. */
 export const footnoteCountHandlers: NonNullable<Options['remarkRehypeOptions']>['handlers'] = {
   noteCounts({ footnoteOrder, footnoteCounts }, { notes }: NoteCounts) {
     for (const { identifier, place, count } of notes) {
@@ -126,7 +120,6 @@ export function findReferencesBetweenPieces(
     const countsBefore = usedNotes.length > 0 ? countFootnoteReferences(piece, notes, counts) : [];
     return {
       names: [
-        // Leaves out the text of the footnotes, because the parser is twice as fast without it.
         ...usedNotes.map(({ identifier }) => `[^${identifier}]:\n`),
         ...usedTargets.map(({ identifier }) => `[${identifier}]: #\n\n`),
         END_OF_NAMES,

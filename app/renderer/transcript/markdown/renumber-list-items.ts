@@ -16,7 +16,6 @@ export function renumberListItems(text: string): string {
   /** The number of the last item, or 0 outside of lists. */
   let lastNumber = 0;
   let isAfterBlank = true;
-  /** The additional indentation for the lines of an item whose new number is longer than the old one. */
   let addedIndent = '';
 
   const renumberLine = (line: string) => {

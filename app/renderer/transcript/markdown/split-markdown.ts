@@ -42,7 +42,6 @@ export function splitMarkdown(
   let lineStart = 0;
   while (lineStart < text.length) {
     const lineBreak = text.indexOf('\n', lineStart);
-    // Doesn't split before the last line while the text grows, because the meaning of this line may still change.
     if (lineBreak < 0 && isGrowing) break;
     const lineEnd = lineBreak < 0 ? text.length : lineBreak;
     const line = text.slice(lineStart, lineEnd);

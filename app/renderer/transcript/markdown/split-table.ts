@@ -3,10 +3,6 @@ import type { TextPiece } from './split-text';
 /** Splits a very long table into several tables that look like a single one. */
 
 const ROWS_PER_PIECE = 10;
-/**
- * The maximum number of columns in a table that is split into several tables. With more columns, fixed widths would be
- * too narrow.
- */
 const MOST_COLUMNS = 6;
 const LONG_TABLE = 100_000;
 

@@ -9,7 +9,7 @@ const LONG_BLOCK = 20_000;
 
 export interface TextPiece {
   text: string;
-  /** The widths of the columns, such as “40% 60%”, if this piece is part of a table. */
+  /** The column widths of a table, such as “40% 60%”. */
   columns?: string;
 }
 

@@ -42,13 +42,9 @@ export function useExistingFilePaths(
     () => (canTest ? findPathCandidates(tree, projectPath) : []),
     [canTest, tree, projectPath],
   ).filter((candidate) => canOpen[linkTargetKind(candidate) ?? 'file']);
-  // Joined to a string, because a new array would run the effect below on each rendering.
+  // A string, because a new array would run `useEffect` again after each render.
   const joinedPaths = candidates.join('\n');
 
-  /**
-   * The checks that were already started, by path. Each file is checked once while a text is still arriving, and once
-   * more when it is complete.
-   */
   // biome-ignore lint/correctness/useExhaustiveDependencies: in another folder, the paths mean other files
   const startedChecks = useMemo(
     () => new Map<string, Promise<boolean>>(),
@@ -93,6 +89,5 @@ export function useExistingFilePaths(
     };
   }, [joinedPaths, startedChecks, fileExists, documentBasePath, projectPath]);
 
-  // While new checks are running, this still contains the files that were found before, so that their links stay.
   return foundPaths;
 }

@@ -36,7 +36,7 @@ function useRetry(onRetry: Retry | undefined) {
     try {
       await onRetry();
     } catch {
-      // Ignores the error, because the card is still visible and the user can try again.
+      // If `onRetry` fails, the error card stays visible, so that the user can try again.
     } finally {
       isRunning.current = false;
       setIsRetrying(false);

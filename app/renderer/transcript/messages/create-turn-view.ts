@@ -15,7 +15,7 @@ import { type AssistantErrorInfo, assistantErrorFromText } from './assistant-err
 
 /** A text in the agent's response. If the user quotes the text, the quote contains its block ID. */
 export interface TurnText extends FinalAnswerBlock {
-  /** Whether the text is shown as an error card if it looks like an error message. */
+  /** Whether the text may be an error message instead of an answer. */
   mayTellError: boolean;
 }
 
@@ -81,7 +81,6 @@ export function createTurnView(row: AssistantTranscriptRow, isTurnRunning: boole
   };
 }
 
-/** Returns the agent's latest description of what it is doing. Returns "Thinking" if that step has ended. */
 export function latestActivityLabel(blocks: readonly TimelineBlock[] | null): string {
   const calls = listToolCalls((blocks ?? []).filter(({ kind }) => kind === 'assistant_trace'));
   const labeledCalls = calls.filter(({ activity_label }) => activity_label?.trim());

@@ -3,7 +3,6 @@ import { ArrowUpRightIcon, Button, Card, CardTitle, Icon, useAnimatedIconHover }
 import './preview-available-card.css';
 
 interface PreviewAvailableCardProps {
-  /** Whether the chat has moved to another folder, where the preview hasn't been started yet. */
   isStopped?: boolean;
   onOpen(): void;
 }

@@ -9,7 +9,6 @@ import './steering-prompt.css';
 
 /** Shows a prompt that was sent during the turn, at the point where the agent received it. */
 export function SteeringPrompt({ prompt }: { prompt: UserTranscriptRow }) {
-  // Only set in shared chats, where the author's avatar replaces the icon.
   const { resolvePromptAuthor } = useTranscriptActions();
   const isTarget = useContext(HighlightedKeyContext) === prompt.rowId;
   return (

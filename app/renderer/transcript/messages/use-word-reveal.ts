@@ -5,10 +5,9 @@ import { prefersReducedMotion } from '../../kit';
 import { useLatest } from '../../kit/use-latest';
 
 const TICK_MS = 80;
-/** Each step reveals this share of the hidden words, so that more words appear at once if many are hidden. */
+/** The fraction of the hidden words that appears in each step of the animation. */
 const SHARE = 1 / 12;
 
-/** Kept outside the hook, so that the animation continues if the component is mounted again. */
 let lastRevealed = '';
 
 /**

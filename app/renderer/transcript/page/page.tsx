@@ -19,7 +19,6 @@ const delay = (ms: number) => new Promise<void>((resolve) => void setTimeout(res
 const projectFiles = ['src/sync/draft-store.ts', 'docs/format.md'];
 const fileExists = async (path: string) => projectFiles.includes(path);
 
-/** Records what the page would have opened, so that it can be checked in the browser's console. */
 const opened: string[] = [];
 const recordOpened = (kind: string) => (target: string) => void opened.push(`${kind} ${target}`);
 const openDocument = recordOpened('document');

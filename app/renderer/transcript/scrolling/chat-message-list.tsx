@@ -103,14 +103,10 @@ interface Aim {
   distance: number;
 }
 
-/**
- * Adds padding in place of the rows that aren't rendered. The last rendered row determines the list's height, so that
- * the browser calculates the layout only once when an answer grows in this row.
- */
+/** Uses padding instead of a fixed height, so that the list grows together with its last row. */
 function setPaddingForHiddenRows(list: HTMLElement | null, virtualizer: RowVirtualizer): void {
   // `getTotalSize` must be called first, because it updates the measurements that are read below.
   const height = virtualizer.getTotalSize();
-  // The last row on the page. Rows that have just come into view may not be rendered yet.
   const lastRow = list?.lastElementChild as HTMLElement | null | undefined;
   const lastItem = lastRow && virtualizer.measurementsCache[virtualizer.indexFromElement(lastRow)];
   if (!list || !lastItem) return;
@@ -167,7 +163,6 @@ function createScrolledRows(
       aim.distance = top - offset;
       virtualizer.setOptions({ ...virtualizer.options, scrollPaddingStart: aim.distance });
       const arrive = () => {
-        // If the row has only just been rendered, scrolls again, because the prompt's position in it wasn't known.
         if (offset === 0 && offsetInRow(key) > 0) this.scrollToRow(key, top, behavior, onSettled);
         else onSettled();
       };
@@ -191,7 +186,6 @@ function createScrolledRows(
   };
 }
 
-/** The next transcript starts with the latest margin, because a wrong one would require a second rendering. */
 let latestMarginTop = 0;
 
 /** Returns the distance between the top of the scrolled content and the list. */
@@ -247,16 +241,13 @@ function Rows({ messages, viewport, renderRow, targetKey }: ChatMessageListProps
     scrollPaddingStart: aim.distance,
     anchorTo: 'end',
     followOnAppend: isFollowing,
-    // If auto-scrolling is off, a negative threshold keeps the virtualizer from scrolling to the end. Content that the
-    // user opens at the end then grows downward.
+    // A negative threshold turns off the virtualizer's automatic scrolling to the end.
     scrollEndThreshold: isFollowing ? END_TOLERANCE : -1,
     // Moves the rows below a growing answer without rendering them again.
     directDomUpdates: true,
     directDomUpdatesMode: 'position',
     scrollToFn(offset, options, instance) {
       const { scrollElement } = instance;
-      // If a row at the end has become smaller, the browser has already scrolled up. A second adjustment by the
-      // virtualizer would leave the end of the transcript.
       const isForShrunkRow = (options.adjustments ?? 0) < 0 && viewport.following.getSnapshot();
       const staysAtEnd = isForShrunkRow && scrollElement && isAtEnd(scrollElement);
       elementScroll(offset, options, instance);
@@ -280,7 +271,7 @@ function Rows({ messages, viewport, renderRow, targetKey }: ChatMessageListProps
   const setListElement = useCallback(
     (element: HTMLDivElement | null) => {
       list.current = element;
-      // The virtualizer gets an unused element, because it would set a fixed height on the list.
+      // The virtualizer sets a fixed height on this element, so it must not be the list itself.
       containerRef(element && document.createElement('div'));
     },
     [containerRef],

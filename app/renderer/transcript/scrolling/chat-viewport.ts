@@ -109,7 +109,7 @@ export class ChatViewport {
     return { place: isEnd ? null : { key, top }, rows };
   }
 
-  /** Must be called when the first rows are on the page. The returned function must be called when they are removed. */
+  /** Restores the chat's scroll position. Returns a function that saves the position before the rows are removed. */
   attach(rows: ScrolledRows): () => void {
     this.#rows = rows;
     const { place } = this.opening(rows);
@@ -149,7 +149,6 @@ export class ChatViewport {
     };
   }
 
-  /** Shows a chat that has no rows to scroll to. */
   showEmpty(): void {
     this.ready.publish(true);
   }
@@ -165,7 +164,6 @@ export class ChatViewport {
 
   /** Must be called whenever rows were rendered, before they are painted. */
   readonly drawn = (): void => {
-    // Scrolls again, because the target may have moved when the new rows were measured.
     if (this.#movement?.isUnseen) this.#movement.restart();
     if (!this.#press && this.#expected && this.#rows?.has(this.#expected.key)) {
       this.#expected.arrive();
@@ -219,7 +217,7 @@ export class ChatViewport {
     const press = this.#press;
     if (!press) return;
     if (press.followsAfterwards) this.following.publish(true);
-    // Waits until the click event has been handled, because content that the click opens must stay in place.
+    // Waits until the click event has been handled.
     setTimeout(() => {
       // Does nothing if the user has pressed another control in the meantime.
       if (this.#press !== press) return;
@@ -314,7 +312,6 @@ export class ChatViewport {
   }
 
   #activeSection(rows: ScrolledRows, metrics: ScrollMetrics, state: ChatScrollState) {
-    // Sections that the transcript only scrolls past don't become active.
     if (this.isMoving && !this.following.getSnapshot()) return state.activeSectionId;
     const { clientHeight } = metrics;
     return rows.sectionAt(isAtEnd(metrics) ? clientHeight - 1 : readingLineOffset(clientHeight));

@@ -43,7 +43,7 @@ export interface ConversationMinimapProps {
   scrollState: ChatScrollStore;
   scrollContainerRef: RefObject<HTMLElement | null>;
   onNavigateSection(rowKey: string): void;
-  /** Returns the current state of a row. An answer may have more text by now than in `messages`. */
+  /** Returns the row with the latest text of its answer, which `messages` may not contain yet. */
   newest?(row: TranscriptRow): TranscriptRow;
 }
 
@@ -93,10 +93,6 @@ function useOutlineView(viewport: RefObject<HTMLElement | null>) {
   return [view, updateView] as const;
 }
 
-/**
- * Manages which mark has a preview: the mark under the pointer or with the focus. The preview disappears after a short
- * delay, so that the user can move the pointer onto it.
- */
 function useTickPreview() {
   const [previewedIndex, setPreviewedIndex] = useState<number | null>(null);
   const hideTimer = useRef<ReturnType<typeof setTimeout>>(undefined);
@@ -133,7 +129,6 @@ interface MarkProps {
   tick: Tick;
   place: number;
   top: number;
-  /** How many pixels longer than usual the mark is. Marks near the pointer are longer. */
   boost: number;
   isActive: boolean;
   /** Whether the tab key focuses this mark. The arrow keys move the focus from there to the other marks. */
@@ -241,8 +236,7 @@ function Outline({
         <button
           type="button"
           className="chat-minimap__preview"
-          // Aligns the top of the preview with a mark at the top of the minimap, and its bottom with a mark at the
-          // bottom.
+          // Keeps the preview within the height of the minimap.
           style={{ top: previewTop, translate: `0 ${(-100 * previewTop) / height}%` }}
           tabIndex={-1}
           onPointerEnter={keepPreview}

@@ -32,7 +32,6 @@ export class OlderMessageLoader {
     this.fill();
   }
 
-  /** Must be called when the user scrolls. */
   readonly loadNearTop = (): void => {
     const metrics = this.#metrics();
     if (metrics && isNearTop(metrics)) this.#load();

@@ -56,7 +56,6 @@ export function createRowMeasurer() {
         isFirstMeasure &&
         hasKnownRow(row, 'nextElementSibling', measured) &&
         !hasKnownRow(row, 'previousElementSibling', measured);
-      // Rows that are added together are measured in the same task. Until it ends, all of them count as new.
       if (entry && isFirstMeasure) {
         queueMicrotask(() => {
           measured.add(row);

@@ -56,17 +56,14 @@ export function watchScrollIntent(
   const passive = { passive: true, signal: listeners.signal };
   const capture = { capture: true, signal: listeners.signal };
   const isReady = () => viewport.ready.getSnapshot();
-  /**
-   * Whether the user has just scrolled up. Scroll events of an automatic movement to the end may still arrive then, and
-   * must be ignored.
-   */
-  let isTurningBack = false;
+  /** Late scroll events from auto-scrolling must not turn auto-scrolling on again. */
+  let ignoresScrollToEnd = false;
   const act = (intent: ScrollIntent) => {
     if (!intent || !isReady()) return;
     viewport.read();
-    isTurningBack = true;
+    ignoresScrollToEnd = true;
     requestAnimationFrame(() => {
-      isTurningBack = false;
+      ignoresScrollToEnd = false;
     });
     if (intent === 'up') onApproachTop();
   };
@@ -77,7 +74,6 @@ export function watchScrollIntent(
     endUnfolding();
     if (line.ariaExpanded !== 'false') return;
     endUnfolding = scrollToExpandingContent(scroller, line, viewport, (distance) => {
-      // Keeps auto-scrolling off, even if `scrollBy` reaches the end of the transcript.
       act('stay');
       viewport.scrollBy(distance);
     });
@@ -164,7 +160,7 @@ export function watchScrollIntent(
       previousTop = scroller.scrollTop;
       if (isReady() && !viewport.isMoving) {
         if (isDragging && movedBy < -1) viewport.read();
-        else if (movedBy > 0 && !isTurningBack && isAtEnd(scroller)) viewport.reachBottom();
+        else if (movedBy > 0 && !ignoresScrollToEnd && isAtEnd(scroller)) viewport.reachBottom();
         onApproachTop();
       }
       viewport.update();

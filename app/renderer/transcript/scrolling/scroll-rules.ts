@@ -60,10 +60,7 @@ export function getScrollDistanceToMatch(view: Extent, target: Extent): number {
   return target.bottom > bottom ? target.bottom - bottom : 0;
 }
 
-/**
- * Returns how far to scroll to show content that was expanded by a click on a line. `above` and `below` are the heights
- * of this content above and below the line. If the content doesn't fit, its beginning is shown.
- */
+/** `above` and `below` are the heights of the expanded content above and below the clicked line. */
 export function getScrollDistanceToExpandedContent(
   view: Extent,
   clickedLine: Extent,
@@ -73,8 +70,6 @@ export function getScrollDistanceToExpandedContent(
   const { top, bottom } = removeMargin(view);
   const contentTop = clickedLine.top - Math.max(0, above);
   const contentBottom = clickedLine.bottom + Math.max(0, below);
-  // Doesn't scroll to the beginning of content that is too long for the view, so that the user can continue reading at
-  // the clicked line.
   if (above > 0 && contentBottom - contentTop > bottom - top) return 0;
   return Math.max(0, Math.min(contentBottom - bottom, contentTop - top));
 }

@@ -17,17 +17,16 @@ const applySearchWindow = vi.fn();
 const exitSearchWindow = vi.fn();
 const messages = createSampleRows(0, 10);
 
-/** The requests so far. Tests can respond to them in any order. */
-let answers: { messageId: string; signal?: AbortSignal; give(): void; fail(): void }[];
+let requests: { messageId: string; signal?: AbortSignal; give(): void; fail(): void }[];
 
 beforeEach(() => {
   vi.clearAllMocks();
-  answers = [];
+  requests = [];
   around.mockImplementation(
     (_conversation, messageId, _before, _after, signal) =>
       new Promise((resolve, reject) => {
         const fail = () => reject(new Error('gone'));
-        answers.push({ messageId, signal, give: () => resolve({ for: messageId }), fail });
+        requests.push({ messageId, signal, give: () => resolve({ for: messageId }), fail });
       }),
   );
   setSearchTarget('c1', null);
@@ -61,12 +60,12 @@ it('shows the messages around the one that was requested last, and highlights it
   const { result } = open();
   act(() => setSearchTarget('c1', 'message-2'));
   act(() => setSearchTarget('c1', 'message-4'));
-  expect(answers.map(({ messageId, signal }) => [messageId, signal?.aborted])).toEqual([
+  expect(requests.map(({ messageId, signal }) => [messageId, signal?.aborted])).toEqual([
     ['message-2', true],
     ['message-4', false],
   ]);
-  await act(async () => answers[1]?.give());
-  await act(async () => answers[0]?.give());
+  await act(async () => requests[1]?.give());
+  await act(async () => requests[0]?.give());
   expect(applySearchWindow.mock.calls).toEqual([[{ for: 'message-4' }]]);
   expect(viewport.navigateToSection.mock.calls).toEqual([['row-4']]);
   expect(result.current).toMatchObject({ loading: false, targetKey: 'row-4' });
@@ -82,7 +81,7 @@ it('loads messages before and after the shown part, and reports a message that n
     ['message-3', 40, 0],
     ['message-9', 0, 40],
   ]);
-  await act(async () => answers[1]?.fail());
+  await act(async () => requests[1]?.fail());
   expect(result.current.error).toBe('This message is no longer available.');
 });
 
@@ -93,7 +92,7 @@ it('shows the prompt that a link names until the user returns to the latest mess
   act(() => navigateTo('/chat/c1?prompt=message-6'));
   expect(getSearchTarget()).toMatchObject({ messageId: 'message-6' });
   act(() => result.current.latest());
-  expect(answers[0]?.signal?.aborted).toBe(true);
+  expect(requests[0]?.signal?.aborted).toBe(true);
   expect([window.location.pathname, window.location.search]).toEqual(['/chat/c1', '']);
   expect(getSearchTarget()).toBeNull();
   expect(exitSearchWindow).toHaveBeenCalled();

@@ -29,7 +29,6 @@ interface Highlight {
 interface HistoryState {
   loading: boolean;
   error: string | null;
-  /** The message that was requested last, while it is highlighted. */
   highlight: Highlight | null;
 }
 
@@ -99,7 +98,6 @@ export function useSearchHistoryWindow({
   thread: Pick<ConversationThreadStore, 'messages' | 'applySearchWindow' | 'exitSearchWindow'> & {
     state: { searchWindow: SearchWindow | null };
   };
-  /** Whether the conversation itself has been loaded. */
   isEnabled: boolean;
   viewport: Pick<ChatViewport, 'followLatest' | 'navigateToSection' | 'expectSection'>;
 }): SearchHistory {

@@ -30,7 +30,6 @@ interface CountedLabel {
   ongoingVerb?: string;
   one: string;
   many: string;
-  /** For these verbs, the number of items is read from the call's summary, such as “3 files”. */
   counting: readonly string[];
 }
 
@@ -117,7 +116,6 @@ export function countToolCallCategories(calls: readonly ToolCall[]): ToolCategor
       category = { kind, verb, count: 0, isOngoing: false, agents: new Set() };
       categories.set(kind, category);
     }
-    // Failed edits aren't counted, but their category stays, so that the summary can say “Edited no file”.
     if (!isCounted(kind, call)) continue;
 
     if (isRunningToolCall(call)) category.isOngoing = true;

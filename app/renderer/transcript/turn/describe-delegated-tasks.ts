@@ -45,7 +45,6 @@ function readDelegatedAgent({ tool_name, raw_arguments_text }: ToolCall): Delega
   const role = readText(values.role);
   const title = readText(values.title);
   const task = firstLineOf(readText(values.task));
-  // Prefers a text that `name` doesn't already contain, because both appear in the same sentence.
   const reason = role ? title || task : task || title;
   return {
     role,

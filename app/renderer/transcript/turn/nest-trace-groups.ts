@@ -51,8 +51,6 @@ export function nestToolCalls(
     const isOuterCall = !snapshot.inner_tool_call_id;
     const children = isOuterCall ? (childrenOfOuterCall ?? []) : [];
     const row = { snapshot, children, groups: groupsOf(snapshot) };
-    // Whether the row belongs below the row of its outer call. It is shown at the top level if the outer call isn't
-    // visible.
     const isNested = !isOuterCall && isInnerToolCall(snapshot);
     const siblings = isNested ? (childrenOfOuterCall ?? roots) : roots;
     siblings.push(row);
@@ -97,27 +95,26 @@ function narrationOf({ narration, tool_calls: [first] = [] }: TraceGroup): strin
 export function nestTraceGroups(groups: readonly TraceGroup[]): TraceGroupNode[] {
   const calls = groups.flatMap(({ tool_calls = [] }) => tool_calls);
   const callIds = new Set(calls.filter(isTopLevel).map(({ tool_call_id }) => tool_call_id));
-  /** The groups that belong to a tool call, by its ID. */
-  const ownedGroups = new Map<string, TraceGroup[]>();
+  const groupsByCallId = new Map<string, TraceGroup[]>();
   const roots: { isOwned: boolean; members: TraceGroup[] }[] = [];
   for (const group of groups) {
     const ownerId = group.parent_tool_call_id?.trim();
-    const siblings = ownerId ? ownedGroups.get(ownerId) : undefined;
+    const siblings = ownerId ? groupsByCallId.get(ownerId) : undefined;
     if (siblings) {
       siblings.push(group);
       continue;
     }
     const members = [group];
-    if (ownerId) ownedGroups.set(ownerId, members);
+    if (ownerId) groupsByCallId.set(ownerId, members);
     const isOwnerKnown = ownerId && callIds.has(ownerId);
     if (!isOwnerKnown) roots.push({ isOwned: Boolean(ownerId), members });
   }
 
   const takeGroupsOf: GroupsOf = (call) => {
-    const callGroups = isTopLevel(call) ? ownedGroups.get(call.tool_call_id) : undefined;
+    const callGroups = isTopLevel(call) ? groupsByCallId.get(call.tool_call_id) : undefined;
     if (!callGroups) return [];
-    // A group may contain the call to which it belongs, which would cause endless recursion.
-    ownedGroups.delete(call.tool_call_id);
+    // Prevents endless recursion if the groups form a cycle.
+    groupsByCallId.delete(call.tool_call_id);
     return callGroups.flatMap((group) => nestGroup(group, true));
   };
   const nestGroup = (group: TraceGroup, isOwned: boolean): TraceGroupNode[] => {

@@ -2,10 +2,6 @@ import type { TimelineBlockData } from '../../conversation/rows/timeline-block';
 import type { ArtifactMetadata } from '../../conversation/rows/transcript-row';
 import type { ArtifactOpenOptions } from '../messages/transcript-actions';
 
-/**
- * Returns the path and details of the document in a block. Missing details come from the turn's metadata if it
- * describes the same document.
- */
 export function getArtifactDetails(
   data: TimelineBlockData,
   metadata: ArtifactMetadata | null,

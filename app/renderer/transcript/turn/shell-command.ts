@@ -21,10 +21,7 @@ export function unwrapShellCommand(command: string): string {
   return script === undefined ? command : removeQuotes(script.trim()).trim();
 }
 
-/**
- * Returns the quoted script that a command passes to any shell, and not only to a login shell as in
- * `unwrapShellCommand`. Returns any other command unchanged.
- */
+/** Returns the script of a command such as `bash -c 'ls src'`, or the command itself if it has another form. */
 export function extractShellScript(command: string): string {
   const script = QUOTED_SCRIPT.exec(command.trim())?.[1];
   return script === undefined ? command : removeQuotes(script);

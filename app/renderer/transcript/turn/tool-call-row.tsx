@@ -80,7 +80,6 @@ export interface ToolCallRowProps {
   status: ToolCallStatus;
   statusText?: string;
   summary?: string;
-  /** An explanation of the summary, such as the exit code. */
   summaryTitle?: string;
   rawArgumentsText?: string;
   selectableBlockId?: string;
@@ -145,7 +144,7 @@ export function ToolCallRow(props: ToolCallRowProps) {
     event.preventDefault();
     onToggle?.();
   }
-  // Uses no <button>, because its text couldn't be selected and quoted.
+  // Not a <button>, because the text of a <button> can't be selected.
   const button = expandable && {
     role: 'button',
     tabIndex: 0,

@@ -55,8 +55,6 @@ const ToolCallRowShell = memo(function ToolCallRowShell({ row }: { row: ToolCall
   const details = useMemo(() => getToolCallDetails(snapshot), [snapshot]);
   const delegated = useMemo(() => delegatedTaskActivity([snapshot]), [snapshot]);
   const state = useMemo(() => getToolCallRowState(row, isOpen), [row, isOpen]);
-  // Whether to hide the call's target. While the call waits for permission, the permission request describes the
-  // target.
   const hidesTarget = state.isAsked && snapshot.status_text === AWAITS_PERMISSION;
   const isExpandable = children.length > 0 || groups.length > 0 || details !== null;
   return (

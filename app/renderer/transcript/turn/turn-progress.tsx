@@ -107,7 +107,7 @@ export interface TurnProgressProps extends TurnRenderContext {
   completedAt?: number | null;
   hasFollowingOutput?: boolean;
   turnRunning?: boolean;
-  /** Whether the turn is waiting for the user's permission. */
+  /** Whether the user is being asked for permission. */
   isAsked?: boolean;
   messageStatus?: MessageStatus;
   steering?: readonly SteeringPrompt[];

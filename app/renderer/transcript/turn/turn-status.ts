@@ -39,8 +39,7 @@ export function resolveTurnStatus(
 
 const TEXTS: Readonly<Record<TurnStatus, { header: string; live: string }>> = {
   running: { header: 'Working for', live: 'Assistant is working' },
-  // The agent is waiting before it repeats a failed request. The header doesn't mention that, because the text below
-  // the steps does.
+  // The agent is waiting before it repeats a failed request.
   paused: { header: 'Working for', live: 'Assistant will try again soon' },
   canceled: { header: 'Canceled after', live: 'Assistant work canceled' },
   steered: { header: 'Steered after', live: 'Assistant was steered' },

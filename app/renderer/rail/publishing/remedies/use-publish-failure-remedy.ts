@@ -47,7 +47,6 @@ async function manageGitHubAccess(): Promise<void> {
 /** Returns the action that is most likely to solve a failure. */
 export function usePublishFailureRemedy(
   text: string,
-  /** The failed deployment, or null if an action of the user failed. */
   run: DeploymentRun | null,
   { repair, openSettings, publish }: PublishFailureActions,
 ): PublishFailureRemedy {

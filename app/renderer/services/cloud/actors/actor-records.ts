@@ -80,7 +80,6 @@ export interface ActorSnapshot {
 export interface ActorCommandRecord {
   command: ActorCommand;
   actor_sequence: number;
-  /** Null until the command's turn starts. */
   execution_sequence: number | null;
   state: 'pending' | 'processing' | 'processed' | 'interrupted' | 'canceled' | 'failed';
   user_message_id: string;

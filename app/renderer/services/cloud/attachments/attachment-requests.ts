@@ -22,7 +22,7 @@ export const attachmentRequests = {
       errorWithStatus('Failed to list attachments'),
     ),
 
-  /** Checks before a prompt is sent whether the model supports its attachments. */
+  /** Checks whether the model supports the attachments of a prompt, before the prompt is sent. */
   preflightAttachments: (
     conversationId: string,
     attachmentIds: readonly string[],

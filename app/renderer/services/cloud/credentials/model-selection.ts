@@ -9,7 +9,7 @@ export interface CatalogModel {
   model_id: string;
   label: string;
   provider: string;
-  /** The provider whose API key or sign-in gives access to the model. Missing if that is `provider` itself. */
+  /** The provider whose API key or sign-in gives access to the model, if it isn't `provider`. */
   personal_credential_provider?: string | null;
   user_selectable?: boolean;
   available?: boolean;

@@ -13,7 +13,6 @@ export interface EnvironmentVariable {
   required: boolean;
   source: 'generated' | 'user' | 'provisioned';
   configured: boolean;
-  /** The system that generated the value. Missing if the user entered it. */
   provider?: string;
 }
 
@@ -29,7 +28,6 @@ export interface EnvironmentInventory {
    * creates a new version.
    */
   verifiedVersion?: number;
-  /** The version of the latest environment values, if the app couldn't be published with them. */
   unverifiedCandidateVersion?: number;
   requirementsSha?: string;
   modules: EnvironmentModule[];

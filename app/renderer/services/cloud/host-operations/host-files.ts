@@ -46,7 +46,6 @@ async function readFileChunk(
   offset: number,
 ) {
   const fallback = 'File read returned an unsupported result.';
-  // The host refuses this request if the file has changed since its first part was read.
   const result = await requireResult(conversationId, {
     name: 'project.file.read_chunk',
     payload: {

@@ -9,7 +9,6 @@ const isTransientFailure = (error: unknown) =>
   (error.name === 'TimeoutError' ||
     (error instanceof TypeError && /fetch|network|load failed/i.test(error.message)));
 
-/** Returns the delay before the operation is repeated, or null if that wouldn't help. */
 function getRetryDelay(outcome: HostOperationOutcome): number | null {
   if (!('error' in outcome) || !outcome.retryable || !isTransientCode(outcome.code)) return null;
   const suggested = outcome.retryAfterMs ?? 0;
