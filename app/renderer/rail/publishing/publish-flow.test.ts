@@ -62,6 +62,13 @@ it('the question before publishing names the files to be committed, merged and l
     failure: { message: 'This project has no page.' },
   });
 
+  listSaved.mockRejectedValueOnce(new Error('The cloud service didn’t respond.'));
+  await flow.publish();
+  expect(confirm).not.toHaveBeenCalled();
+  expect(flow.getState()).toMatchObject({
+    failure: { message: 'The cloud service didn’t respond.' },
+  });
+
   look.mockResolvedValueOnce({
     isApp: false,
     changes: { names: ['a.ts', 'b.ts'], count: 5 },

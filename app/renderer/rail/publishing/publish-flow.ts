@@ -217,13 +217,10 @@ export class PublishFlow {
     this.attempt = attempt;
     const isCurrent = () => this.attempt === attempt;
     try {
-      const [outlook, saved] = await Promise.all([
-        this.findOutlook(place, isCurrent),
-        inputs.listSaved(place.projectId).catch(() => []),
-      ]);
-      if (outlook === undefined || !isCurrent()) return;
+      const outlook = await this.findOutlook(place, isCurrent);
+      if (!outlook || !isCurrent()) return;
       const isWanted = await inputs.confirm(
-        createQuestion(place, outlook, saved),
+        createQuestion(place, outlook.plan, outlook.savedFiles),
         'Publish',
         'primary',
       );
@@ -272,7 +269,11 @@ export class PublishFlow {
       isCurrent() && this.state.publish((state) => ({ ...state, isLooking }));
     const timer = setTimeout(setIsLooking, NOTICEABLE_MS, true);
     try {
-      return await this.inputs.look(place);
+      const [plan, savedFiles] = await Promise.all([
+        this.inputs.look(place),
+        this.inputs.listSaved(place.projectId),
+      ]);
+      return { plan, savedFiles };
     } catch (error) {
       if (!isCurrent()) return undefined;
       this.rememberFolder(place);

@@ -196,6 +196,11 @@ it('removeProject succeeds for chats that are already deleted, and lists the oth
   expect(sidebar.refreshConversationGroup).toHaveBeenCalledWith('p');
   expect(inputs.onProjectKept).toHaveBeenCalledWith(project);
   expect(waitingAlerts.getSnapshot()).toEqual(['Not found']);
+
+  vi.mocked(deploymentsApi.list).mockRejectedValueOnce(new Error('Timed out'));
+  await operations.removeProject(project);
+  expect(inputs.confirm.mock.lastCall?.[0]).toContain('If the project has a published app, ');
+  await closeSnackbars();
 });
 
 it('removeProject and leaveProject name the chats with unmerged work in their question', async () => {

@@ -34,6 +34,8 @@ const DEPLOYMENT_CHECK_TIMEOUT_MS = 5000;
 const MAX_CONCURRENT_REQUESTS = 4;
 const APP_DELETION_WARNING =
   'The project’s published app will be deleted, including all data that the app has saved.';
+const POSSIBLE_APP_DELETION_WARNING =
+  'If the project has a published app, the app will be deleted, including all data that it has saved.';
 
 /** The functions through which the operations read and change the state of the sidebar and the window. */
 interface SidebarOperationInputs {
@@ -89,27 +91,28 @@ async function endProjectAccess(
   }
 }
 
-/** Returns whether the project has a published app. If so, removing the project deletes the app and its data. */
-async function hasPublishedApp({ id }: Project): Promise<boolean> {
-  const runs = await deploymentsApi
-    .list(id, AbortSignal.timeout(DEPLOYMENT_CHECK_TIMEOUT_MS))
-    .catch(() => []);
-  return runs.some(({ status }) => status === 'live');
+/** Returns a warning if removing the project deletes a published app, or an empty string. */
+async function describeAppDeletion({ id }: Project): Promise<string> {
+  try {
+    const runs = await deploymentsApi.list(id, AbortSignal.timeout(DEPLOYMENT_CHECK_TIMEOUT_MS));
+    return runs.some(({ status }) => status === 'live') ? `${APP_DELETION_WARNING} ` : '';
+  } catch {
+    return `${POSSIBLE_APP_DELETION_WARNING} `;
+  }
 }
 
 /**
  * Returns the question that asks the user to confirm the removal of a project, including everything that will be lost.
  */
 async function createProjectRemovalQuestion(project: Project, chats: readonly Conversation[]) {
-  const [isPublished, unmergedWork, areAgentsRunning, hasSandbox] = await Promise.all([
-    hasPublishedApp(project),
+  const [appDeletion, unmergedWork, areAgentsRunning, hasSandbox] = await Promise.all([
+    describeAppDeletion(project),
     describeUnmergedWork(chats),
     mayHaveRunningAgents(chats),
     mapWithConcurrency(MAX_CONCURRENT_REQUESTS, chats, ({ id }) => hasActiveRuntimeHandoff(id)),
   ]);
   const heading = `Remove project "${project.name}"?`;
-  const remainingFiles = 'Your local project folder and any remote Git repository will remain.';
-  const consequences = isPublished ? `${APP_DELETION_WARNING} ${remainingFiles}` : remainingFiles;
+  const consequences = `${appDeletion}Your local project folder and any remote Git repository will remain.`;
   if (chats.length === 0) {
     return `${heading}\nThis will remove the project from Vostrel. ${consequences}`;
   }
