@@ -42,7 +42,6 @@ type CloudPreviewConnectAnswer =
       success: true;
       previewUrl: string;
       expiresAt: string;
-      /** Whether an earlier request has already returned this address. */
       reused: boolean;
     }
   | HandoffFailure;

@@ -112,7 +112,6 @@ describe('handing a chat over to the cloud', () => {
   ])('fails if %s in the meantime, and keeps all local files', async (_name, act, reason) => {
     const { id, folder, git } = await newChat();
     await write(folder, { 'a.txt': 'two', '.env': 'KEY=1' });
-    // Calls `act` after the handoff has read the private files and the branch, but before it checks them again.
     const { onRequest } = desk.github;
     desk.github.onRequest = () => {
       if (desk.sandbox.requests.includes('POST prepare')) {
@@ -213,7 +212,6 @@ describe('returning a chat to this computer', () => {
       ]);
 
       await breakOff('4');
-      // Restores the previous index to simulate an interruption, because git writes the index last.
       await git('read-tree', 'HEAD');
       await rm(join(folder, '4.txt'));
       await write(folder, { '.git/index.lock': '' });

@@ -118,9 +118,7 @@ async function readJournal(path: string): Promise<PendingLocalCheckout | null> {
   try {
     const journal: unknown = JSON.parse(text);
     if (isRecord(journal)) return journal as unknown as PendingLocalCheckout;
-  } catch {
-    // For invalid JSON, `refuse` below throws the error.
-  }
+  } catch {}
   return refuse(FOLDER_CHANGED);
 }
 

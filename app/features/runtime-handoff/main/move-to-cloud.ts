@@ -352,7 +352,6 @@ export async function moveChatToCloud(
   if (!options.isProjectRootRegistered(key)) return { success: false, error: NOT_REGISTERED };
   if (busyCheckouts.has(key)) return { success: false, error: IN_PROGRESS };
   busyCheckouts.add(key);
-  // Reserves the checkout itself as soon as its path is known, because the requested path may be a symbolic link.
   const claim = (checkout: string) => {
     if (checkout === key) return;
     if (busyCheckouts.has(checkout)) throw new Error(IN_PROGRESS);
@@ -374,7 +373,7 @@ export async function moveChatToCloud(
     return { success: false, error: getErrorMessage(error) };
   } finally {
     busyCheckouts.delete(key);
-    // Without this check, a refused handoff would delete the record of another one that is still running.
+    // `isSettled` is null if the handoff was refused before it began. The saved record then belongs to another handoff.
     if (move && move.isSettled !== null) {
       await unfinishedHandoffs.end(request.conversationId, move.isSettled);
     }

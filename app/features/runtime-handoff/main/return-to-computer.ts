@@ -246,7 +246,7 @@ class LocalReturn {
       this.checkout,
       this.options.githubCommands,
     ).catch((error) => {
-      // Downloads the repository to the new folder without a sign-in, which works if the repository is public.
+      // A public repository can be downloaded without a token.
       if (this.created) return { repository, token: '' };
       throw error;
     });
@@ -366,7 +366,6 @@ class LocalReturn {
     });
     const committed = getHandoffStatus(answer);
     if (committed) return committed;
-    // If the response can't be read, the status has to show whether the chat has returned.
     const status = answer.ok ? await this.readStatus() : null;
     if (status && hasChatReturnedToComputer(status)) return status;
     throw new Error(detailOf(answer, 'Could not complete the local resume.'));

@@ -83,7 +83,6 @@ export class UnfinishedHandoffs {
   /** Records that a handoff has ended. `isReported` is false if the cloud service could not be told. */
   async end(conversationId: string, isReported: boolean): Promise<void> {
     this.underWay.delete(conversationId);
-    // Ignores an error, because a remaining file only causes another check of the handoff's status later.
     if (isReported) await removeFileIfPresent(this.fileOf(conversationId)).catch(() => {});
     else this.takeBackLater();
   }

@@ -33,8 +33,6 @@ export async function readCommittableState(
   try {
     await assertNoGitOperationInProgress(root, message, gitPath);
   } catch (error) {
-    // `assertNoGitOperationInProgress` throws `message` if an operation is in progress. With any other message, the
-    // check itself has failed.
     throw getErrorMessage(error) === message ? errors.operationInProgress() : error;
   }
   const state = await readCheckoutStateForCommit(root, { gitPath });

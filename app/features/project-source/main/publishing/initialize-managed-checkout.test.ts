@@ -75,7 +75,6 @@ describe('the first backup of a new project', () => {
       'refs/remotes/origin/main',
     );
 
-    // Later backups add no commits to the main branch.
     await write('a.txt', 'changed');
     expect(await backUp()).toBe(main);
     expect(await git('status', '--porcelain')).toContain('M a.txt');
@@ -157,7 +156,6 @@ describe('the first backup of a new project', () => {
     await commitFile(part, 'b.txt', 'unfinished');
     await git('submodule', 'add', '-q', `${folder}/part.git`, 'part');
     await git('commit', '-qm', 'part');
-    // With this setting, git would push the submodule as well, or fail.
     await git('config', 'submodule.recurse', 'true');
     await git('remote', 'remove', 'origin');
     await rename(host, `${host}.former`);
@@ -223,7 +221,6 @@ describe('the first backup of a new project', () => {
     await write('a.txt');
     const services = { isProjectRootRegistered: () => true, registerProjectRoot: async () => {} };
     const backup = backUp();
-    // The backup writes the host's URL to the settings before it creates the main branch.
     while (!(await read('.git/config')).includes(host)) await setTimeout(1);
     const chat = await createOrRepairWorktree(
       { originalProjectPath: project, carryFrom: project, createBranch: true },

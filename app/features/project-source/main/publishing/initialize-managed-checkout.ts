@@ -149,7 +149,6 @@ async function joinCheckpoint(git: Git, head: string, checkpoint: string): Promi
   if (await isAncestor(git, head, checkpoint)) return hasSameFiles ? head : checkpoint;
   if (await isAncestor(git, checkpoint, head)) return head;
 
-  // Checks whether an interrupted setup has created the current commit.
   const setupCommit = await gitOrEmpty(git, 'config', '--get', 'vostrel.setupCheckpoint');
   if (setupCommit === head) {
     const isReplaceable = await hasOnlySetupCommits(git, head, checkpoint);
@@ -163,8 +162,8 @@ async function joinCheckpoint(git: Git, head: string, checkpoint: string): Promi
 }
 
 /**
- * Checks out the main branch, and creates it if it doesn't exist. Returns false if no branch is checked out, or if the
- * main branch is at another commit.
+ * Switches to the main branch, and creates it at `head` if it doesn't exist. Returns false if HEAD is detached, or if
+ * the main branch already points to a different commit.
  */
 async function switchToMain(git: Git, head: string): Promise<boolean> {
   const branch = await gitOrEmpty(git, 'symbolic-ref', '--quiet', 'HEAD');
@@ -176,10 +175,6 @@ async function switchToMain(git: Git, head: string): Promise<boolean> {
   return true;
 }
 
-/**
- * Copies only the checkpoint's commit if the repository already has all its files. This makes the following fetch much
- * faster.
- */
 async function copyCheckpointCommit(git: Git, head: string, store: string, checkpoint: string) {
   const read = ['--git-dir', store, 'cat-file', 'commit', checkpoint];
   const input = await git(read, { preserveOutput: true });
@@ -188,7 +183,6 @@ async function copyCheckpointCommit(git: Git, head: string, store: string, check
     await git(['hash-object', '-w', '-t', 'commit', '--stdin'], { input });
 }
 
-/** Creates the main branch from the first backup and the commits that already exist. Returns its commit. */
 async function setUpMain(
   git: Git,
   head: string,
@@ -211,8 +205,6 @@ async function setUpMain(
   }
   const checkpoint = await removeIgnoredFiles(git, head, checkpointSha);
   const main = head ? await joinCheckpoint(git, head, checkpoint) : checkpoint;
-  // Reuses the checkpoint's index, because it describes the same files. If the checkout already has an index, `link`
-  // fails and keeps it.
   const index = join(findGitFolder(root) ?? '', 'index');
   if (!head) await link(join(checkpointRepository, 'index'), index).catch(() => {});
   if (main !== head) await moveMain(git, main, head);
@@ -324,7 +316,6 @@ interface Setup {
   isCutOff?: boolean;
 }
 
-/** The checkouts that are completely set up. Each is checked again when the text of its settings changes. */
 const completedSetups = new Map<string, { settingsKey: string; setup: Setup }>();
 
 const readConfigFile = (root: string) =>
@@ -386,7 +377,6 @@ async function setUp(checkout: ManagedCheckout, root: string, git: Git): Promise
     : [[], ''];
   const setting = (name: string) => findSettingValue(settings, name);
   const isManaged = setting('vostrel.managed') === 'true';
-  // Vostrel must not add commits to a history that the user has started.
   if (head && !isManaged && head !== setting('vostrel.starterbaseline')) {
     throw new UserHistoryError();
   }

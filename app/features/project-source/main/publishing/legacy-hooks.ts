@@ -38,14 +38,12 @@ async function removeManagedGitHooks(folder: string, git: GitRunner): Promise<vo
   try {
     await git([...setting, '--fixed-value', '--unset-all', 'core.hooksPath', folder]);
   } catch (error) {
-    // It isn't an error if another process has already removed the setting.
     if (await isInUse()) throw error;
   }
 }
 
 export async function removeLegacyHooks(checkout: string, git: GitRunner): Promise<void> {
   const gitFolder = findGitFolder(checkout);
-  // Does nothing if there is no repository, because the next git command reports this problem.
   const common = gitFolder && (await realPathOf(await resolveCommonGitFolder(gitFolder)));
   if (common) await removeManagedGitHooks(join(common, 'vostrel-hooks'), git);
 }

@@ -141,7 +141,7 @@ export async function updateCredentialHelperPath(
   const configFile = join(await resolveCommonGitFolder(gitFolder), 'config');
   const text = (await readFileIfPresent(configFile)) ?? '';
   if (!text.includes('[vostrel]')) return;
-  // Git escapes quotation marks in its settings file, so only the text between them is compared.
+  // Git writes `"` as `\"` in its config file.
   const isUpToDate = credentialHelper.split('"').every((part) => text.includes(part));
   if (isUpToDate) return;
   const settings = await readCheckoutSettings(root);

@@ -9,10 +9,7 @@ import { listSubmodulesWithOnlyUserChanges } from './submodule-changes';
 /** Matches a newly added and staged file in the output of `git status --porcelain=v2`. */
 const ADDED = /^1 A. (?:\S+ ){6}(.+)$/s;
 
-/**
- * Lists entries of a git status that no commit will include: submodules whose only uncommitted changes were copied from
- * the project folder, and staged files with secrets.
- */
+/** Lists the changes that Vostrel never commits, such as staged `.env` files. */
 export async function listUncommittableChanges(
   root: string,
   gitStatus: string,

@@ -20,8 +20,7 @@ const inLibrary = (...args: string[]) => runGit(args, join(chat, 'lib'));
 const named = (commit = 'HEAD') => inChat('rev-parse', `${commit}:lib`);
 const commit = () => commitWorkspaceChanges(chat, 'Work');
 
-/** Waits for more than a second, because git's reflog has only whole seconds. */
-const later = () => new Promise((resolve) => setTimeout(resolve, 1100));
+const waitForNextReflogSecond = () => new Promise((resolve) => setTimeout(resolve, 1100));
 
 /** Creates a chat with a submodule, and then updates the submodule on the main branch. */
 beforeEach(async () => {
@@ -41,7 +40,7 @@ beforeEach(async () => {
   await copyCheckoutState(project, chat);
   await commitFile(join(project, 'lib'), 'new.txt', 'new');
   await commitFile(project, 'page.txt', 'new');
-  await later();
+  await waitForNextReflogSecond();
 });
 
 it("a commit after a merge keeps the submodule's newer version, although git itself hasn't updated it", async () => {
@@ -52,7 +51,6 @@ it("a commit after a merge keeps the submodule's newer version, although git its
   await inLibrary('checkout', '-q', 'HEAD^');
   await writeFile(join(chat, 'work.txt'), 'done');
   expect(await commit()).toMatchObject({ success: true });
-  // The commit contains the submodule's older version, because it was checked out again after the merge.
   expect(await named()).toBe(await named('main^'));
 });
 
@@ -72,7 +70,7 @@ it("a merge keeps a chat's own version of a submodule, even if the chat's commit
   await commitFile(join(chat, 'lib'), 'own.txt', 'own');
   const own = await inLibrary('rev-parse', 'HEAD');
   await commit();
-  await later();
+  await waitForNextReflogSecond();
   await inChat('reset', '-q', 'HEAD^');
   expect((await readCheckoutStateForCommit(chat)).changedFiles).toEqual(['lib']);
   await inChat('merge', '-q', 'main');

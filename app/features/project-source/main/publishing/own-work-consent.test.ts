@@ -206,7 +206,6 @@ const action =
       : { isDone: false, said: result.error, asked: result.ownFiles };
   };
 
-/** Runs a git action that a collaborator has requested. `consent.ownFiles` decides whether the host allows it. */
 const byMember =
   (operation: GitOperation): SendingMethod =>
   async ({ askHost, name, run }, consent) => {
@@ -302,7 +301,6 @@ describe.concurrent("the user's private work", () => {
 
     // Runs the `git rebase` command from the error message, which removes the private commit from the chat's branch.
     await runGit(rebase.split(' ').slice(1), place.chat);
-    // The agent commits the same private changes again. They must still stay private.
     await runGit(['reset', '-q', '--soft', 'HEAD^'], place.chat);
     await runGit(['commit', '-qm', 'Anew'], place.chat);
     const first = await take(place, {});

@@ -58,7 +58,6 @@ const MAX_DIFFSTAT_LENGTH = 2000;
  * out.
  */
 export interface AlreadyMergedWork {
-  /** The last of the commits whose changes are already in the base. */
   last: string;
   /** The revisions to compare for the changes that aren't merged yet. By default, the merge base and the branch. */
   range?: readonly string[];

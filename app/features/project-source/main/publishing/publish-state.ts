@@ -111,9 +111,8 @@ export async function readGitPublishState(
   const state = await runWithoutBlocking(publishStateInPieces(output, NO_PATHS), signal);
   if (!state.hasChanges) return state;
   const runOptions = { gitPath, signal, timeoutMs };
-  // A changed folder, which git lists with a slash, can contain files with secrets.
-  const mayBeSecret = (path: string) => path.endsWith('/') || isPrivateEnvFile(path);
-  const leavesOutSecrets = isForCommit && state.changedFiles.some(mayBeSecret);
+  const mayContainSecrets = (path: string) => path.endsWith('/') || isPrivateEnvFile(path);
+  const leavesOutSecrets = isForCommit && state.changedFiles.some(mayContainSecrets);
   const [newEnvFiles, otherFiles] = await Promise.all([
     leavesOutSecrets ? listNewEnvFiles(checkout, runOptions) : NO_PATHS,
     listUncommittableChanges(getCheckoutRoot(checkout), output, runOptions),
@@ -155,7 +154,6 @@ export async function readCheckoutStateForCommit(
   const read = () => readGitPublishState(checkout, { ...options, timeoutMs, isForCommit: true });
   const state = await read();
   if (!state.hasUnstagedChanges) return state;
-  // Ignores a failure, because the following commit reports the reason.
   const hasMoved = await updateOutdatedSubmodules(getCheckoutRoot(checkout), options).catch(
     () => false,
   );

@@ -46,7 +46,6 @@ async function whileGitWaits<Result>(
   const running = run();
   while (!existsSync(begun)) {
     await setImmediate();
-    // Long lists are processed in steps with timers between them, which have to run here, too.
     vi.advanceTimersByTime(0);
   }
   vi.advanceTimersByTime(9 * 60_000);
@@ -212,7 +211,6 @@ echo '${signature}'`;
     expect(await git('status', '--porcelain')).toBe('AM a.txt\n?? b.txt');
     expect(await git('show', ':a.txt')).toBe('chosen');
 
-    // Simulates a `post-commit` hook that is still running when the user cancels. The commit must be kept.
     await rm(hook);
     const isThere = join(folder, 'is-there');
     const later = `#!/bin/sh\n: > '${isThere}'\nsleep 600\n`;

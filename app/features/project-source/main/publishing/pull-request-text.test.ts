@@ -18,7 +18,6 @@ describe("a later draft of a pull request's text", () => {
 
     const own = generatedPrTextUpdate({ ...first, title: 'Mine' }, next);
     expect(own).toEqual({ body: expect.stringMatching(/^next\n\n<!-- .* title=- /) });
-    // Once the user has changed the title, later drafts keep it, even if the user has restored the generated title.
     const later = { title: 'A', body: own.body ?? '' };
     expect(generatedPrTextUpdate(later, await write('C', 'last'))).not.toHaveProperty('title');
 

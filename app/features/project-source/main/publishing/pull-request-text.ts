@@ -37,7 +37,7 @@ export function generatedPrTextUpdate(
   if (isBodyGenerated) {
     let nextBody = newText.body.trim();
     const drafted = parseMarkedText(nextBody);
-    // Doesn't mark the title as generated if the user has written it.
+    // In the marker, `-` means that the user has written the title.
     if (drafted && !isTitleGenerated) nextBody = addMarker(drafted.text, '-', drafted.digest);
     if (nextBody !== body.trim()) update.body = nextBody;
   }

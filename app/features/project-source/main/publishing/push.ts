@@ -119,7 +119,6 @@ export const isFetchUrlUnchanged = async (git: Git, env: NodeJS.ProcessEnv, url:
  */
 async function isAddressKept(git: Git, env: NodeJS.ProcessEnv, listing: string, url: string) {
   if (!(await isFetchUrlUnchanged(git, env, url))) return false;
-  // Git replaces push URLs that start with the value of a `pushInsteadOf` setting.
   const pushRules = parseGitSettings(listing).filter(({ key }) =>
     /^url\..*\.pushinsteadof$/is.test(key),
   );
@@ -161,8 +160,7 @@ async function verifyArrival(
   if (fetchedCommit !== sha) {
     throw new Error('The managed remote did not confirm the pushed commit.');
   }
-  // With `strictRemoteUrl`, the fetch has updated the remote-tracking branch only in a temporary copy of the
-  // repository.
+  // If `strictRemoteUrl` is set, the fetch has only changed a temporary copy of the repository.
   if (strictRemoteUrl) await git(['update-ref', trackingRef, sha]);
 }
 

@@ -47,7 +47,6 @@ export async function findReplaceableCommit(
     const branchLog = await readReflog(ref);
     const wasOnBranch = branchLog.some((entry) => entry.startsWith(remoteCommit));
     if (!wasOnBranch) return;
-    // Reads HEAD's reflog in the checkout that uses the branch: either this one or the main worktree.
     const currentBranch = await readCurrentBranch(root);
     const headLog = await readReflog(currentBranch?.ref === ref ? 'HEAD' : 'main-worktree/HEAD');
     const createdCommits = findCreatedCommits([...branchLog, ...headLog]);
@@ -56,14 +55,12 @@ export async function findReplaceableCommit(
     // under other IDs, and commits that another remote branch contains.
     const removed = ['--no-merges', '--cherry-pick', '--right-only', `${ref}...${remoteCommit}`];
     const onOtherBranches = [`--exclude=*/${branch}`, '--not', '--remotes'];
-    // Ignores commits from before the chat. They may be missing from the branch because the user has amended them.
     const startCommit = isChatWorktree(root) ? await readChatStartCommit(root) : '';
     const beforeChat = startCommit ? [startCommit] : [];
     const lostCommits = await list('rev-list', ...removed, ...onOtherBranches, ...beforeChat);
     const areAllOwn = lostCommits.every((commit) => createdCommits.has(commit));
     return areAllOwn ? remoteCommit : undefined;
   } catch {
-    // Returns nothing if the history is incomplete, because it is then unknown whose commits the push would remove.
     return;
   }
 }

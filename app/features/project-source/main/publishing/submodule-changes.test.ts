@@ -71,7 +71,6 @@ it("uncommitted changes in a chat's submodule are shown only if the chat has mad
   expect((await readCheckoutStateForCommit(chat)).changedFiles).toEqual(['lib']);
   expect(await shown()).toEqual([['lib'], ['lib']]);
   await expect(assertNoUncommittedSubmoduleChanges(chat)).rejects.toThrow(refusal);
-  // A chat that starts from this chat's worktree gets the same uncommitted changes, so the check must fail there, too.
   await expect(assertNoUncommittedSubmoduleChanges(await openChat(chat, 'next'))).rejects.toThrow(
     refusal,
   );

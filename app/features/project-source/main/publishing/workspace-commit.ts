@@ -56,12 +56,10 @@ export class WorkspaceCommit {
       ? await this.commitStaged()
       : await this.restoringStaged(stageAndCommit);
     if (!committed) return null;
-    // Commits changes made by hooks, unless the caller has chosen the files or checks the tree with `beforeCommit`.
     if (!scope && !beforeCommit) await this.commitHookChanges(committed, unstaged);
     return this.readHead();
   }
 
-  /** Options with a longer time limit, for commands that run hooks or read large files. */
   private get patient(): GitRunOptions {
     return { ...this.options, timeoutMs: this.options.timeoutMs ?? GIT_HOOK_TIMEOUT_MS };
   }
@@ -172,7 +170,6 @@ export class WorkspaceCommit {
     if (changed.length === 0) return;
     try {
       await this.stagePaths(changed);
-      // A hook may refuse the standard message, but it has already accepted the user's message.
       await this.commitIndex(HOOK_MESSAGE).catch(() => this.commitIndex(this.message));
       recordFilesChangedByHooks(this.checkout, changed);
     } catch (error) {
@@ -183,7 +180,7 @@ export class WorkspaceCommit {
 
   /** Runs a commit. If it fails, restores what the user had staged before. */
   private async restoringStaged<Result>(commit: () => Promise<Result>): Promise<Result> {
-    // Omits the abort signal, because the staged files must be restored even if the user cancels the commit.
+    // `signal` is left out of these options, so that the staged files are restored even if the user cancels the commit.
     const { env, gitPath } = this.options;
     const git = (...args: string[]) => runGit(args, this.checkout, { env, gitPath });
     const headBefore = await this.readHead(git);

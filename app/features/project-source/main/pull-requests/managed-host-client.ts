@@ -40,7 +40,7 @@ async function askClient(client: RepositoryClient, request: Request): Promise<un
       const { head, base, state } = request;
       const isOpen = state === 'open';
       const listed = await client.list({ head, base, limit: 200, ...(isOpen && { state }) });
-      // Requests all pull requests and filters them here, because the session doesn't count merged ones as closed.
+      // With `state: 'closed'`, `client.list` would leave out merged pull requests.
       return isOpen ? listed : listed.filter((pr) => pr.state !== 'open');
     }
     case 'get':

@@ -65,7 +65,6 @@ const optionsOf = ({ address }: TestService) => ({
   async connect(): Promise<never> {
     throw new Error('The checkout is ready.');
   },
-  /** Also activates the next simulated fault, because this function is called before each request. */
   async getAccessToken() {
     const fault = faults.shift();
     const place = { path: '/forge/pull-requests', times: 1 };
@@ -445,7 +444,6 @@ describe('creating a pull request on Vostrel Git', () => {
     );
     expect(await git('status', '--porcelain')).toBe('');
 
-    // If both branches change the same lines, the user has to resolve the conflict.
     await createVostrelGitPullRequestService(optionsOf(service)).merge(project.work, {
       number: next.number,
       method: 'squash',

@@ -55,7 +55,6 @@ export async function prepareForAgentCommand(
     const managed = await readVostrelGitCheckout(checkout);
     const isCreation = argv[0] === 'pr' && argv[1] === 'create';
     if (commandLine && !isCreation) return;
-    // `commandLine` is empty for git commands. They need no preparation if the project is already on Vostrel Git.
     if (!commandLine && managed) return;
 
     const project = managed
@@ -68,7 +67,6 @@ export async function prepareForAgentCommand(
       (await readCheckedOutBranch(project.projectFolder));
     if (project.managed && base) await pushBaseBranch(project.managed, base);
   } catch (error) {
-    // Only logs the error, because the agent's command will report the same one.
     console.warn(
       '[repository] the project could not be prepared for a pull request:',
       getErrorMessage(error),

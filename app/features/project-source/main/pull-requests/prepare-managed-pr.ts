@@ -31,11 +31,7 @@ export async function prepareManagedPr(
   { remote, root }: ManagedCheckout,
   request: CreatePullRequest,
   writing: PullRequestDraftServices,
-  /**
-   * Merges the base into the branch if an earlier pull request of the branch was merged. Called after all changes were
-   * committed.
-   */
-  joinMerged: () => Promise<void>,
+  mergeBaseIfNeeded: () => Promise<void>,
 ): Promise<string> {
   const { branch, baseBranch, requireAlreadyPushed } = request;
   const git = (args: readonly string[]) => managedGit(root, args);
@@ -51,7 +47,7 @@ export async function prepareManagedPr(
     throw new Error(COMMIT_FIRST);
   }
   if (state.hasChanges) await commitForPr(root, state, request, writing);
-  if (!requireAlreadyPushed) await joinMerged();
+  if (!requireAlreadyPushed) await mergeBaseIfNeeded();
   await readAndVerifyBranch(root, branch);
   const currentBranch = await readCurrentBranch(root);
   const sha = currentBranch?.commit ?? (await git(['rev-parse', 'HEAD']));

@@ -10,8 +10,6 @@ import type {
   RepositoryPullRequestSummary,
 } from '../../contract/pull-requests';
 
-/** The following functions read the fields of a pull request, which have the same names on both hosts. */
-
 const text = (value: unknown): string => nonEmptyText(value) ?? '';
 const textOrNull = (value: unknown): string | null => nonEmptyText(value) ?? null;
 const count = (value: unknown): number => (typeof value === 'number' ? value : 0);

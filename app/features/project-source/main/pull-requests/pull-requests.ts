@@ -7,7 +7,6 @@ import {
 } from '../merged-work/update-project-folder';
 import { HOSTED_ELSEWHERE, type PullRequestService } from '../workspace/observation/pull-requests';
 
-/** Added to the message if GitHub will merge the pull request later. The application isn't notified of that merge. */
 const PULL_LATER = 'After the merge, run git pull in your project folder.';
 
 /**

@@ -199,10 +199,6 @@ export class ProjectAccessCleanup {
     }, RETRY_DELAY_MS).unref();
   }
 
-  /**
-   * Schedules a second check that also considers the worktrees of the remaining projects. Folders only lose their trust
-   * once it is certain that they belong to no project.
-   */
   private scheduleReconciliation(reconciliation: Reconciliation): void {
     if (this.isDisposed) return;
     clearTimeout(this.reconciliationTimer ?? undefined);

@@ -78,8 +78,8 @@ async function trustProjectFolder(
 }
 
 /**
- * Trusts every folder that the cloud service lists for this computer. The returned paths are read on each iteration, so
- * that later ones are included. Returns null if another account is signed in now.
+ * Trusts every folder that the cloud service lists for this computer, and returns the paths of all trusted folders.
+ * Returns null if another account is signed in now.
  */
 export async function loadProjectRootRegistrations(
   options: AuthorizationOptions,

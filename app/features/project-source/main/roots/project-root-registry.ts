@@ -13,9 +13,7 @@ export interface ProjectRootRegistryOptions {
 }
 
 export interface RememberOptions {
-  /**
-   * The value of `generation()` when the operation began. If it has increased since, the folder doesn't become trusted.
-   */
+  /** If this is set, the folder is only trusted if `generation()` still returns the same number. */
   generation?: number;
   /** Proof that the folder was just checked. Required if the folder has replaced a trusted folder at the same path. */
   approval?: ProjectRootApproval;
@@ -36,10 +34,7 @@ export interface ProjectRootRegistry {
   invalidateRegistrations(): void;
   isRegistered(path: string): boolean;
   remember(path: string, options?: RememberOptions): Promise<boolean>;
-  /**
-   * Stops trusting all folders that aren't in `activePaths`, or only those that are also in `candidates`. Returns false
-   * and keeps all folders trusted if an active folder is missing and was never trusted.
-   */
+  /** Stops trusting all folders except `activePaths`. With `candidates`, only those folders can lose their trust. */
   retain(activePaths: Iterable<string>, candidates?: Iterable<string>): boolean;
   /** Returns the known locations of a project: its folder and its worktrees. */
   knownProjectPaths(projectPath: string): string[];
@@ -55,7 +50,6 @@ export function createProjectRootRegistry({
   statSync: readStatus = statSync,
 }: ProjectRootRegistryOptions = {}): ProjectRootRegistry {
   const roots = new Map<string, TrustedProjectRoot>();
-  /** Maps each path by which a folder was trusted to the key of that folder. */
   const aliases = new Map<string, string>();
   const worktreeLists = new Map<string, string[]>();
   const legacyCleanUps = new Map<string, Promise<boolean>>();
@@ -66,7 +60,6 @@ export function createProjectRootRegistry({
   const lexicalKey = (path: string) =>
     canonicalPathIdentity(path, { platform, realpathSync: (given) => given }).identityPath;
 
-  /** Returns the key of a folder, even if the folder has been deleted. Returns null if it was never trusted. */
   const retainedKey = (path: string): string | null => {
     const { realPath, identityPath } = identityOf(path);
     if (realPath) return identityPath;
@@ -174,9 +167,8 @@ export function createProjectRootRegistry({
 
     knownProjectPaths(projectPath) {
       const key = retainedKey(projectPath);
-      // If the project's location is unknown, returns all trusted folders, so that none of them loses its trust.
+      // Folders that this function doesn't return lose their trust, so it returns all of them for an unknown project.
       if (key === null) return [...registry.values()];
-      // Leaves out deleted worktrees that were never trusted, because `retain` removes nothing if it gets their paths.
       const worktrees = (worktreeLists.get(key) ?? []).filter((path) => retainedKey(path) !== null);
       return [roots.get(key)?.path ?? projectPath, ...worktrees];
     },

@@ -49,7 +49,6 @@ describe('the registry of trusted folders', () => {
 
     await replaceProject();
     expect(registry.isRegistered(project)).toBe(false);
-    // After the new folder has been checked, it can become trusted.
     expect(await trust(project)).toBe(true);
     expect(registry.isRegistered(project)).toBe(true);
 
@@ -143,7 +142,6 @@ describe('worktrees', () => {
     await writeFile(join(project, '.git'), `gitdir: ${secret}/.git`);
     expect(await registry.listGitWorktreePaths(project)).toEqual([secret]);
     expect(await registry.rememberWorktrees(project)).toEqual([]);
-    // The project now has its own repository, which lists the folder `secret` as one of its worktrees.
     await rm(join(project, '.git'));
     await makeRepository(project);
     const entry = join(project, '.git/worktrees/x');
@@ -260,7 +258,6 @@ describe("the account's folders on this computer", () => {
     expect(registry.isRegistered(project)).toBe(true);
     await folders.areKnown();
     expect(fetchImpl).toHaveBeenCalledTimes(2);
-    // Folders that are already known are still returned if the cloud service fails.
     listed = { detail: 'no' };
     expect([...(await folders.load())]).toEqual([project]);
     token = 'eve';

@@ -4,10 +4,8 @@ import type { ProjectRootRegistry, RememberOptions } from './project-root-regist
 
 export interface TrustConditions {
   registry: ProjectRootRegistry;
-  /** The generation in which the operation began; by default the current one. */
   generation?: number;
   isCurrentAccount?: () => boolean;
-  /** Returns false while the folders of a project that the account has lost are being removed. */
   isRegistrationAllowed?: () => boolean;
   isCurrent?: () => boolean;
 }
@@ -29,10 +27,7 @@ export function createFolderTrustCheck({
     isCurrent();
 }
 
-/**
- * Trusts a folder with its current identity, even if another folder was trusted at the same path before. All code that
- * lets the user choose, create or authorize a folder uses this function.
- */
+/** Makes a folder trusted after the user has chosen, created or authorized it. */
 export async function rememberProjectRootUnderCleanupGuard(
   path: unknown,
   {

@@ -84,8 +84,7 @@ export async function filterWorktreesOfProject(
   const realPaths = await Promise.all(listedPaths.map((path) => realpath(path).catch(() => null)));
   let worktrees = realPaths.filter((path) => path !== null);
 
-  // If the git folder is outside the project, `git worktree list` names that folder instead of the project folder, so
-  // the list is corrected.
+  // If the git folder is outside the project folder, `git worktree list` reports it in place of the project folder.
   const projectFolder = isChatWorktree(project) ? getProjectFolderOfWorktree(project) : project;
   const hasSeparateGitFolder = worktrees[0] === gitFolder && !worktrees.includes(projectFolder);
   if (hasSeparateGitFolder) {

@@ -56,7 +56,6 @@ function planFiles(
   for (const [path, text] of Object.entries(files)) {
     const isControl = path.startsWith('components/') || path.startsWith('lib/');
     if (isControl) plan.set(sourceRoot + path, { text, mayReplace: false });
-    // Also adds an unmodified copy of each file below `.vostrel`, so that a damaged file can be restored.
     if (!path.startsWith('starters/') || path.startsWith(ownFolder)) {
       plan.set(`${STAGED_FOLDER}/${path}`, { text, mayReplace: false });
     }

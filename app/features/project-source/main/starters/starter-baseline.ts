@@ -16,7 +16,7 @@ export const VOSTREL_IDENTITY: GitIdentity = { name: 'Vostrel', email: 'projects
 const filesOf = (folder: string) => ({
   gitFolder: join(folder, '.git'),
   index: join(folder, '.git', 'index'),
-  /** Contains the ID of the first commit's tree, and is deleted when the commit is made. */
+  /** This file exists until the first commit is made. */
   pending: join(folder, '.git', 'vostrel-starter-pending'),
   /** A copy of the index for the first commit, so that later changes to the files don't affect this commit. */
   frozenIndex: join(folder, '.git', 'vostrel-starter-index'),
@@ -35,8 +35,7 @@ export async function prepareStarterBaseline(folder: string): Promise<void> {
   await runStarterGit(['read-tree', '--empty'], folder);
   await runStarterGit(['add', '-A'], folder);
   await copyFile(index, frozenIndex);
-  // If the folder is empty, stores the empty tree. Git would otherwise report it as missing when it checks the
-  // repository.
+  // If the project contains only `.git`, this stores the empty tree. Git would otherwise report it as missing.
   if ((await readdir(folder)).length === 1) {
     await runStarterGit(['hash-object', '-t', 'tree', '-w', '--stdin'], folder);
   }
@@ -134,7 +133,6 @@ export async function findStarterCommit(folder: string): Promise<string> {
   const readOrNothing = (...args: string[]) => runGit(args, folder).catch(returnOnGitError(''));
   const recordedCommit = await readOrNothing('config', '--get', BASELINE_KEY);
   if (!recordedCommit) return '';
-  // Checks the commit's message, because the recorded commit may contain the user's files instead of a starter.
   const message = await readOrNothing('log', '-1', '--format=%s', recordedCommit, '--');
   return message === FIRST_MESSAGE ? recordedCommit : '';
 }

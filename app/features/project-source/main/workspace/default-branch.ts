@@ -87,7 +87,6 @@ export async function detectDefaultBranch(folder: string): Promise<string | null
   return commonRef?.replace(/^refs\/(?:heads|remotes\/origin)\//, '') ?? null;
 }
 
-/** Throws if the changes of a deleted branch were never merged into `branch`. */
 export async function assertDeletedBranchWasMerged(
   root: string,
   { deletedBranch, lastCommit }: { deletedBranch: string; lastCommit: string },
@@ -112,12 +111,11 @@ async function findLastCommitOfDeletedBranch(
   const format = '--format=%(refname) %(upstream)';
   const refs = await git(['for-each-ref', format, `refs/heads/${deletedBranch}`, trackingRef]);
   if (!refs) {
-    // Git has no ref of the deleted branch anymore, so the commit with which the chat started is used.
     return isChatWorktree(root) ? readChatStartCommit(root) : '';
   }
   const wasPushed = refs.split(/\s/).includes(trackingRef);
   if (!wasPushed) return '';
-  // The remote-tracking branch comes last in the list. If it was deleted, the list contains only the local branch.
+  // `git for-each-ref` lists local branches before remote-tracking branches.
   const [lastRef = ''] = refs.split('\n').at(-1)?.split(' ') ?? [];
   return lastRef;
 }

@@ -74,7 +74,6 @@ async function findNotIgnored(gitPath: string, folder: string, paths: string[]):
     else if (!isInGitFolder && !existsSync(join(folder, path))) deletedPaths.push(path);
   }
   if (deletedPaths.length === 0) return listedPaths;
-  // The output of `git ls-files` doesn't include deleted untracked files, so `git check-ignore` checks them.
   const { stdout } = await git(['check-ignore', '-z', '--stdin'], deletedPaths.join('\0'));
   const ignoredPaths = stdout.split('\0');
   return [...listedPaths, ...deletedPaths.filter((path) => !ignoredPaths.includes(path))];
@@ -122,7 +121,6 @@ async function listIgnoredFolders(
   root: string,
   folders: readonly string[],
 ): Promise<Set<string>> {
-  // Ignore rules don't apply inside `.git`, so it contains no ignored folders.
   const isOnlyGitFolder = folders.every((folder) => folder.split(sep)[0] === '.git');
   if (isOnlyGitFolder) return new Set();
   // If there are too many folders for a command line, searches the whole checkout.

@@ -11,7 +11,6 @@ import {
 export async function isMergedIntoBase(folder: string, commits: MergedCommits): Promise<boolean> {
   const merged = await mergeTrees(await getRepositoryForMerge(folder), commits);
   if ('conflicts' in merged) return false;
-  // If merging `head` changes nothing, `base` already contains all of its changes.
   const baseTree = await runGit(['rev-parse', `${commits.base}^{tree}`], folder);
   return merged.tree === baseTree;
 }

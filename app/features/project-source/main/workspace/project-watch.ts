@@ -18,8 +18,7 @@ import { createCheckoutWatchFilter, isGitRelevantPath, isIrrelevantInGitFolder }
 import { validateRegisteredProject } from './validate-project';
 
 const MAX_PENDING_GIT_PATH_CHECKS = 32;
-/** Matches files with ignore rules. After a change, other folders may have to be watched. */
-const IGNORE_LISTS = /(?:^|\/)\.gitignore$|^\.git\/info\/exclude$/;
+const IGNORE_RULE_FILES = /(?:^|\/)\.gitignore$|^\.git\/info\/exclude$/;
 
 export interface ProjectWatchOptions {
   isProjectRootRegistered: (path: string) => boolean;
@@ -97,8 +96,7 @@ export async function watchProject(
     createExclusionFilter: (folders) => createCheckoutWatchFilter(gitPath, rootPath, folders),
     onChange(changedPath) {
       const path = changedPath && toGitPath(changedPath);
-      // The ignore rules determine which folders are watched.
-      if (path && IGNORE_LISTS.test(normaliseWatchPath(path))) {
+      if (path && IGNORE_RULE_FILES.test(normaliseWatchPath(path))) {
         void watching.then((tree) => tree.refresh());
       }
       void reportIfRelevant(path);

@@ -78,7 +78,6 @@ describe('project watch', () => {
     await hears('.git/refs/heads/main');
     const unwanted = /^(?:dist|node_modules|a\.log|\.git\/objects)/;
     expect(heard().filter((path) => path && unwanted.test(path))).toEqual([]);
-    // Folders that are no longer ignored are watched from now on.
     await write('.gitignore', '*.log\n');
     await vi.waitFor(async () => {
       await write('dist/a.js', String(Math.random()));
@@ -102,7 +101,7 @@ describe('project watch', () => {
     await write('.gitignore', 'dist\n');
     await mkdir(join(project, 'dist'));
     const git = join(folder, 'git');
-    // Only the first call of this script changes `.gitignore`, because it can delete the file “first” only once.
+    // Creates a wrapper for git that empties `.gitignore` after its first command.
     await writeFile(join(folder, 'first'), '');
     const once = `rm '${folder}/first' 2>/dev/null && { : > .gitignore; sleep 0.2; }`;
     await writeFile(git, `#!/bin/sh\ngit "$@"\n${once}\n`);
@@ -118,9 +117,8 @@ describe('project watch', () => {
   it('reports many changes with only one git process at a time', async () => {
     const git = join(folder, 'git');
     const busy = join(folder, 'busy');
-    // Creates the file “met” if two git processes run at the same time.
-    const ask = `kill -0 "$(cat '${busy}')" && : > '${folder}/met'; echo $$ > '${busy}'; git "$@"`;
-    const script = `#!/bin/sh\ncase "$*" in *--cached*) ${ask}; exit;; esac\nexec git "$@"\n`;
+    const recordOverlapAndRunGit = `kill -0 "$(cat '${busy}')" && : > '${folder}/met'; echo $$ > '${busy}'; git "$@"`;
+    const script = `#!/bin/sh\ncase "$*" in *--cached*) ${recordOverlapAndRunGit}; exit;; esac\nexec git "$@"\n`;
     await writeFile(git, script, { mode: 0o755 });
     const changes = new Set<string | null>();
     onTestFinished(await watchProject(project, (path) => changes.add(path), git));

@@ -201,7 +201,6 @@ class ConversationPreview {
     const currentGrant = this.grant;
     if (currentGrant) {
       const previewUrl = applicationUrl(currentGrant.previewUrl, snapshot);
-      // Doesn't reuse an earlier grant if the user has signed in again since then.
       const status = currentGrant.accessToken === accessToken ? await publicStatus(previewUrl) : 0;
       const isLasting = Date.parse(currentGrant.expiresAt) - Date.now() > LEAST_LIFE_MS;
       if (isReachable(status) && isLasting) {

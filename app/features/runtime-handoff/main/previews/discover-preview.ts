@@ -95,7 +95,7 @@ export async function discoverProjectPreview(
     const manifest = await readPackageManifest(getProjectFiles(folder));
     if (!manifest) continue;
     const specifiedManager = await packageManager(getProjectFiles(folder), manifest);
-    // If `specifiedManager` is null, the folder's package manager is unclear, so the folder is skipped.
+    // Null means that the package manager is ambiguous, so it must not be replaced with the default.
     const manager = specifiedManager === undefined ? defaultManager : specifiedManager;
     const config = manager && createPreviewConfig(relative(root, folder) || '.', manifest, manager);
     if (config && folder === root) return config;

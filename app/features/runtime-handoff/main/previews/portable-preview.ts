@@ -26,7 +26,7 @@ function placeInProject(projectPath: string, folder: string): string | null {
 const launcherFolder = () =>
   process.env.VOSTREL_DEV_SETUP_DIR || join(homedir(), '.vostrel', 'dev-setup');
 
-/** Returns whether the command only sets up this computer's tools, and then starts the program in its arguments. */
+/** Returns whether the command only sets up the environment for another program, as `env` does. */
 function isLocalLauncher(command: string): boolean {
   const name = basename(command);
   if (name === 'env' || name === 'mise-preview-launcher') return true;

@@ -70,7 +70,6 @@ const digestOfFile = (file: OwnedFileContent | null) => file && digestOf(file.by
 interface Arrival {
   path: string;
   bytes: Buffer;
-  /** The file that exists on this computer, or null. */
   present: OwnedFileContent | null;
 }
 

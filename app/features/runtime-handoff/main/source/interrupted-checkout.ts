@@ -17,7 +17,7 @@ import { type HandoffWorkspace, readBranchName, readHeadCommit } from './workspa
 interface PendingCheckout {
   branch: string;
   sha: string;
-  /** Null if the repository had no commit. */
+  /** The previous commit, or null if there was none. */
   prior: string | null;
 }
 
@@ -33,9 +33,7 @@ export async function readCheckoutJournal(path: string): Promise<PendingCheckout
     if (text === null) return null;
     const journal: unknown = JSON.parse(text);
     if (isRecord(journal)) return journal as unknown as PendingCheckout;
-  } catch {
-    // An unreadable or damaged file leads to `throwHandoffError` below.
-  }
+  } catch {}
   return throwHandoffError(
     'The interrupted managed checkout needs recovery; local files are retained.',
   );

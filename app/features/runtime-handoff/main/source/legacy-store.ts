@@ -8,10 +8,7 @@ import { createEnvironmentWithoutGitVariables, type HandoffWorkspace } from './w
 const MIGRATED = 'refs/vostrel/migration';
 const OUTPUT_BYTES = 16 * 1024 * 1024;
 
-/**
- * Returns whether the branch can be set to the stored commit without losing commits other than a new project's first
- * one.
- */
+/** Returns whether the branch can be moved to this commit without losing any of the user's commits. */
 async function maySetBranch(
   { ask, succeeds }: HandoffWorkspace,
   branch: string,

@@ -58,7 +58,6 @@ async function startVostrelGit(home: string): Promise<TestSource> {
 
 export const STARTS = { GitHub: startGitHub, 'Vostrel Git': startVostrelGit };
 
-/** Creates a home folder for the test, so that git finds no other settings. */
 export async function createTemporaryHome(): Promise<{ home: string; close(): Promise<void> }> {
   const home = await realpath(await mkdtemp(join(tmpdir(), 'handoff-')));
   vi.stubEnv('HOME', home);

@@ -41,7 +41,6 @@ cd '${github.folder}' && eval "$(echo "$command" | tr A-Z a-z | sed "s#'/#'#")"
 
 const TOKEN = 'ghp_ofGhada';
 
-/** Functions that each leave only one way to sign in to GitHub. */
 const SIGN_INS = {
   gh: () => {},
   'an exported token': async () => {

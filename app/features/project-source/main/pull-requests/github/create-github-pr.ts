@@ -32,10 +32,6 @@ import {
   replaceRepositoryName,
 } from './github-pull-request';
 
-/**
- * Returns false if the user isn't allowed to edit the pull request's text, as is the case for collaborators. This isn't
- * a failure, because the pull request contains the new commits anyway. Throws any other error.
- */
 function returnFalseIfDenied(error: unknown): false {
   if (error instanceof RepositoryFailure && error.code === 'ACCESS_DENIED') return false;
   throw error;
@@ -96,7 +92,7 @@ export async function createGitHubPr(
     readRemoteHeads(git, 'origin', [branch, base]),
     listing,
   ]).catch(async (error) => {
-    // If the pull requests couldn't be listed either, this line throws that error, because it is clearer.
+    // If both requests failed, this throws the error of `listing`, because it is clearer.
     await listing;
     throw toReadableGitHubError(error);
   });
@@ -176,7 +172,6 @@ export async function createGitHubPr(
   const findCreated = async (error: unknown): Promise<GitHubPullRequest> => {
     const createdPr = findOpen(await host.list(branch).catch(() => []));
     if (createdPr) return assertReusable(createdPr);
-    // If the remote can't be read either, throws the original error, because it is clearer.
     const isBaseMissing = await readRemoteHead(git, 'origin', base).then(
       (commit) => !commit,
       () => false,

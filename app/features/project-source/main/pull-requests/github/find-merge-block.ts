@@ -24,8 +24,7 @@ export function findMergeBlock(pullRequest: unknown, ghOutput: string): MergeBlo
   if (mergeStateStatus === 'DIRTY') return 'conflicts';
   if (mergeStateStatus === 'BEHIND') return 'branch_behind';
   if (mergeStateStatus !== 'BLOCKED') return null;
-  // Checks the reviews first. A failed status check may not be the reason, because not every check is required for a
-  // merge.
+  // Missing reviews are reported before failed status checks, because some status checks aren't required for a merge.
   if (reviewDecision === 'REVIEW_REQUIRED' || reviewDecision === 'CHANGES_REQUESTED') {
     return 'review_required';
   }

@@ -67,7 +67,6 @@ export function replaceRepositoryName(
     url: pr.url.replace(currentName, repositoryName),
     urlAliases: [pr.url],
   };
-  // The repository's new name doesn't apply to a fork, which belongs to another owner.
   const isFromFork = !isSameRepositoryName(pr.repository ?? currentName, currentName);
   if (isFromFork) return renamedPr;
   const [headOwner] = repositoryName.split('/');

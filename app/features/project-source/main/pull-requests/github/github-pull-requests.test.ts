@@ -71,9 +71,8 @@ it("a pull request on GitHub can be created and updated, and merged unless it ha
   await change('new');
   github.requests.length = 0;
   const created = await create();
-  // Git reads the branches on GitHub only twice: before the push, and after the text was written.
-  const looks = github.requests.filter((one) => /^POST .*git-upload-pack$/.test(one));
-  expect(looks).toHaveLength(2);
+  const branchReads = github.requests.filter((one) => /^POST .*git-upload-pack$/.test(one));
+  expect(branchReads).toHaveLength(2);
   expect(created).toMatchObject({
     success: true,
     existing: false,
@@ -101,7 +100,6 @@ it("a pull request on GitHub can be created and updated, and merged unless it ha
   await git('reset', '-q', '--soft', 'HEAD^');
   await change('newer');
   expect(await create()).toMatchObject({ success: true, existing: true, pr: { number } });
-  // Reverts the branch's only commit for a moment, so that there are no changes.
   await git('revert', '--no-edit', 'HEAD');
   expect(await create()).toMatchObject({ success: true, existing: true, pr: { number } });
   await git('revert', '--no-edit', 'HEAD');
@@ -247,7 +245,6 @@ it('the git action view shows how many commits of the base branch are unpushed',
   expect(await look()).toBeNull();
   expect(await github.read('ada/shop', 'show', 'main:own.txt')).toBe('own');
 
-  // The base branch `spike` was never pushed.
   const chat = 'vostrel/own-small-change';
   await git('branch', 'spike', 'origin/main');
   expect(await look('spike')).toEqual({ branch: 'spike', commitCount: 0, isMissing: true });
@@ -340,10 +337,6 @@ it("creating a pull request updates the chat's existing one, even if its base wa
   expect(await github.read('ada/shop', 'show', `${branch}:${branch}.txt`)).toBe('newer');
 });
 
-/**
- * Creates a pull request and merges it. Returns a function that finds the commit from which the chat's next changes
- * start.
- */
 async function mergeInto(base_branch: string) {
   await change('new');
   const created = await create({ baseBranch: base_branch });

@@ -417,7 +417,6 @@ it("a git action registers the project's repository with the cloud service befor
   registerProjectAnew.mockClear();
   await act('create-pr');
   expect(registerProjectAnew).toHaveBeenCalledBefore(create);
-  // The second pull request doesn't register the project again, because the repository's address is the same.
   await act('create-pr');
   expect(registerProjectAnew).toHaveBeenCalledOnce();
   await git('remote', 'add', 'origin', 'https://github.com/ada/store.git');
@@ -464,7 +463,6 @@ describe('git action view', () => {
       }),
     );
 
-    // Files also change without a git command, for example when an agent writes them.
     await eventually(async () => {
       await write('new.txt', String(Math.random()));
       expect(last()).toMatchObject({ commitDisabled: false, publishState: { untracked: 1 } });

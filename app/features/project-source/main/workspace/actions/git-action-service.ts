@@ -40,7 +40,7 @@ interface GitActionServiceOptions extends GitActionRunServices {
     provider: 'vostrel' | 'github' | null;
     repository: string | null;
   } | null>;
-  /** Updates the project's repository in the cloud service. */
+  /** Saves the current address of the project's repository in the cloud service. */
   registerProjectAnew: (projectId: string) => Promise<void>;
 }
 

@@ -76,7 +76,6 @@ export function viewFromSnapshot(
   const mergeBlock = isOpen ? findMergeStateBlock(mergeState) : undefined;
   const pushBlock = findPushBlock(publishState);
 
-  // Pull requests are only looked up on supported hosts. On others, the user has to create them on the host's website.
   const isUnsupportedHost = !prLookup;
   const needsPushForPr = hasHead && isUnsupportedHost && (hasChanges || hasCommitsToPush);
   let createBlock: string | undefined;

@@ -111,10 +111,8 @@ const beginsWith = (beginnings: string[]) => (refusal: string) =>
 /** Returns whether an action failed because there was nothing to do. */
 const hasFoundNothing = beginsWith([NOTHING_TO_COMMIT, NOTHING_STAGED, NOTHING_TO_PROPOSE]);
 
-/** Returns whether an error quotes a git hook, whose output can be about anything. */
 const isHookError = beginsWith([NOTHING_COMMITTED, PUSH_REFUSED]);
 
-/** The errors for files or commits that have changed while a pull request was being created. */
 const HAS_NEW_WORK = [COMMIT_FIRST, BRANCH_MOVED];
 const STILL_AT_WORK =
   'Files changed while the pull request was being prepared. Try again when the agent has finished.';

@@ -50,7 +50,6 @@ export class ViewSubscription {
 
   show(built: BuiltView): void {
     this.send(built);
-    // The read in progress may replace this view with an older state, so the view is read again afterwards.
     if (this.isBuilding) this.schedule(false);
   }
 

@@ -107,7 +107,6 @@ describe('createCheckpoint', () => {
 
     await write('a.txt', 'two');
     await rm(join(project, 'gone.txt'));
-    // The link was never committed, and is ignored from now on.
     await write('.gitignore', 'dist\nlink\n');
     const [second, third] = await Promise.all([checkpoint(), checkpoint()]);
     expect([second.parent, third.parent]).toEqual([first.commit, second.commit]);
@@ -317,7 +316,7 @@ describe('createCheckpoint after a problem', () => {
     await checkpoint();
     const blob = await inStore('rev-parse', 'refs/vostrel/checkpoints:a.txt');
     await truncate(join(store, 'objects', blob.slice(0, 2), blob.slice(2)));
-    // Moves the repository to a new path, because each path is checked for damage only once in a process.
+    // The application checks each repository path for damage only once, so the test moves the repository to a new path.
     const found = join(folder, 'accounts/a/checkpoints/found.git');
     await rename(store, found);
     store = found;

@@ -166,7 +166,6 @@ async function recordCheckpoint(
   try {
     onStart();
     const staged = await stageFromLast(staging, parent, previousIndex, index);
-    // The first checkpoint has a message of its own, because it can also become the first commit of the project itself.
     const text = message ?? (tip ? 'Vostrel checkpoint' : FIRST_MESSAGE);
     const record = ['-c', `alias.record=${RECORD}`, 'record', ref, parent ?? '', text];
     const answer = await getGitOutput(staging.inStore(record), 'Could not record the checkpoint.');

@@ -43,8 +43,8 @@ function findOwnExcludesFile(project: string, result: CommandResult): string | n
 
 /** Returns the project's ignore rules that aren't in `.gitignore` files. The user's global rules aren't included. */
 export async function readProjectExcludes(project: string, git: CheckpointGit): Promise<string> {
-  // If the project is a folder in a larger repository, ignores that repository's rules, because they are relative to
-  // its top-level folder.
+  // If the project is a subfolder of a repository, that repository's exclude rules don't apply, because their paths
+  // start at the repository's root.
   const gitFolder = hasGitEntry(project) && findGitFolder(project);
   if (!gitFolder) return '';
   const common = await resolveCommonGitFolder(gitFolder);
@@ -54,7 +54,6 @@ export async function readProjectExcludes(project: string, git: CheckpointGit): 
     readRules(join(gitFolder, 'config.worktree'), 'settings'),
   ]);
   const listOwn = ['config', '--null', '--show-scope', '--path', '--get-all', 'core.excludesFile'];
-  // Starts git only if the settings may name an ignore file, which is rare.
   const ownFile = settings.some((text) => /excludesfile|include/i.test(text))
     ? findOwnExcludesFile(project, await git(listOwn, project))
     : null;

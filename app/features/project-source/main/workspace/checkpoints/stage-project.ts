@@ -68,7 +68,6 @@ function* findExcludedPaths(paths: readonly string[]) {
   return excludedPaths;
 }
 
-/** Removes committed files from the list of excluded ones, for example a `tokens.json` with design tokens. */
 async function removeCommittedFiles(
   { inProject }: Staging,
   excludedPaths: readonly ExcludedPath[],
@@ -205,7 +204,7 @@ async function writeEmptyTree({ inStore }: Staging): Promise<string> {
 
 export interface StagingResult {
   excluded: ExcludedPath[];
-  /** Whether forbidden content was staged, so that it has to be deleted from the checkpoint repository. */
+  /** Whether the checkpoint repository contains files that must be deleted, such as secrets. */
   mustPrune: boolean;
 }
 
@@ -250,7 +249,6 @@ export async function stageProjectFiles(
     ['.', ...exceptions],
   );
   const excludedPaths = new Set(excluded.map(({ path }) => path));
-  // Ignored files that the user has added to git need a separate command with the option `-f`.
   const ignoredButIncluded = tracked.filter((path) => !excludedPaths.has(path));
   if (ignoredButIncluded.length > 0) {
     const pathspecs = ignoredButIncluded.map((path) => `:(literal)${path}`);

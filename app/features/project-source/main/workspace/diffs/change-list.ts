@@ -108,8 +108,6 @@ export async function readChangeList(
   const status = await git('status', ...flags);
   const neverCommitted = new Set(await listUncommittableChanges(topLevel, status));
   const records = parseStatusRecords(status).files.filter(({ path }) => !neverCommitted.has(path));
-  // The version depends on the current commit and the staged version of each file, but not on other branches and the
-  // stash.
   const state = splitAtNul(status).filter((record) => !/^# (?:branch\.(?!oid)|stash)/.test(record));
   const createVersionHash = (listed: 'staged' | 'unstaged') =>
     createHash('sha256').update([listed, ...state].join('\0'));

@@ -74,8 +74,6 @@ export async function resolveCommittedGitRange(git: GitReader): Promise<Committe
     const line = lines.find((candidate) => candidate.startsWith(`${ref} `));
     if (!line) continue;
     const [, base = '', target] = line.split(' ');
-    // Uses the base itself if there is no merge base, which happens if a chat started before the repository's own first
-    // commit.
     const mergeBase =
       base === head ? base : (await readOrNothing('merge-base', base, head)) || base;
     return { head, mergeBase, baseRef: target || ref };

@@ -28,14 +28,12 @@ import {
 import { normaliseRelativeGitPath } from './relative-git-path';
 import { createDiffWithoutContent, synthesiseUntrackedDiff } from './untracked-diff';
 
-/** The number of files that are read at the same time. It is small, because each symbolic link starts a process. */
 const FILES_AT_ONCE = 4;
 const MAX_CHARACTERS = 4 * 1024 * 1024;
 /** The cost of opening a file, expressed as the number of characters that could be read in the same time. */
 const OPENING_COST_IN_CHARACTERS = 1000;
 const MODES: readonly unknown[] = ['unstaged', 'staged', 'committed'];
 
-/** Checks the mode, because the request may come from another computer. */
 function checkMode(mode: unknown): GitDiffMode {
   if (mode === undefined || mode === null || mode === '') return 'unstaged';
   if (!MODES.includes(mode)) throw new Error('Unsupported git diff mode.');

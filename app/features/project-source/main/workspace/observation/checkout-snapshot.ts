@@ -143,7 +143,6 @@ export async function readCheckoutSnapshot(
   const repairNote = describeCheckoutRepairToUser(projectPath);
   if (repairNote) tellUser?.(repairNote);
   await restageFilesAfterKilledProcess(projectPath);
-  // With a previous snapshot, only the files have to be read again, unless another branch is checked out now.
   if (previousSnapshot) {
     onProgress({ key, projectPath, git: previousSnapshot.git });
     const state = await readGitPublishState(projectPath);

@@ -248,7 +248,6 @@ export class GitContextService {
         return { success: true, snapshot };
       } catch (thrown) {
         const error = getErrorMessage(thrown);
-        // The user must see these errors, so no cached snapshot may be returned instead of them.
         if (error === NO_LOCAL_BRANCH || isGitErrorExplanation(error)) entry.snapshot = null;
         const { snapshot } = entry;
         const canUseCache = allowCachedFallback && snapshot && !findCheckoutProblem(projectPath);

@@ -27,10 +27,6 @@ export interface CreatePullRequest extends SuppliedText {
   allowCreateAfterClosed: boolean;
   /** Whether to fail if there is anything to commit or push. */
   requireAlreadyPushed?: boolean;
-  /**
-   * The ID of the project, whose code is first stored on Vostrel Git if necessary. If it is null, the code must already
-   * be stored there.
-   */
   projectId: string | null;
   conversationId: string | null;
   conversationTitle: string | null;

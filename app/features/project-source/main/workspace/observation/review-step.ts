@@ -1,11 +1,10 @@
 import type { CreatePullRequest } from './pull-requests';
 
-/** A request of the cloud service's code review. It creates or updates the pull request for a reviewed commit. */
+/** A request from the cloud service's code review to create or update a pull request. */
 export interface ReviewStep extends CreatePullRequest {
   action: string;
   number: number | null;
   reviewedSha: string;
-  /** Set if the branch has newer commits than the reviewed one. Must then equal `reviewedSha`. */
   previousSha: string | null;
   findings: string[];
 }
@@ -31,7 +30,6 @@ export interface ReviewComment {
 
 const MARKER = '<!-- vostrel-post-code-findings:v1 -->';
 const MAX_COMMENT_LENGTH = 55_000;
-/** The maximum size of a request with a comment, in bytes. */
 const MAX_REQUEST_BYTES = 65_536;
 
 export const findReviewComment = (comments: readonly ReviewComment[]): ReviewComment | undefined =>

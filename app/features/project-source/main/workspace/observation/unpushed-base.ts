@@ -30,7 +30,7 @@ async function compareBase(checkout: string, base: string): Promise<UnpushedBase
   // Asks the git host for the base branch's commit, because a clone of a single branch has no remote-tracking branch
   // for it.
   const remoteCommit = await readRemoteHead(git, 'origin', base);
-  // Ignores the branches of chats on the remote, because commits that only they contain don't count as pushed.
+  // Commits that exist only on the branches of chats don't count as pushed.
   const otherBranches = [`--exclude=origin/${WORKTREE_BRANCH_PREFIX}*`, '--remotes=origin'];
   if (!remoteCommit) {
     const commitCount = await countUnpushed(...otherBranches);
@@ -51,6 +51,5 @@ export async function findUnpushedBaseCommits(
   lookup: PullRequestLookup | null,
 ): Promise<UnpushedBase | null> {
   if (!base || branch === base || lookup?.provider !== 'github') return null;
-  // Ignores a failure, because the base is checked again before a pull request is created.
   return compareBase(checkout, base).catch(() => null);
 }

@@ -26,7 +26,6 @@ it('a chat’s records can contain thousands of files whose names look like part
   const agreed = files.map((file) => file.slice(0, 2).join('\n'));
   await approveFilesForCommits(folder, agreed);
   expect([...(await readApprovedFiles(folder))]).toEqual(agreed);
-  // A truncated list must cause an error instead of losing files.
   await writeFile(note, text.slice(0, text.lastIndexOf(',[')));
   await expect(readUserChangeRecords(folder)).rejects.toThrow();
 });

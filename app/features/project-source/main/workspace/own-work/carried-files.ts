@@ -15,12 +15,11 @@ import { readChatRecordList, readChatStartCommit, writeChatRecordList } from './
 /** The names of the uncommitted files and submodules that were copied into a new worktree. */
 interface CarriedPaths {
   files: readonly string[];
-  /** The files that the checked-out commit doesn't contain. `files` may not include all of them. */
   added: readonly string[];
   submodules: readonly string[];
 }
 
-/** Bit flags of a stored entry. The first versions of Vostrel stored none. */
+/** Bit flags of an entry, which are saved on disk. */
 const IS_NEW = 1;
 const IS_LEFT_OUT = 2;
 type Entry = [name: string, version: string, flags?: number];

@@ -38,7 +38,6 @@ function* parseChanges(patch: string): PausableWork<Changes> {
     yield;
     if (line.startsWith('\0')) {
       const [id = '', subject = ''] = line.slice(1).split('\t');
-      // A commit without changes is compared by its subject, which the first change replaces.
       [files, header, isInside] = [[{ content: '', lines: [subject] }], '', false];
       commits.set(id, files);
     } else if (line.startsWith('diff --git ')) {
@@ -80,7 +79,7 @@ function* findMissingCommits(commits: Changes, others: readonly Changes[]): Paus
     yield;
     knownLines.add(line);
   }
-  // After a squash, the removal of a line that another commit added is no longer visible.
+  // Squashing commits hides lines that one commit added and a later one removed.
   for (const line of getLines([...commits.values()].flat())) {
     yield;
     if (line.startsWith('+')) knownLines.add(`-${line.slice(1)}`);
@@ -151,7 +150,6 @@ export async function digestChangedLines(changes: FileChanges): Promise<string[]
   return (await digestFiles(changes)).flatMap(([, digests]) => digests);
 }
 
-/** Returns the blob IDs of the files in which all changed lines are among `knownDigests`. */
 export async function findContentsWithKnownLines(
   knownDigests: ReadonlySet<string>,
   changes: FileChanges,

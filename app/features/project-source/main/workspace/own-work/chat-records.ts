@@ -18,7 +18,6 @@ const MAX_AGE_MS = 90 * 24 * 60 * 60 * 1000;
 
 /** Match all complete entries in a JSON list that was read only partly. */
 const COMPLETE_ENTRIES = {
-  // JSON escapes quotation marks in file names, so a name can't match.
   'carried-changes': /^.*[\da-f]"(?:,[0-3])?\],/s,
   'carried-lines': /^.*[\da-f]",/s,
   'agreed-changes': /^.*[\da-f]",/s,
@@ -114,9 +113,8 @@ export async function readChatRecordList<Entry>(
   for (const entry of JSON.parse(rest)) onEntry(entry);
 }
 
-/** Matches reflog messages of commands that create a commit. `MAKES` also matches those that copy an existing one. */
-const CREATES = /^(?:commit(?: \((?:initial|merge)\))?|revert|am): /;
-const MAKES = /^(?:commit|revert|am|rebase|cherry-pick)\b/;
+const CREATES_ORIGINAL_COMMIT = /^(?:commit(?: \((?:initial|merge)\))?|revert|am): /;
+const CREATES_OR_COPIES_COMMIT = /^(?:commit|revert|am|rebase|cherry-pick)\b/;
 
 export type ReflogEntry = Awaited<ReturnType<typeof readChatReflogs>>['made'][number];
 
@@ -132,13 +130,15 @@ export async function readChatReflogs(checkout: string) {
   const log = await runGit(list, checkout, { maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES });
   const entries = log.split('\n').map((line) => {
     const [selector = '', id = '', author = '', time, text = ''] = line.split('\t');
-    // The reflogs of other chats are named `worktrees/NAME/HEAD` and `refs/heads/vostrel/NAME`.
+    // Extracts NAME from `worktrees/NAME/HEAD@{0}` or `refs/heads/vostrel/NAME@{0}`.
     const [, name = basename(checkout)] = /\/([^/]+)(?:\/HEAD)?@/.exec(selector) ?? [];
     return { selector, chat: join(checkout, '..', name), id, author, time: Number(time), text };
   });
-  const created = entries.filter(({ text }) => CREATES.test(text));
+  const created = entries.filter(({ text }) => CREATES_ORIGINAL_COMMIT.test(text));
   const authors = new Set(created.map(({ author }) => author));
-  const made = entries.filter(({ author, text }) => authors.has(author) && MAKES.test(text));
+  const made = entries.filter(
+    ({ author, text }) => authors.has(author) && CREATES_OR_COPIES_COMMIT.test(text),
+  );
   return { entries, made };
 }
 
@@ -151,7 +151,6 @@ export async function readChatStartCommit(worktree: string): Promise<string> {
   return /^0+ (\w+)/.exec(reflog)?.[1] ?? '';
 }
 
-/** Records with which commit a chat began. If `source` is another chat's worktree, this is the start of that chat. */
 export async function saveChatStartCommit(worktree: string, commit: string | null, source = '') {
   const first = (isChatWorktree(source) && (await readChatStartCommit(source))) || commit;
   if (first) await writeChatRecord(worktree, 'first-commit', first);

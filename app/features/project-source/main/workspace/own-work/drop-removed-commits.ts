@@ -67,8 +67,6 @@ async function rebase(
   identityOptions: readonly string[],
 ): Promise<void> {
   const git = (...args: string[]) => runGit(args, worktree, { timeoutMs: GIT_HOOK_TIMEOUT_MS });
-  // Lists the stashes before and after the rebase. All worktrees of the repository share them, so others can add some
-  // in the meantime.
   const list = ['log', '--walk-reflogs', '--format=%H %P', 'refs/stash', '--'];
   const listStashes = async () => (await git(...list).catch(returnOnGitError(''))).split('\n');
   await assertPlainMerges(git, lastRemoved);
@@ -84,8 +82,7 @@ async function rebase(
     if (!findUnfinishedOperation(worktree)) await git('read-tree', '--reset', staged);
     throw error;
   }
-  // Finds the stash in which git leaves the uncommitted changes if they conflict with the rebased work. The rebase
-  // itself succeeds in this case.
+  // With `--autostash`, a rebase succeeds even if the uncommitted changes conflict, and leaves them in a stash.
   const isLeftByRebase = (stash: string) =>
     !formerStashes.has(stash) && stash.split(' ')[1] === formerHead;
   const index = (await listStashes()).findIndex(isLeftByRebase);

@@ -35,7 +35,6 @@ export async function findGitHost(checkout: string, pushedBranch = '') {
       findSettingValue(settings, 'remote.pushdefault') ??
       getSetting('remote'));
   const findRemote = (wanted?: string) => remotes.find(({ name }) => name === wanted);
-  // If no remote is called `origin`, a push uses the only remote. Other actions may create a new repository instead.
   const onlyRemote = pushedBranch && remotes.length === 1 ? remotes[0] : undefined;
   const target = findRemote(configuredName) ?? findRemote('origin') ?? onlyRemote;
   // If `origin` is a fork, the original repository may be on the same host, as the remote `upstream`.

@@ -15,7 +15,6 @@ import { isDeleted, type UserFile } from './user-files';
 
 const STASH_TITLE = 'Files that were left out of a chat’s commits';
 
-/** Lists the files that have another version in the project folder, or none. */
 async function listLost(worktree: string, head: string, files: FileVersions): Promise<string[]> {
   const names = [...files.keys()];
   const versions = await findCheckout(worktree, worktree)
@@ -36,7 +35,7 @@ interface LeftOut {
   isStaged?: boolean;
 }
 
-/** Undoes the user's own changes in a chat's worktree. Returns the commits that keep changes found nowhere else. */
+/** Removes the user's own changes from a chat's worktree. Returns backups of changes that exist nowhere else. */
 export async function undoUserChanges(worktree: string, files: ReadonlyMap<string, UserFile>) {
   const kept: LeftOut[] = [];
   const versions = new Map<string, string>();
@@ -73,7 +72,7 @@ async function removeFiles(worktree: string, files: FileVersions): Promise<LeftO
   await keepMissing(await filterFiles(staged, isOther), stagedTree);
   try {
     await updateIndexFromFolder(git, worktree, names);
-    // This command fails if one of the files has changed since it was added to the index.
+    // Unlike `git reset --hard`, this refuses to overwrite changed files.
     await git(['read-tree', '-m', '-u', currentTree, head]);
   } catch (error) {
     await git(['read-tree', '--reset', stagedTree]).catch(() => {});

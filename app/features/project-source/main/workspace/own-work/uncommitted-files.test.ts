@@ -42,7 +42,6 @@ async function stageOnly(name: string, text: string) {
   await writeFile(join(chat, name), former);
 }
 
-/** Runs the command with which the user can read a staged version that was left out. */
 async function showKept(note: string | null): Promise<string> {
   const [, object = ''] =
     /the staged version of .* To see that version, run git show (\S+)$/.exec(note ?? '') ?? [];

@@ -23,7 +23,7 @@ import { findUserFiles } from './user-files';
 
 const LINES = Array.from({ length: 12 }, (_, place) => `Line ${place}\n`);
 
-/** The number of commits so far. Each gets a different time, because commits are recognized by author and time. */
+/** Each commit needs its own time, because commits are identified by author and time. */
 let seconds = 0;
 async function commitFile(folder: string, name: string, text: string): Promise<void> {
   seconds += 1;
@@ -193,7 +193,6 @@ it('the user’s commits aren’t marked as removed while another branch or a de
   expect(await find()).toEqual(['lines', 'mine.txt']);
   await inProject('reset', '-q', '--hard', 'HEAD^');
   expect(await find()).toEqual(['lines x', 'mine.txt']);
-  // No rebase is offered, because there is no branch to rebase onto.
   await inProject('branch', '-qD', 'main');
   const refusal = explainRemovedCommits(await findUserCommits(chat));
   expect(refusal).toMatchObject({
@@ -290,7 +289,6 @@ it('the user isn’t asked about the chat’s commits after merging them into th
   expect(await find()).toEqual([]);
   await inProject('reset', '-q', '--hard', 'HEAD^');
   expect(await find()).toEqual([]);
-  // Only commits from before the chat's start are marked as removed.
   await commitFile(project, 'key.txt', 'secret');
   await inChat('merge', '-q', '--no-edit', 'main');
   await inProject('reset', '-q', '--hard', 'HEAD^');
@@ -325,7 +323,6 @@ it('the user is still asked about their commits after the agent has amended one 
 
   await inProject('reset', '-q', '--hard', 'origin/main');
   expect(await find()).toEqual(['lines x', 'mine.txt x']);
-  // No rebase is offered, because it would lose the changes that the agent has added to the user's commits.
   const refusal = explainRemovedCommits(await findUserCommits(chat));
   expect(refusal?.error).toContain("These commits also contain the agent's work");
   expect(refusal).not.toHaveProperty('code');
@@ -387,7 +384,6 @@ it('the user is asked about commits of the agent that contain uncommitted files 
   const ownFiles = ['begun.txt', 'lines.txt', 'mine.txt', 'two\nlines.txt'];
   const reworked = ['elsewhere.txt', 'reworked.txt'];
   expect(await filesOf()).toEqual([...ownFiles, ...reworked].sort());
-  // The push would still contain the deleted file in an earlier commit.
   await inShell('git rm -q begun.txt; git commit -qm Gone');
   expect(await filesOf()).toEqual([...ownFiles, ...reworked].sort());
   // Files that the user has already pushed to any branch need no consent.

@@ -34,7 +34,6 @@ export interface UserCommits {
   isHostEmpty?: boolean;
   /** The name of the remote that would get the commits, unless it is `origin`. */
   otherRemote?: string;
-  /** The newest removed commit. Missing if a rebase that drops it and all earlier ones would lose work of the chat. */
   lastRemoved?: string;
 }
 
@@ -97,13 +96,12 @@ async function createCommitChecks(checkout: string, { first, before }: UnsentWor
   return { isOwn, isInitial, made, isOfChat };
 }
 
-/** Used instead of `createCommitChecks` in the project folder, where all commits are the user's own. */
+/** In the project folder, all commits are the user's own. */
 const ALL_OWN = { isOwn: () => true, isInitial: () => true, made: [] };
 
 /** Returns the user's branch that a chat is based on, directly or through other chats. Empty if it is unknown. */
 function findUserBranch(checkout: string, current: string, { bases }: GitHost): string {
   const isOfChat = (name: string) => name.startsWith(WORKTREE_BRANCH_PREFIX);
-  // If the agent has switched to a branch of its own, starts with the chat's branch, which is named after the worktree.
   let branch = isOfChat(current) ? current : WORKTREE_BRANCH_PREFIX + basename(checkout);
   const visited = new Set<string>();
   while (isOfChat(branch) && !visited.has(branch)) {
@@ -115,10 +113,6 @@ function findUserBranch(checkout: string, current: string, { bases }: GitHost): 
 
 type UnsentWork = Awaited<ReturnType<typeof readUnsent>>;
 
-/**
- * Returns the commits that weren't pushed yet. `first` is the commit that the chat began with, and `before` lists it
- * and its unpushed ancestors.
- */
 async function readUnsent(checkout: string, head: string, host: GitHost) {
   const first = isChatWorktree(checkout) ? await readChatStartCommit(checkout) : '';
   const tips = [head, ...(first ? [first] : [])];
@@ -135,7 +129,6 @@ async function readUnsent(checkout: string, head: string, host: GitHost) {
   return { commits, first, before, isHostEmpty };
 }
 
-/** Returns those of the commits whose changes a branch lacks. Expects the newest commit first. */
 async function findMissing(checkout: string, ids: readonly string[], branch: string) {
   if (ids.length === 0) return [];
   const list = ['rev-list', '--ignore-missing', ...ids, '--not', branch, '--'];
@@ -154,7 +147,6 @@ async function findRemoved(
 ) {
   const originalIds = new Set(getIds(before));
   const idsByAuthor = new Map(before.map(({ id, author }) => [author, id]));
-  // The user may only have the original version of a commit that the chat has amended.
   const isChangedByChat = (id: string) => !originalIds.has(id) && isOfChat.has(id);
   const getOriginalId = ({ id, author }: UnsentCommit) =>
     isChangedByChat(id) ? (idsByAuthor.get(author) ?? id) : id;
@@ -202,12 +194,10 @@ export async function findUserCommits(checkout: string, isPush = false): Promise
   const sentRefs = isHostEmpty ? [] : getRemoteRefs(host);
   const openSet = new Set(open);
   const others = commits.filter((commit) => !openSet.has(commit));
-  // Commits in which the user has only copied this chat's work don't count as the user's own.
   const later = getIds(open.filter((commit) => !isInitial(commit)));
   const ofThisChat = later.length > 0 ? made.filter(({ chat }) => chat === checkout) : [];
   const chatCommits = checks ? [...ofThisChat, ...others] : [];
   const files = await findUserFilesInCommits(checkout, chatCommits, made);
-  // Skips commits with the user's files, because the user may have committed these files, too.
   const compared = [...files].flatMap(([id, ownFiles]) => (ownFiles.length === 0 ? id : []));
   const madeIds = compared.slice(0, MAX_CHAT_COMMITS);
   const missing = new Set([

@@ -204,7 +204,6 @@ it('files that the user leaves out of one chat are left out of later ones until 
   const said = 'Left out, as you chose earlier: logo.png, notes-mine.md, readme.md.';
   expect(await act('push')).toMatchObject({ message: expect.stringContaining(said) });
   expect([await committed(), await inChat('status', '--porcelain')]).toEqual([['work.ts'], '']);
-  // The file has its committed text again, so later changes count as the chat's.
   expect(await readFile(join(chat, 'readme.md'), 'utf8')).toBe('A project');
 
   await beginNext('third');

@@ -25,7 +25,6 @@ export type CanReachExternalHost = (checkout: string) => Promise<boolean>;
 
 type OwnFiles = ReadonlyMap<string, UserFile>;
 
-/** A new file that was left out is remembered by its name, an edited file by its name and version. */
 const getLeftOutKey = ({ isAdded, origin }: UserFile): string =>
   isAdded ? parseFileOrigin(origin)[0] : origin;
 
@@ -51,7 +50,7 @@ async function findUnsettled(checkout: string, isSent: CanReachExternalHost, sta
   const leftOut = await filterFiles(open, isLeftOut);
   const isUnknown = (name: string, file: UserFile) => !leftOut.has(name) && !isOnHost(file, false);
   const asked = await filterFiles(open, isUnknown);
-  // Both names of a renamed file must be committed together, and so must a submodule and .gitmodules.
+  // A rename needs both paths in the commit, and a submodule needs `.gitmodules`.
   const origins = new Set(Array.from(asked.values(), ({ origin }) => origin));
   const hasSubmodule = [...asked.values()].some(({ version }) => isSubmodule(version));
   const isNeeded = (name: string, { renamed = '' }: UserFile) =>
@@ -82,7 +81,6 @@ function formatNames(allNames: readonly string[], maximum = MAX_NAMED_COMMITS): 
   return otherCount > 0 ? `${shown} and ${otherCount} more` : shown;
 }
 
-/** Removes files from a chat's worktree, so that they aren't committed. Returns a message for the user. */
 async function leaveOut(checkout: string, always: OwnFiles, others: OwnFiles = new Map()) {
   const files = new Map([...always, ...others]);
   if (files.size === 0) return null;
@@ -118,7 +116,6 @@ interface ConsentOptions {
   staged?: string[];
   /** Whether the user has agreed to push the commits that the last question named. */
   sendsOwnCommits?: boolean;
-  /** Whether the remote is the one that git uses for the branch, rather than `origin`. */
   isPush?: boolean;
 }
 
@@ -171,7 +168,7 @@ export const approveCommits = (...commitIds: string[]) => {
   for (const id of commitIds) agreedCommits.add(id);
 };
 
-/** The IDs of the commits that the user was asked about. The chat can create others before the user answers. */
+/** The IDs of the commits that the user was asked to push. */
 const namedCommits = new Set<string>();
 
 /** Returns a commit's subject. If a chat has created the commit, also names the user's own files in it. */

@@ -19,7 +19,6 @@ let chat: string;
 const write = (folder: string, name: string, text: string) => writeFile(join(folder, name), text);
 const statusOf = (folder: string) => runGit(['status', '--porcelain', '-uall'], folder);
 const namesOf = async () => [...(await findUnchangedUserFiles(chat)).keys()].sort();
-/** Removes all of the user's own files from the chat. Returns what was kept, or null. */
 async function remove() {
   const [kept = null] = await undoUserChanges(chat, await findUserFiles(chat));
   return kept;
@@ -106,7 +105,6 @@ it('files that the user has never committed are found after the agent has change
   await write(chat, 'copy.md', 'private');
   await mkdir(join(chat, 'docs'));
   await rename(join(chat, 'notes/long.md'), join(chat, 'docs/long.md'));
-  // Committed files aren't found under a new name.
   await rename(join(chat, 'begun.ts'), join(chat, 'renamed.ts'));
   await runGit(['add', 'docs', 'renamed.ts'], chat);
   const own = await findUserFiles(chat);
@@ -140,7 +138,6 @@ it('a committed file that the agent has moved isn’t the user’s own, even if 
   await runGit(['worktree', 'add', '-q', '--no-checkout', '-B', 'chat', chat], project);
   await copyCheckoutState(project, chat);
   await runGit(['mv', 'licence.md', 'LICENCE'], chat);
-  // The agent undoes the user's commit, and adds new files to the index without their content.
   await runGit(['reset', '-q', '--soft', host], chat);
   await write(chat, 'mine.md', '# private');
   await runGit(['add', '-N', '.'], chat);

@@ -32,13 +32,12 @@ type ChatFile = Omit<CommitChange, 'commit'> & { commit?: string };
 
 /** A chat's changed file that contains the user's own changes from the project folder. */
 export interface UserFile extends ChatFile {
-  /** The file's name and version when the chat began. `parseFileOrigin` separates them. */
+  /** The file's name, mode and blob ID when the chat began, as one string. */
   origin: string;
   /** Whether the user had never committed the file when the chat began. */
   isAdded: boolean;
   /** Whether the user had never committed the file, and the chat has changed or moved it. */
   isReworked: boolean;
-  /** After an uncommitted rename, the `origin` of the other file: the deleted or the new one. */
   renamed?: string;
 }
 
@@ -80,7 +79,6 @@ function* selectOwnFiles(
     const original = `${name}\n${versions.get(name)}`;
     if (copy && isDeleted(versions.get(name))) renamed.set(copy, original).set(original, copy);
   }
-  // If a committed file has the same content as the user's new file, the chat may have moved either one.
   for (const content of copiedContents) originsByKey.delete(content);
   const written = new Map<string, string>();
   for (const { name, version } of undoneChanges) {
@@ -141,7 +139,6 @@ async function listCommits(worktree: string, ...range: string[]): Promise<string
   return (await runGit(list, worktree)).split('\n').filter(Boolean);
 }
 
-/** Lists the user's own changes in unpushed commits that the chat began with, and that its agent has since undone. */
 async function listUndoneChanges(worktree: string): Promise<ChatFile[]> {
   const first = await readChatStartCommit(worktree);
   const range = ['--no-merges', first, '--not', 'HEAD'];
@@ -154,10 +151,7 @@ async function listUndoneChanges(worktree: string): Promise<ChatFile[]> {
   return [...changes, ...(await findFilesOfOtherChats(worktree, ofChats, made))];
 }
 
-/**
- * Selects those of the chat's files that contain the user's own uncommitted changes. The user's commits that the chat
- * has undone count as uncommitted.
- */
+/** Finds the files of a chat that contain the user's own changes. */
 async function findOwn(
   worktree: string,
   listFiles: (carried: CarriedChanges) => Promise<readonly ChatFile[]>,
@@ -183,7 +177,6 @@ async function findOwn(
   const undone = [...new Set(undoneChanges.flatMap(({ commit = [] }) => commit))];
   const undoneLines = await digestChangedLines({ worktree, names, commits: undone });
   const ownLines = new Set([...(await readUserLineDigests(recordOwner)), ...undoneLines]);
-  // A committed file counts only while all its changed lines are the user's.
   const ownContents = await findContentsWithKnownLines(ownLines, { worktree, names, commits });
   return runWithoutBlocking(selectOwnFiles(files, carried, committed, undoneChanges, ownContents));
 }
@@ -198,7 +191,6 @@ function* parseStatus(entries: readonly string[], { versions, added }: CarriedCh
   }
   for (const [name, version] of versions) {
     yield;
-    // Adds changed submodules, which `STATUS` leaves out.
     if (isSubmodule(version)) files.set(name, added.has(name));
   }
   return files;
@@ -210,7 +202,6 @@ export async function findUserFiles(worktree: string): Promise<ReadonlyMap<strin
   const own = await findOwn(worktree, async (carried) => {
     const entries = await listGitPaths(worktree, '--no-optional-locks', ...STATUS);
     const files = await runWithoutBlocking(parseStatus(entries, carried));
-    // Reads the versions in the folder, not the staged ones, because a commit of all changes contains the former.
     const versions = await readUncommittedVersions(worktree, [...files.keys()]);
     const isNew = (name: string) => files.get(name) === true;
     return Array.from(versions, ([name, version]) => ({ name, version, isNew: isNew(name) }));
@@ -234,7 +225,6 @@ export async function listStagedFiles(worktree: string): Promise<string[]> {
   return entries.flatMap((entry) => (entry.startsWith(' ') ? [] : decodeGitPath(entry.slice(3))));
 }
 
-/** Finds the user's own files in a chat's commits. `chatReflogEntries` lists the commits that chats have made. */
 export async function findUserFilesInCommits(
   worktree: string,
   commits: readonly CommitWithAuthor[],
@@ -255,12 +245,11 @@ export function parseFileOrigin(origin: string): [name: string, version: string]
   return [origin.slice(0, end), origin.slice(end + 1)];
 }
 
-/** Expects the newest change first. */
 function* indexChanges(
-  changes: readonly CommitChange[],
+  changesNewestFirst: readonly CommitChange[],
 ): PausableWork<[keys: ReadonlySet<string>, newestVersions: ReadonlyMap<string, string>]> {
   const [keys, newestVersions] = [new Set<string>(), new Map<string, string>()];
-  for (const { name, version } of changes) {
+  for (const { name, version } of changesNewestFirst) {
     yield;
     keys.add(getKey(name, version));
     if (!newestVersions.has(name)) newestVersions.set(name, version);
@@ -285,7 +274,6 @@ export async function createPushedFileCheck(worktree: string) {
   const changes = await listCommitChanges(worktree, commits);
   const [keys, newest] = await runWithoutBlocking(indexChanges(changes));
   return ({ name, version, origin, isAdded, isReworked }: UserFile, isCommitted: boolean) => {
-    // An outdated copy of a new file would conflict with the version that the user has pushed.
     const isOutdated = isAdded && !isReworked && (newest.get(name) ?? version) !== version;
     if (isOutdated && !isCommitted) return false;
     return keys.has(getKey(name, version)) || keys.has(getKey(...parseFileOrigin(origin)));

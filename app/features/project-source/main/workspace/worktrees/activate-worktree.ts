@@ -17,7 +17,7 @@ export interface WorktreeActivation {
   carryFrom: string;
   /** The commit from which the worktree starts. If it is set, nothing is copied from `carryFrom`. */
   fixedStartPoint?: string;
-  /** Whether to leave out the uncommitted changes. */
+  /** Whether to start without the uncommitted changes of `carryFrom`. */
   noCopy?: boolean;
 }
 

@@ -9,7 +9,6 @@ export interface ConversationBinding {
   persist: (context: GitContext) => Promise<ConversationRecord>;
   /** Reads the conversation from the cloud service. Throws if the service doesn't respond. */
   readBack: () => Promise<ConversationRecord>;
-  /** Called if it can't be determined whether the conversation uses the new worktree. The worktree is then kept. */
   onUnconfirmed?: (creation: WorktreeCreation) => Promise<void>;
 }
 

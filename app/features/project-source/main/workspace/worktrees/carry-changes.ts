@@ -58,7 +58,6 @@ async function removeEntry(path: Buffer): Promise<boolean> {
 /** Copies a file or symbolic link, and replaces what is in its place. */
 async function copyEntry(source: Buffer, target: Buffer): Promise<void> {
   const wasFile = await removeEntry(target);
-  // The source file is missing if it was deleted, or if its folder was replaced with a file.
   const status = readFileStatusSync(source);
   if (!status) return;
   if (!wasFile) await mkdir(folderOf(target), { recursive: true });
@@ -141,12 +140,11 @@ function parseIndexEntry(entry: string): IndexEntry {
 
 async function listSubmodulesAndConflicts(folder: string): Promise<IndexEntry[]> {
   const entries = await listGitPaths(folder, 'ls-files', '-z', '--stage');
-  // Parses only the entries that are needed, because there may be very many others.
-  const isSpecial = (entry: string) => {
+  const isSubmoduleOrConflict = (entry: string) => {
     const stage = entry[entry.indexOf('\t') - 1];
     return entry.startsWith(SUBMODULE_MODE) || stage !== '0';
   };
-  return entries.filter(isSpecial).map(parseIndexEntry);
+  return entries.filter(isSubmoduleOrConflict).map(parseIndexEntry);
 }
 
 const getSubmoduleFolder = (checkout: string, { name }: IndexEntry): string =>
@@ -160,8 +158,7 @@ const getSubmoduleFolder = (checkout: string, { name }: IndexEntry): string =>
 async function addSubmodule(source: string, target: string, commit: string): Promise<boolean> {
   if (!hasGitEntry(source)) return false;
   const add = ['worktree', 'add', '--force', '--detach', '--no-checkout', target, commit];
-  // Removes `core.worktree`, because it would make all worktrees of the submodule use the same folder. The option
-  // `--work-tree` lets git start even if that folder is missing.
+  // If `core.worktree` stays set, all worktrees of the submodule use the same folder.
   const unset = ['--work-tree=.', 'config', '--unset', 'core.worktree'];
   await run('git', unset, source).catch(() => {});
   try {
@@ -236,7 +233,6 @@ export interface UncommittedFiles {
   commit: string;
   gone: string[];
   toCopy: string[];
-  /** The files that `commit` doesn't contain. `toCopy` may not include all of them. */
   added: string[];
   submodules: IndexEntry[];
 }
@@ -339,7 +335,6 @@ async function copySubmodule(
   const source = getSubmoduleFolder(sourceCheckout, entry);
   const target = getSubmoduleFolder(worktree, entry);
   if (!hasGitEntry(source)) return;
-  // Instead of an outdated submodule, the worktree gets the commit that the project specifies.
   if (await isOnlyOutdated(sourceCheckout, entry, source)) {
     const isAdded = await addSubmodule(source, target, entry.commit);
     if (isAdded) await addSubmodulesToWorktree(source, target);

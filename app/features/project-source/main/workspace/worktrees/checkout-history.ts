@@ -22,7 +22,6 @@ export function rememberLeftCheckout({
   const { git, pull_request, worktrees } = metadata ?? {};
   if (!git || !pull_request) return null;
   const { repo_root, resolved_project_path: path, base_branch } = git;
-  // The user may have switched to another branch after creating the pull request.
   const branch = pull_request.branch ?? git.branch;
   const items = worktrees?.items ?? [];
   const isOfCheckout = (item: ConversationWorktreeItem) =>

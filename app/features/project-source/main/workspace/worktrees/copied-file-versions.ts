@@ -32,7 +32,6 @@ function* readState(
   return hash.digest('hex');
 }
 
-/** File versions that are being read, and the number of chats that wait for them. */
 interface Reading {
   versions: Promise<FileVersions | null>;
   waitingChats: number;

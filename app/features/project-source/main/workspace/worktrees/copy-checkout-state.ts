@@ -45,7 +45,6 @@ export async function readHead(folder: string): Promise<CheckoutHead> {
   const output = await run('git', command, folder).catch(returnOnGitError(''));
   const [commit, ref] = output.split('\n');
   if (commit && ref) return { commit, branch: ref === 'HEAD' ? null : getBranchName(ref) };
-  // The output is incomplete before the first commit, or if a branch or tag is also named HEAD.
   return { commit: commit || null, branch: await readCheckedOutBranch(folder) };
 }
 

@@ -22,12 +22,11 @@ export interface ProjectHooks {
 /** Finds the folder with the project's hooks, and whether one of them may run after a checkout. */
 export async function findProjectHooks(project: string): Promise<ProjectHooks> {
   const settings = parseGitSettings(await run('git', ['config', '--list', '--null'], project));
-  // Ignores the value that the application itself sets to disable hooks.
+  // Vostrel disables hooks by setting `core.hooksPath` to the null device, so this value is ignored.
   const hooksSetting = settings.findLast(
     ({ key, value }) => key === 'core.hookspath' && value !== devNull,
   );
   const folder = normalize(hooksSetting?.value || '.');
-  // All worktrees share a hooks folder with an absolute path, so only a folder inside the project must be copied.
   const isInside = !isAbsolute(folder) && folder !== '.' && !folder.startsWith('..');
   const common = await resolveCommonGitFolder(findGitFolder(project) ?? project);
   return {

@@ -69,7 +69,6 @@ const MAX_WORKTREE_BRANCH_GENERATION_ATTEMPTS = 32;
 export interface WorktreeServices {
   isProjectRootRegistered: (path: string) => boolean;
   registerProjectRoot: (path: string) => Promise<unknown>;
-  /** Without this function, a worktree stays registered even if its creation was undone. */
   unregisterProjectRoot?: (path: string) => Promise<unknown>;
   ensureStarterBaseline?: EnsureStarterBaseline;
   /** Shows the user a message that isn't the response to a request of the window. */
@@ -136,7 +135,6 @@ async function undo(
   { unregisterProjectRoot }: WorktreeServices,
 ): Promise<void> {
   const failures: string[] = [];
-  /** Runs one of the steps. Returns whether it succeeded. */
   const runStep = async (name: string, operation: () => Promise<unknown>) => {
     try {
       await operation();
@@ -334,7 +332,6 @@ async function createWorktreesFolder(folder: string): Promise<void> {
 }
 
 async function ensureFirstCommit(folder: string): Promise<void> {
-  // Waits only for the main branch, because the project's first backup may hold the git lock longer.
   await waitForMainBranchSetup(folder);
   const { commit } = await readHead(folder);
   if (!commit) await withProjectGitLock(folder, () => makeFirstCommit(folder));
@@ -386,7 +383,6 @@ async function addWorktree(
   return { startBranch: head.branch, sourceState };
 }
 
-/** Copies the files to a worktree. Returns the commit and the branch from which they come. */
 async function fillWorktree(
   folder: string,
   worktree: string,
@@ -440,7 +436,6 @@ async function addWithFiles(
     if (made.hasCreatedBranch) await saveChatStartCommit(made.path, head.commit, request.carryFrom);
     return { base, repoRoot, hooks, head };
   } finally {
-    // Even after a failure, the branch must not be deleted while its base is being saved.
     await storingBase;
   }
 }

@@ -41,10 +41,7 @@ export const STATUS = [
 /** Git options that list the differences between two states. */
 export const RAW_LIST = ['--raw', '--no-renames', '--no-abbrev', '-z'];
 
-/**
- * Parses git's list of changed files. For each file, it contains the old and new mode and content ID in one field, and
- * the name in the next.
- */
+/** Parses the output of `git diff --raw -z`, in which each file has two fields: its metadata and its name. */
 function* parseRawDiff(output: string): PausableWork<FileVersions> {
   const versions = new Map<string, string>();
   let newVersion = '';

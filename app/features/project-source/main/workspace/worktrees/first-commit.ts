@@ -34,7 +34,6 @@ export async function makeFirstCommit(project: string): Promise<void> {
     resolveIdentity: async () => VOSTREL_IDENTITY,
   });
   const commit = await read(...(identityOptions ?? []), 'commit-tree', tree, '-m', 'First commit');
-  // Lets the project's backups start from this commit, unless the user already has other branches.
   const existingBranch = await read('for-each-ref', '--count=1', 'refs/heads', 'refs/remotes');
   if (!existingBranch) await read('config', BASELINE_KEY, commit);
   await read('update-ref', '-m', 'commit (initial): First commit', 'HEAD', commit, '');

@@ -115,7 +115,7 @@ export async function moveConversationToLocal(
     await services.registerProjectRoot(context.resolvedProjectPath);
     const binding = createBinding(request.conversationId, services);
     const conversation = await binding.persist(context).catch(async (error) => {
-      // Restores the folder that is stored for the conversation, because the move has failed.
+      // `readBack` also restores the conversation's previous folder.
       await binding.readBack().catch(() => {});
       throw error;
     });

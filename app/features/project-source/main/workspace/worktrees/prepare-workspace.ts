@@ -84,7 +84,7 @@ async function prepareWorktree(
   return { success: true, git: contextToMetadata(creation.context) };
 }
 
-/** Prepares the folder in which a conversation is about to work. The caller has to store it in the conversation. */
+/** Finds or creates the folder in which a conversation's agent will work. */
 export async function prepareExecutionWorkspace(
   { projectPath, worktree, expectedGit }: PrepareExecutionWorkspaceRequest,
   services: WorktreeServices,

@@ -73,7 +73,6 @@ it("a new worktree uses the project's hooks even if git ignores their folder", a
   const refusal = '#!/bin/sh\ngrep -q "^fix: " "$1"\n';
   await writeFile(join(hooks, 'commit-msg'), refusal, { mode: 0o755 });
   await git('config', 'core.hooksPath', '.husky/_');
-  // The hooks must be copied even if they don't run while the worktree is created.
   for (const worktree of [await begin(), await runWithoutGitHooks(() => begin())]) {
     expect(await statusOf(worktree)).toBe('');
     const commit = ['commit', '-q', '--allow-empty', '-m'];
@@ -104,7 +103,6 @@ it("a new worktree gets the project's submodules, but no other nested repositori
   expect(await statusOf(worktree)).toBe('M lib/inner');
   await expect(git('worktree', 'remove', worktree)).rejects.toThrow('submodules');
 
-  // Updates the submodule as an agent does if the project's instructions say so.
   await runGit(['submodule', '--quiet', 'update', '--init'], worktree);
   expect(await statusOf(project)).toBe('M lib/inner\n?? unlisted/');
 

@@ -49,7 +49,6 @@ beforeEach(async () => {
   await inProject('commit', '-qm', 'Library');
 });
 
-/** Makes the project use a newer commit of the submodule that was never fetched here, as after a colleague's merge. */
 async function moveForward(): Promise<void> {
   await commitFile(source, 'newer.txt', 'newer');
   const newer = await runGit(['rev-parse', 'HEAD'], source);

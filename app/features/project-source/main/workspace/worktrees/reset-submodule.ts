@@ -33,8 +33,8 @@ async function saveChanges(folder: string): Promise<StashCommit | null> {
 }
 
 /**
- * Resets a submodule to the commit that the project refers to. If the project doesn't have the submodule, removes it,
- * and returns the commit that keeps its changes.
+ * Resets a submodule to the commit that is recorded in HEAD. If HEAD doesn't contain the submodule, removes it, and
+ * returns a backup of its changes.
  */
 export async function resetSubmodule(worktree: string, name: string): Promise<StashCommit | null> {
   const path = decodeGitPath(name);

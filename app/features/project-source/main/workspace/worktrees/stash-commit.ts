@@ -39,7 +39,6 @@ export async function saveStashCommit(
   const lines = (await git(list)).split('\n');
   const existingLine = lines.find((line) => line.startsWith(`${state.files} ${state.head} `));
   if (existingLine) {
-    // An interrupted attempt has already stored the same files.
     const commit = existingLine.split(' ').at(-1) ?? '';
     return { commit, discard: async () => {} };
   }

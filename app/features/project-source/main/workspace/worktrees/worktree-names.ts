@@ -18,7 +18,6 @@ export const WORKTREE_BRANCH_GLOSSARY: readonly string[] = `
   .trim()
   .split(/\s+/);
 
-/** Returns a number from 0 to `count` - 1. */
 export type PickIndex = (count: number) => number;
 
 export function buildRandomWorktreeBranchName(pickIndex: PickIndex = randomInt): string {

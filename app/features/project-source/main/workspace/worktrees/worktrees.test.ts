@@ -511,7 +511,6 @@ describe('a conversation', () => {
     expect(await switchTo({ branch: 'next' })).toMatchObject({ success: false });
     expect(await switchTo({})).toMatchObject({ error: 'Branch is required' });
 
-    // Git itself would overwrite a file that the current branch ignores and the other one tracks.
     await commitFile(project, '.env', 'KEY=old');
     await git('branch', 'careless');
     await git('rm', '-q', '--cached', '.env');
