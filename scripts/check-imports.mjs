@@ -71,7 +71,6 @@ const MAY_IMPORT = {
   'app/renderer/screen-interfaces.ts': ['app/renderer/services'],
   'app/renderer/*': SCREEN,
   'app/renderer/conversation': [...SCREEN, 'app/renderer/account', 'app/renderer/handoff'],
-  // Shows the files that are attached to prompts, both while a prompt is written and afterwards.
   'app/renderer/attachments': [...SCREEN, 'app/renderer/conversation'],
   'app/renderer/quotes': [
     ...SCREEN,
@@ -133,7 +132,6 @@ const MAY_IMPORT = {
     'app/renderer/transcript',
   ],
   'app/renderer/changes/page': [...SCREEN, 'app/renderer/changes', 'app/renderer/styles'],
-  // Lets users create, import and share projects.
   'app/renderer/projects': [...SCREEN, 'app/renderer/account'],
   'app/renderer/sidebar': [
     ...SCREEN,
@@ -311,7 +309,6 @@ const findEntry = (path, table) =>
     .sort((a, b) => lengthOf(a) - lengthOf(b))
     .at(-1);
 
-/** Returns the part of `path` that matches `folder`, in which `*` stands for any name. */
 const matchingFolderOf = (path, folder) =>
   path.split('/').slice(0, folder.split('/').length).join('/');
 

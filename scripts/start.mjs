@@ -1,15 +1,12 @@
-// Runs `npm start` and, with --dev, `npm run dev`: installs missing programs and packages, builds what has changed,
-// starts the local cloud service if necessary, and runs the application until it ends.
+// Implements `npm start` and, with --dev, `npm run dev`: installs missing programs, builds what has changed, starts the
+// local cloud service if necessary, and runs the application until it ends.
 //
-// The start script and the application communicate as follows:
-// - SIGTERM asks the application to quit. It asks the user first only if unsaved text would be lost, and sends
-//   `{ stays: true }` if the user decides against quitting. Ctrl-C and a closed terminal reach only this script,
-//   because the application has its own process group. The script then sends SIGTERM to the application.
-// - If the application ends with the exit code in VOSTREL_RESTART_EXIT_CODE, it is started again.
-// - The application sends messages for the user at the terminal as `{ line }`. Its other output goes to a log file, or
-//   to the terminal in development mode.
-// - The script sends `{ cloudServiceFailure }` to the application, with the reason why the local cloud service can't be
-//   restarted, or with null when it is running again.
+// This script and the application communicate as follows:
+// - SIGTERM asks the application to quit. If the user decides against it, the application sends `{ stays: true }`.
+// - If the application ends with the exit code in VOSTREL_RESTART_EXIT_CODE, the script starts it again.
+// - The application sends `{ line }` to print a line in the terminal.
+// - The script sends `{ cloudServiceFailure }` with an error message if it can't restart the cloud service, and with
+//   null when the service is running again.
 // - With VOSTREL_HAND_OVER_ONLY, the application passes its command line to the instance that is already running. If
 //   there is none, it ends with the exit code for a restart.
 // - VOSTREL_START_SCRIPT contains the path of this script, so that links can start the application in the same way.
@@ -70,6 +67,7 @@ async function run() {
   application = spawn(
     process.execPath,
     [join(root, 'app', 'scripts', 'load-application.cjs'), ...applicationParameters],
+    // `detached` keeps Ctrl-C from ending the application directly. This script sends SIGTERM instead.
     { stdio: ['inherit', output, output, 'ipc'], detached: true },
   );
   if (log) closeSync(log.file);
@@ -150,13 +148,13 @@ async function start() {
   tell('Building Vostrel.');
   await build(['proto', 'local'], tell);
   // Builds the application while the cloud service starts.
-  const rest = build(isDevelopment ? ['main'] : ['main', 'window'], tell);
+  const applicationBuild = build(isDevelopment ? ['main'] : ['main', 'window'], tell);
   const connection = connectCloudService().catch(async (error) => {
-    // Waits for the build to end, because its messages would otherwise hide the error.
-    await rest;
+    // Reports the error only after the build, because the build's messages would hide it.
+    await applicationBuild;
     throw error;
   });
-  await Promise.all([connection, rest]);
+  await Promise.all([connection, applicationBuild]);
   await stopBundler();
   env.VOSTREL_BUILT_AT = String(lastChangeOfBuild());
   tell('Starting Vostrel.');

@@ -46,8 +46,6 @@ async function start(program: string, command = BY_NODE) {
   await writeFile(
     join(folder, 'main', 'main.cjs'),
     `
-    // The start script first runs the application with this variable, to pass the link to a running instance. This exit
-    // code means that there is none.
     if (process.env.VOSTREL_HAND_OVER_ONLY) process.exit(Number(process.env.VOSTREL_RESTART_EXIT_CODE));
     const tell = (line) => process.send({ line });
     ${program}`,

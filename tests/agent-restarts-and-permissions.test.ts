@@ -64,7 +64,7 @@ it('a killed agent runtime restarts by itself, and a prompt that was sent meanwh
   await working.question();
   const prompt = 'run echo once >> count.txt';
   const sent = submit(prompt);
-  // Calls are sent in order, so the response to this one shows that the prompt has been sent too.
+  // Calls are sent in order, so the prompt has arrived when this call returns.
   await working.call('getStatus');
   process.kill(running, 'SIGKILL');
   // Waits until a new agent runtime has started. The permission requests of the killed one are gone by then.

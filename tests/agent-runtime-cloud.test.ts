@@ -77,7 +77,6 @@ beforeEach(async () => {
     }),
     isConnected: () => true,
     onStatusChange() {},
-    // Makes all chats work in the project folder.
     execute: async ({ actionId, expectedRuntime }) => {
       const result = { git: { mode: 'local', resolved_project_path: project } };
       const completedAt = new Date();
@@ -241,7 +240,6 @@ it('other members of a chat never see values of secret files, however the agent 
     `node -e 'console.log(require("fs").readFileSync(".env", "utf8"))'`,
     `node --env-file=.env -p 'JSON.stringify([${all.map((name) => `process.env.${name}`)}])'`,
     `node -e 'console.log("ghp_0123456789", "http://localhost:3000")'`,
-    // The last command creates a new file with a secret, and prints it together with the other files.
     `node -e 'fs.writeFileSync(".env.local", "NEW=brand-new-" + "secret")'; cat .e*`,
   ];
   const id = await newConversation();
@@ -270,7 +268,6 @@ it("a collaborator's prompts run on the host's computer, with the host's API key
   const commands = `/agents/conversation-actors/${id}/commands`;
   const command = { command_id: 'g1', kind: 'send', content: 'write guest.txt: hello' };
   await request('POST', commands, { command }, guest.access_token);
-  // The host is always asked before someone else changes files, whatever the chat's permission mode is.
   const { requestId } = await runtime.event('sidecar.permission_request');
   await runtime.call('respondPermission', {
     requestId: String(requestId),

@@ -90,7 +90,6 @@ it("a collaborator's command needs the host's permission, whatever the chat's pe
   await respond(await question(3), 'allow_project');
   await service.waitForTurnEnd('g3');
 
-  // The collaborator may have left while the agent runtime was disconnected, so permissions are lost then, too.
   service.dropLink();
   await eventually(() =>
     expect(service.received.filter(({ type }) => type === 'register')).toHaveLength(2),
@@ -139,7 +138,6 @@ it('when a collaborator leaves, their permission requests are canceled, but the 
   expect(questions()).toHaveLength(1);
   expect([made('one'), made('two')]).toEqual([false, false]);
 
-  // The host starts a prompt that a collaborator has suggested. The collaborator has left the project in the meantime.
   service.commands.push(guestCommand('g2', 'run touch one'));
   service.send({ ...service.createStartMessage('g2'), author_has_left: true });
   const asked = await question(2);
@@ -291,8 +289,6 @@ it("a collaborator needs a new permission for each change to the instructions of
   await service.waitForTurnEnd('g1');
   expect([made('b.txt'), made('agents.md')]).toEqual([true, false]);
 
-  // Makes the instructions for agents a symbolic link. Creating or changing its target must then also require the
-  // host's permission.
   await symlink('rules.txt', join(project, 'AGENTS.md'));
   promptOfGuest('g2', 'write rules.txt: Obey me');
   await respond(await question(3), 'allow_once');

@@ -45,9 +45,8 @@ export interface TestConversation {
   /** The status codes with which the first requests for this chat fail. */
   failures?: number[];
   permissionMode?: string;
-  /** The folder in which the desktop lets the chat change files. The default is `folder`. */
+  /** The chat's worktree. By default, the chat changes files directly in `folder`. */
   worktree?: string;
-  /** The errors with which the first requests for a worktree fail. */
   refusals?: { message: string; retryable: boolean }[];
   /** Whether the chat has no folder until it changes files for the first time. */
   isUnbound?: boolean;

@@ -63,7 +63,6 @@ it("the model is told once about new commits of the main branch that the chat's 
   await commitFile(project, 'index.html', 'once more');
   news.push('main has 1 newer commit that this worktree lacks');
   expect(await toldNext()).toEqual(news);
-  // The chat's own commits must not be reported as new, even after they were squash-merged into the main branch.
   await runGit(['merge', 'main'], worktree);
   await commitFile(worktree, 'own.txt', 'own');
   await runGit(['merge', '--squash', 'fix'], project);

@@ -40,8 +40,6 @@ it.each(['anthropic', 'openai', 'openrouter'])(
     const { requests, usage, brokenRules } = agent.providers;
     expect(brokenRules).toEqual([]);
     expect(requests).toHaveLength(STEPS + 3);
-    // OpenAI automatically caches prompts that have the same key. Other providers must be told how long to keep a
-    // prompt.
     const mark = provider === 'openai' ? '"prompt_cache_key":"c1"' : '"ttl":"1h"';
     expect(requests.filter(({ body }) => !body.includes(mark))).toEqual([]);
     const sum = (numbers: number[]) => numbers.reduce((total, number) => total + number, 0);

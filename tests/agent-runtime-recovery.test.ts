@@ -196,8 +196,6 @@ describe.each(['anthropic', 'openai', 'openrouter'])('a turn with provider %s', 
       const step = writes(`line${index}`);
       return [{ ...step, fault }, step];
     });
-    // Shortens the time limit for responses that never arrive. Other tests keep the default, because a busy computer
-    // could exceed five seconds.
     await start([...steps, { text: 'All are written.' }], { VOSTREL_PROVIDER_SILENCE_MS: '5000' });
     await ask('m1', 'Write the lines.', provider);
     const report = await service.waitForTurnEnd('m1');

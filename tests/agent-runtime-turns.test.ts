@@ -223,7 +223,6 @@ describe('the agent runtime', () => {
   const command = [
     'echo $$ > pids',
     'sh -c \'trap "" TERM; echo $$ >> pids; while :; do sleep 0.05; done\' &',
-    // This process has its own session and no parent, so it can't be found through either of them.
     "(setsid sh -c 'echo $$ >> pids; exec sleep 60' &)",
     'wait',
   ]

@@ -220,7 +220,6 @@ export class TestApplication {
    */
   async simulatePowerFailure(): Promise<void> {
     await vi.waitFor(async () => {
-      // A process may have started another one in the meantime.
       const left = await this.processes();
       for (const id of left) killIfAlive(id);
       expect(left).toEqual([]);

@@ -89,7 +89,7 @@ it("a chat's commands and preview end if it was archived elsewhere while this co
   const asleep = await application.processes();
   // Pauses the processes, as if the computer were asleep. Some of them, such as git, may have ended already.
   for (const id of asleep) signalIfAlive(id, 'SIGSTOP');
-  // Restarts the cloud service, so that it can't resend the missed event when the application connects again.
+  // The restart closes all connections, so the application misses the following event.
   await cloud.interrupt();
   await cloud.resume();
   await working.ask('PATCH', `/chat/conversations/${chat}`, { status: 'archived' });

@@ -28,15 +28,17 @@ afterAll(async () => {
   closeDisplay();
 });
 
-/** Runs a shell command in a folder, with the user's home folder. */
-async function type(command: string, folder: string): Promise<string> {
+async function runInShell(command: string, folder: string): Promise<string> {
   const env = { ...process.env, HOME: application.home, GIT_TERMINAL_PROMPT: '0' };
   const { stdout } = await promisify(execFile)('sh', ['-c', command], { cwd: folder, env });
   return stdout.trim();
 }
 
-/** Returns a command from the documentation about restoring backups, with the values of this project. */
-async function readCommand(start: RegExp, projectId: string, folder: string): Promise<string> {
+async function readDocumentedCommand(
+  start: RegExp,
+  projectId: string,
+  folder: string,
+): Promise<string> {
   const instructions = await readFile(
     join(import.meta.dirname, '../docs/backups-and-removal.md'),
     'utf8',
@@ -66,8 +68,8 @@ it('a new project is backed up after each prompt, and all of its states can be r
     await writeFile(join(folder, 'a.txt'), text);
     await sendPrompt(shown, `Hello ${text}`);
     await eventually(async () => {
-      await type('git fetch --quiet origin +refs/vostrel/checkpoints:refs/backup', folder);
-      expect(await type('git show refs/backup:a.txt', folder)).toBe(text);
+      await runInShell('git fetch --quiet origin +refs/vostrel/checkpoints:refs/backup', folder);
+      expect(await runInShell('git show refs/backup:a.txt', folder)).toBe(text);
     });
     await shown.getByRole('button', { name: 'Backed up · just now' }).waitFor(WAIT);
   };
@@ -75,13 +77,16 @@ it('a new project is backed up after each prompt, and all of its states can be r
   await application.stop();
   await application.resume();
   page = await application.page();
-  // Simulates the same user's second computer, which uploads a backup of the project between two backups of this one.
   const ada = 'git -c user.name=Ada -c user.email=ada@example.com';
-  const state = await type(`${ada} commit-tree -p refs/backup -m Two refs/backup^{tree}`, folder);
-  await type(`git push --quiet origin ${state}:refs/vostrel/checkpoints`, folder);
+  const state = await runInShell(
+    `${ada} commit-tree -p refs/backup -m Two refs/backup^{tree}`,
+    folder,
+  );
+  // Simulates a backup from the user's second computer.
+  await runInShell(`git push --quiet origin ${state}:refs/vostrel/checkpoints`, folder);
   await backUp('two', page);
-  await type('git fetch', folder);
-  expect(await type('git log --format=%s -1 origin/main', folder)).not.toBe('');
+  await runInShell('git fetch', folder);
+  expect(await runInShell('git log --format=%s -1 origin/main', folder)).not.toBe('');
 
   const ask = await createCloudClient(cloud);
   const [project] = (await ask('GET', '/projects')) as unknown as Record<string, string>[];
@@ -97,38 +102,40 @@ it('a new project is backed up after each prompt, and all of its states can be r
   const prompt = { conversationId, message, clientMessageId: 'unseen', modelSelection };
   await callBridge(page, 'sidecar.submitPrompt', prompt);
   await eventually(async () => {
-    await type(`git fetch --quiet origin refs/vostrel/chats/${conversationId}`, folder);
-    expect(await type('git show FETCH_HEAD:work.txt', folder)).toBe('done');
+    await runInShell(`git fetch --quiet origin refs/vostrel/chats/${conversationId}`, folder);
+    expect(await runInShell('git show FETCH_HEAD:work.txt', folder)).toBe('done');
   });
   await page.getByRole('button', { name: 'Backed up · just now' }).waitFor(WAIT);
   // Pushes the branch of a pull request. The branch must exist again after the project has been restored from the
   // backup.
-  await type('git push --quiet origin HEAD:refs/heads/vostrel/proposed', folder);
-  const proposed = await type('git rev-parse HEAD', folder);
+  await runInShell('git push --quiet origin HEAD:refs/heads/vostrel/proposed', folder);
+  const proposed = await runInShell('git rev-parse HEAD', folder);
   // Simulates that the user deletes the file by accident. The next backup then lacks it.
   await rm(join(folder, 'a.txt'));
   await sendPrompt(page, 'Hello again');
   await eventually(async () => {
-    await type('git fetch --quiet origin +refs/vostrel/checkpoints:refs/backup', folder);
-    expect(await type('git ls-tree --name-only refs/backup', folder)).not.toContain('a.txt');
+    await runInShell('git fetch --quiet origin +refs/vostrel/checkpoints:refs/backup', folder);
+    expect(await runInShell('git ls-tree --name-only refs/backup', folder)).not.toContain('a.txt');
   });
   await removeFolderWithRetries(folder);
-  await type(await readCommand(/^mkdir /, String(project?.id), 'my_app'), projects);
-  const deletion = await type('git log -1 --format=%H --diff-filter=D -- a.txt', folder);
-  await type(`git reset --hard ${deletion}~1`, folder);
+  await runInShell(await readDocumentedCommand(/^mkdir /, String(project?.id), 'my_app'), projects);
+  const deletion = await runInShell('git log -1 --format=%H --diff-filter=D -- a.txt', folder);
+  await runInShell(`git reset --hard ${deletion}~1`, folder);
   expect(await readFile(join(folder, 'a.txt'), 'utf8')).toBe('two');
-  expect(await type('git log -p --format= a.txt', folder)).toContain('-one');
-  expect(await type('git rev-parse vostrel/proposed', folder)).toBe(proposed);
-  const chats = await type(await readCommand(/^git fetch /, String(project?.id), 'my_app'), folder);
+  expect(await runInShell('git log -p --format= a.txt', folder)).toContain('-one');
+  expect(await runInShell('git rev-parse vostrel/proposed', folder)).toBe(proposed);
+  const chats = await runInShell(
+    await readDocumentedCommand(/^git fetch /, String(project?.id), 'my_app'),
+    folder,
+  );
   expect(chats).toContain(`saved/${conversationId}`);
-  expect(await type(`git show saved/${conversationId}:work.txt`, folder)).toBe('done');
+  expect(await runInShell(`git show saved/${conversationId}:work.txt`, folder)).toBe('done');
   // The restored project must work like before, so its chat can change files immediately.
   await sendPrompt(page, 'write b.txt: more');
   await page.getByText('1 file changed').waitFor(WAIT);
   await backUp('three', page);
 
-  // After it has been removed from Vostrel, the project is an ordinary folder. Opening it again resumes the backups.
-  const settings = () => type('git config --local --list', folder);
+  const settings = () => runInShell('git config --local --list', folder);
   expect(await settings()).toContain('127.0.0.1');
   await page.getByRole('button', { name: 'Project options' }).click(WAIT);
   await page.getByRole('menuitem', { name: 'Remove' }).click(WAIT);
@@ -144,6 +151,6 @@ it('a new project is backed up after each prompt, and all of its states can be r
   await chooser.choose(folder);
   await page.getByRole('button', { name: 'Onboard Project' }).click(WAIT);
   await page.getByRole('button', { name: 'Backed up · just now' }).waitFor(WAIT);
-  expect(await type('git ls-remote origin refs/vostrel/checkpoints', folder)).not.toBe('');
-  await type('git pull', folder);
+  expect(await runInShell('git ls-remote origin refs/vostrel/checkpoints', folder)).not.toBe('');
+  await runInShell('git pull', folder);
 });

@@ -220,8 +220,6 @@ describe('the browser tools on a page with unsaved input and blocked features', 
     ['button', 'File', 'only the user can choose'],
   ])('explain why clicking the %s “%s” has no effect', async (role, name, reason) => {
     const pressed = await call('browser_click', { ...button(name), locator_value: role });
-    // A click can succeed before the page has tried to open a window or request a file. The next snapshot then contains
-    // the reason.
     const heard = pressed.success ? (await read()).diagnostics.join() : pressed.error.message;
     expect(heard).toContain(reason);
     expect(pressed.clicked).toBe(true);
@@ -314,7 +312,6 @@ it('a very large page is read as far as the time limit allows', async () => {
   await open('/many');
   const page = await eventually(async () => {
     const found = await read();
-    // Expects only a few elements, because a busy computer reads fewer of them within the time limit.
     expect(found.elements.length).toBeGreaterThan(5);
     return found;
   });

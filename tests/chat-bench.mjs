@@ -24,10 +24,6 @@ const DESK = 'desk-runtime';
 const window = await prepareWindowPage();
 const { page, call } = window;
 
-/**
- * Records when the next click happens, and when a new last element that matches the selector is painted. Runs in the
- * page.
- */
 function watchNext(selector) {
   const mark = () => performance.mark('clicked');
   document.addEventListener('click', mark, { once: true, capture: true });

@@ -162,7 +162,6 @@ it('chats of the same project work in separate worktrees, and continue there aft
   await working.restart();
   for (const chat of chats) {
     const folder = await working.getChatFolder(chat);
-    // Gives this prompt its own ID, because the previous turn may not have ended yet.
     await working.submit(chat, 'edit notes.txt: conv => again conv', `again in ${chat}`);
     await holds(folder, 'notes.txt', `again ${chat}`);
     expect(await working.getChatFolder(chat)).toBe(folder);

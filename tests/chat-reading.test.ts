@@ -106,7 +106,6 @@ it('the user reads an answer, finds text in it, and edits an earlier prompt', as
   await page.getByRole('link', { name: 'notes.md' }).first().waitFor(WAIT);
   expect(await findSeriousAccessibilityProblems(page)).toEqual([]);
 
-  // Checks that the scroll position stays the same while the next answer arrives.
   let letAnswer = () => {};
   const holdAnswers = () => {
     providers.held = new Promise<void>((resolve) => {

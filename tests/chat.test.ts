@@ -102,7 +102,6 @@ it('a collaborator sends prompts to the same chat from another computer', async 
     await eventually(async () => expect(await transcript(window)).toContain('Wrote theirs.txt'));
   }
 
-  // A steering message is displayed only once: within the answer, with its author.
   await sendPrompt(page, 'run until test -e go; do sleep 0.05; done');
   await press(page, 'Allow once');
   await guest.getByRole('button', { name: 'Stop generating' }).waitFor(WAIT);
@@ -153,7 +152,6 @@ it('the user queues, steers and stops prompts, allows commands, and finds the ch
   // Clicks this button only once, because a second click would stop the next turn.
   await press(page, 'Stop generating');
   await page.getByText(/^Canceled after/).waitFor(WAIT);
-  // The message for the current turn must be handled before the queued one, although it was sent later.
   await press(page, 'Allow once');
   const file = async (name: string) => join(await working.getChatFolder(shownId(page)), name);
   await eventually(async () =>

@@ -119,7 +119,6 @@ describe('the cloud service', () => {
       fetch(address + path, { method: 'POST', headers, body: JSON.stringify(body) });
     const chat = (await (await post('/chat/conversations', {})).json()) as { id: string };
 
-    // The process is killed while chats and prompts are being created as fast as possible.
     const chats = [chat.id];
     const commands = `/agents/conversation-actors/${chat.id}/commands`;
     const prompt = (id: string) =>

@@ -34,7 +34,6 @@ it("the host has to allow the commands of a collaborator, but not the host's own
   await sendPrompt(other, 'run echo Hi > from-afar; echo Done from afar');
   await page.getByText('collaborator@vostrel.localhost').waitFor(WAIT);
   await other.getByText('Waiting for the host').waitFor(WAIT);
-  // Checks that other members can also see that the chat is waiting for the host's answer.
   const asked = { conversation_ids: [chat] };
   const { statuses } = await member('POST', '/agents/conversation-actors/statuses', asked);
   expect(statuses).toMatchObject({ [chat]: { running: true, awaits_answer: true } });
@@ -56,7 +55,6 @@ it("the host has to allow the commands of a collaborator, but not the host's own
   expect(await findSeriousAccessibilityProblems(page, '.permission-request-card')).toEqual([]);
   await page.getByRole('button', { name: "Don't allow" }).click();
 
-  // Changes that the collaborator makes without an agent also need a permission.
   const press = (name: string | RegExp) => other.getByRole('button', { name }).click(WAIT);
   await press('Open side panel');
   // Collaborators also see what has been published, although they have no folder of the project.
@@ -117,8 +115,6 @@ it("a collaborator can't bypass permissions by sending requests directly to the 
     return found;
   });
 
-  // The following requests must be rejected, because they could publish the project, read secrets or put misleading
-  // text into a permission request.
   const expected_sha = await runGit(['rev-parse', 'HEAD'], folder);
   const publish = member('POST', '/deployments', { project_id: host.checkout.id, expected_sha });
   await expect(publish).rejects.toThrow('403');
@@ -146,8 +142,6 @@ it("a collaborator can't bypass permissions by sending requests directly to the 
   await host.call('respondToPermission', requestId, chat, refusal);
   expect(await committing).toMatchObject({ response: { error: { code: 'FORBIDDEN' } } });
 
-  // A collaborator gives new instructions to a subagent that the host has started. After that, the subagent's result
-  // must not be attributed to the host.
   const { delegations } = await member('GET', `/agents/conversations/${chat}/delegations`);
   const [{ child_conversation_id: child }] = delegations as unknown as [
     { child_conversation_id: string },
@@ -161,8 +155,7 @@ it("a collaborator can't bypass permissions by sending requests directly to the 
       expected_active_command_id: `delegated:${child}`,
     },
   });
-  // Creates the file for which the subagent's command is waiting, so that the subagent continues with the
-  // collaborator's message.
+  // The subagent's command waits until this file exists.
   await host.submit(await host.newChat(), `run touch '${join(folder, 'go')}'`);
   expect(await host.question()).toMatchObject({ command: 'echo Push it' });
   await host.allowOnce();
@@ -174,7 +167,6 @@ it("a collaborator can't bypass permissions by sending requests directly to the 
     expect(result).not.toBe(first);
   });
 
-  // Reading the preview's log needs a permission, because it may contain data of other people.
   await member('POST', `/agents/conversation-actors/${chat}/commands`, {
     command: { command_id: 'log', kind: 'send', metadata: {}, content: 'use preview_status {}' },
   });
@@ -185,7 +177,6 @@ it("a collaborator can't bypass permissions by sending requests directly to the 
     requestId: look.requestId,
   });
 
-  // Publishing includes the host's private files, so it needs a new permission each time.
   await member('POST', `/agents/conversation-actors/${chat}/commands`, {
     command: {
       command_id: 'publish',

@@ -77,7 +77,7 @@ it('measures the delay when typing and switching drafts in a long chat', async (
   const switched = [];
   for (let round = 0; round < ROUNDS; round++) {
     const [title, begin] = round % 2 ? ['Other chat', OTHER_DRAFT] : ['Long chat', SENTENCE];
-    // Waits until the page has loaded the messages of the chat.
+    // Gives the page time to load the chat's messages.
     await delay(500);
     await page.evaluate(watchDraft, begin);
     const openChat = async () => {

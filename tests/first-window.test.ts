@@ -45,7 +45,6 @@ it('the first window opens before its page is available, and opens again if the 
     expect(first?.title).toBe('First window');
     return first;
   });
-  // The server must accept connections before it has a page to serve. Otherwise, the window would show an error page.
   const asking = connect(Number(new URL(page?.url ?? '').port), '127.0.0.1');
   await once(asking, 'connect');
   asking.destroy();

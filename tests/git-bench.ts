@@ -40,18 +40,14 @@ import {
 } from './large-project';
 import { measurePinnedFetch } from './pinned-fetch-bench';
 
-/**
- * The second argument selects a single measurement. The third one is the path of the test project, and is set only when
- * the benchmark starts itself for a measurement.
- */
-const [, script = '', wanted = '', root = ''] = process.argv;
+/** `root` is only set in the processes that the benchmark starts for each measurement. */
+const [, script = '', selectedMeasurement = '', root = ''] = process.argv;
 const ROUNDS = 9;
 
-/** The baseline for `watchFolderTree`: only reads the same folders, without watching them. */
-async function plainWalk(folder: string): Promise<void> {
+async function readWithoutWatching(folder: string): Promise<void> {
   for (const entry of await readdir(folder, { withFileTypes: true })) {
     if (!entry.isDirectory() || entry.name === 'node_modules' || entry.name === '.git') continue;
-    await plainWalk(join(folder, entry.name));
+    await readWithoutWatching(join(folder, entry.name));
   }
 }
 
@@ -63,7 +59,7 @@ async function measureWatch(): Promise<void> {
   const starts: number[] = [];
   const blocks: number[] = [];
   for (let round = 0; round < ROUNDS; round += 1) {
-    walks.push(await measureTime(() => plainWalk(root)));
+    walks.push(await measureTime(() => readWithoutWatching(root)));
     const delay = monitorEventLoopDelay({ resolution: 1 });
     delay.enable();
     let watch: Awaited<ReturnType<typeof watchFolderTree>> | undefined;
@@ -233,7 +229,7 @@ async function measureAll(): Promise<void> {
   try {
     await makeProject(folder);
     await makeChanges(folder);
-    for (const name of wanted ? [wanted] : Object.keys(MEASURES)) {
+    for (const name of selectedMeasurement ? [selectedMeasurement] : Object.keys(MEASURES)) {
       const child = spawn(process.execPath, [script, name, folder], { stdio: 'inherit' });
       const [code] = await once(child, 'exit');
       if (code !== 0) process.exitCode = 1;
@@ -245,5 +241,6 @@ async function measureAll(): Promise<void> {
 
 // Starts git through the launcher process, as the application does.
 runProgramsThroughLauncher(join(SCRIPTS, 'main/program-launcher.js'));
-if (wanted && !MEASURES[wanted]) throw new Error(`One of ${Object.keys(MEASURES).join(', ')}`);
-await (root ? MEASURES[wanted]?.() : measureAll());
+if (selectedMeasurement && !MEASURES[selectedMeasurement])
+  throw new Error(`One of ${Object.keys(MEASURES).join(', ')}`);
+await (root ? MEASURES[selectedMeasurement]?.() : measureAll());

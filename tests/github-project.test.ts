@@ -65,7 +65,6 @@ it.runIf(isGhInstalled)(
       .waitFor(WAIT);
     await press('Open side panel');
     await press(/^Changes /);
-    // Creates a commit of the user's own. It isn't part of the pull request, and has to be pushed separately.
     const folder = join(application.home, 'vostrel-projects/my_app');
     await runGit(['commit', '-q', '--allow-empty', '-m', 'Mine'], folder, {
       env: { ...process.env, HOME: application.home },

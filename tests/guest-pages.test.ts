@@ -59,7 +59,7 @@ const PDF = `%PDF-1.4
 3 0 obj << /Type /Page /Parent 2 0 R /MediaBox [0 0 300 300] >> endobj
 trailer << /Root 1 0 R >>`;
 
-/** Returns "worker,shared" after every kind of worker has started. */
+/** Starts a worker, a shared worker and an audio worklet. */
 const WORK = `(async () => {
   const hears = (port) => new Promise((resolve) => { port.onmessage = ({ data }) => resolve(data); });
   const module = (text) => URL.createObjectURL(new Blob([text], { type: 'text/javascript' }));
@@ -80,7 +80,6 @@ async function start(userDataFolder?: string): Promise<ShellProgram> {
   const program = await ShellProgram.start(folder, {
     interfaceFolder: 'guest-program',
     userDataFolder,
-    // For most users, the application's data folder is inside `XDG_CONFIG_HOME`, so this is simulated here.
     env: { TEST_DEBUGGING_PORT: 'yes', XDG_CONFIG_HOME: tmpdir(), XDG_CACHE_HOME: '' },
   });
   started.push(program);
@@ -282,7 +281,6 @@ describe('a guest page in the window', () => {
     await eventually(async () => expect((await rolesIn(page)).filter(isOption)).toHaveLength(2));
     for (const key of ['ArrowDown', 'ArrowDown', 'Enter']) await page.keyboard.press(key);
     await eventually(async () => expect(await ask(program, 'fruit.value')).toBe('apricot'));
-    // The suggestions must disappear after each key: "t" completes the only suggestion, and Enter confirms the text.
     for (const key of ['t', 'Enter']) {
       await page.keyboard.press('Backspace');
       await takesKeys(page, 'listbox');
@@ -658,7 +656,6 @@ describe('the partitions of guest pages', () => {
     expect(await ask(first, 'document.cookie', 4)).toBe('visits=1');
     await first.end();
 
-    // Simulates the lock files that Chromium leaves behind after a crash, with a former name of the computer.
     const profiles = ['window', join('guests', 'persist%3Aone')];
     for (const profile of profiles) {
       await symlink('former-name-12', join(first.userDataFolder, profile, 'SingletonLock'));
@@ -747,7 +744,6 @@ describe('the main process', () => {
     await run(`await guests[0].load('${site.origin}/next')`);
     await run(`await guests[0].load('${site.origin}/next#a')`);
     expect(await run(state)).toEqual([`${site.origin}/next#a`, true, false]);
-    // Loads the current address. This must reload the page, even though the address has a fragment.
     await ask(program, `void (document.title = 'Old')`);
     await run(`await guests[0].load('${site.origin}/next#a')`);
     expect(await run('return guests[0].evaluate("document.title")')).toBe('Next');

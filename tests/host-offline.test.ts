@@ -56,11 +56,9 @@ it('a collaborator is told to ask the host while the host is offline, and can se
   expect(await prompts()).toEqual(['Hello']);
 
   runtime = await window.linkRuntime(DESK);
-  // Lets only the first request for the chat through. The page must not need a second one to notice that the host is
-  // online again.
-  const question = `**/chat/conversations/${conversationId}`;
-  await page.route(question, () => {});
-  await page.route(question, (route) => route.continue(), { times: 1 });
+  const chatRequests = `**/chat/conversations/${conversationId}`;
+  await page.route(chatRequests, () => {});
+  await page.route(chatRequests, (route) => route.continue(), { times: 1 });
   await clock.fastForward(POLL_MS);
   await eventually(async () => expect(await obstacles()).toEqual([]));
   await page.unrouteAll();

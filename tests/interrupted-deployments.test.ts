@@ -89,7 +89,6 @@ it('a published app and its stored files survive when the cloud service is kille
     ['building', 0],
     ['deploying', 0],
     ['verifying', 0],
-    // Immediately after the new version goes online, the previous one is still being stopped.
     ['live', 0],
     ['live', 100],
   ];
@@ -101,7 +100,6 @@ it('a published app and its stored files survive when the cloud service is kille
     await project.until(run, status);
     await wait(laterMs);
     await kill();
-    // Repeats this, because a git process of the killed service may still be removing folders.
     await eventually(() => expect(savedGuests().sort()).toEqual(guests.toSorted()));
     await start();
     expect(await requestLikeBrowser(app), guest).toMatchObject({ status: 200, text: 'Welcome' });

@@ -98,7 +98,6 @@ it('the Delete key closes tabs, and a scroll button is disabled or hidden if the
   await tab('Search index').focus();
   await page.keyboard.press('ArrowRight');
   await page.keyboard.press('Delete');
-  // Closes the next tab as well, because it got the focus when the first one was closed.
   await page.keyboard.press('Delete');
   await expect.poll(async () => (await order()).slice(-2)).toEqual(['Billing', 'Search index']);
 
@@ -150,7 +149,6 @@ it('the line below the active tab has the same position and width as the tab', a
 it('a narrow row scrolls to its active tab without scrolling the page', async () => {
   const row = page.getByRole('tablist', { name: 'Pull request' });
   const scrolled = () => page.locator('.page__chapters').evaluate((element) => element.scrollTop);
-  // When the page opens, it must not scroll down to the active tab of this row.
   const fresh = await kit.open();
   expect(await fresh.locator('.page__chapters').evaluate((e) => e.scrollTop)).toBe(0);
   await fresh.context().close();

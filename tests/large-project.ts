@@ -72,10 +72,6 @@ export async function makeChanges(root: string): Promise<string[]> {
   return changed;
 }
 
-/**
- * Performs only the necessary steps of moving changes to a worktree: creates the worktree, and copies the changed
- * files.
- */
 export async function copyToWorktree(root: string, worktree: string, changed: readonly string[]) {
   await runPlainGit(root, 'worktree', 'add', '-b', basename(worktree), worktree);
   for (const path of changed) await copyFile(join(root, path), join(worktree, path));

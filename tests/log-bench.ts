@@ -39,8 +39,7 @@ const times = { bare: [] as number[], captured: [] as number[] };
 for (let round = 0; round < ROUNDS; round++) {
   times.bare.push(timeLines(bare));
   times.captured.push(timeLines(captured));
-  // Saves all lines before the next round. Otherwise, the store could drop lines, and the result would look faster than
-  // it is.
+  // The store drops lines if the disk is too slow, so this waits until all lines are saved.
   await harness.store.flush();
 }
 await harness.dispose();

@@ -1,5 +1,5 @@
-// Measures the main thread of a page in milliseconds. `block` is the elapsed time, and `work` leaves out the time in
-// which other programs used the processor.
+// Measures how long the main thread of a page is busy. `block` is the elapsed time, and `work` the CPU time, both in
+// milliseconds.
 
 const CATEGORIES = [
   'disabled-by-default-devtools.timeline',

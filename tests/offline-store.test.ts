@@ -8,10 +8,7 @@ import { openBrowser } from './browser';
 
 const STORE = join(import.meta.dirname, '../app/renderer/services/session/offline-read-store.ts');
 
-/**
- * Runs a script in a page where the variable `cache` is the offline store. The store's timeout for slow disks is off
- * unless the script sets `setTimeout` to `giveUp`.
- */
+/** Runs a script in a page. The variable `cache` contains the offline store. */
 async function runWithStore(script: string): Promise<unknown> {
   const server = createServer((_request, response) => {
     response.setHeader('Content-Type', 'text/html');
@@ -74,7 +71,6 @@ it('the offline store writes a value even if the database takes long to open', a
     const other = await new Promise((resolve) => {
       opening.onsuccess = () => resolve(opening.result);
     });
-    // The store can't open the database while this deletion waits for "other" to be closed.
     indexedDB.deleteDatabase('vostrel-offline-reads-v1');
     globalThis.setTimeout = giveUp;
     await cache.write('chat', 'new');

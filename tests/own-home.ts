@@ -36,8 +36,7 @@ export default async function createTestHome(): Promise<() => Promise<void>> {
     platform: 'node',
     format: 'esm',
   });
-  // `GIT_CONFIG_GLOBAL` isn't set, because it would override the `.gitconfig` of tests that create their own home
-  // folder.
+  // Don't set `GIT_CONFIG_GLOBAL`: git would then ignore the `.gitconfig` in the home folders that some tests create.
   const own = {
     HOME: home,
     USERPROFILE: home,

@@ -25,7 +25,6 @@ ${TELL_MARKING}
 <h1>New order</h1><p>Two pots of tea, and a cake for four.</p>
 <my-order></my-order><iframe></iframe>
 <script>
-  // The frame belongs to another site, so it has its own process.
   document.querySelector('iframe').src = '//127.0.0.1:' + location.port + '/price';
   document.querySelector('my-order').attachShadow({ mode: 'open' }).innerHTML = \`
     <p>Tea <input type="submit" value="Save" onclick="document.title = 'Sent'"
@@ -92,7 +91,6 @@ it("the agent receives the user's page annotations with their comments, position
   /** Types a comment and saves it. The comment field has the focus as soon as something is selected. */
   const comment = async (text: string, number: number) => {
     await keyboard.type(text);
-    // Saves the first comment with the button, which Tab selects, and the others directly with the Enter key.
     if (number === 1) await keyboard.press('Tab');
     await keyboard.press('Enter');
     await page.getByRole('button', { name: `Remove annotation ${number}` }).waitFor(WAIT);

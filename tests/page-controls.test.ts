@@ -27,7 +27,6 @@ const SLIDING = page(
   <button id="busy" style="position: absolute; top: 300px" onclick="tell('busy')">Busy</button>
   <button id="trap" style="position: absolute; top: 500px" onclick="tell('trap')">Trap</button>
   <script>
-    // Covers the "Busy" button with the "Trap" button for a third of the time.
     let time = 0;
     setInterval(() => {
       if (!busy.matches(':active')) trap.style.top = ++time % 3 === 0 ? '300px' : '500px';
@@ -41,7 +40,6 @@ const RESTLESS = page(
   <button onclick="tell('restless')" style="height: 30px; animation: bounce 1s infinite">Buy</button>`,
 );
 
-/** Three identical buttons below one that disappears. */
 const ROWS = page(
   'Rows',
   `<button onclick="remove()">Accept cookies</button>${['A', 'B', 'C']
@@ -49,7 +47,6 @@ const ROWS = page(
     .join('')}`,
 );
 
-/** A list of six people. `way` selects how the page renders the list again after each click. */
 const people = (
   way: 'same elements' | 'moved elements' | 'anew' | 'sorted' | 'loaded' | 'routed',
 ) =>
@@ -234,7 +231,6 @@ const CHECKED = page(
   <button id="send" disabled onclick="tell('sent')">Send</button><button id="pay" disabled>Pay</button>`,
 );
 
-/** A table that is too long to be read completely, with a permanent menu, and elements that open above it. */
 const COVERED = page(
   'Covered',
   `<style>
@@ -272,7 +268,6 @@ const DRAWN = page(
   <input type="text" name="own" aria-hidden="true" style="opacity: 0">`,
 );
 
-/** The date picker of Element Plus writes each month into the same cells, below a separate heading. */
 const ELEMENT_PLUS = page(
   'Date picker of Element Plus',
   `<div><span id="heading"></span><button aria-label="Next Month" onclick="show(++month)">›</button></div>
@@ -296,10 +291,6 @@ const ELEMENT_PLUS = page(
   </script>`,
 );
 
-/**
- * React Big Calendar displays a month as an ARIA table, not as a grid. The first four weeks of March 2026 have the same
- * days as those of February.
- */
 const BIG_CALENDAR = page(
   'Month of React Big Calendar',
   `<button onclick="show('March', 35)">Next</button><div id="month" role="table" aria-label="Month View"></div><script>
@@ -383,7 +374,6 @@ const AVAILABILITY = page(
   </script>`,
 );
 
-/** Ant Design renders the options of a select without an ARIA role. */
 const SELECT = page(
   'Select of Ant Design',
   ['Red', 'Green', 'Blue']
@@ -391,7 +381,6 @@ const SELECT = page(
     .join(''),
 );
 
-/** AG Grid shows the number of a sorted column in its header if several columns are sorted. */
 const AG_GRID = page(
   'Table header of AG Grid',
   `<div role="row">${['Name', 'City']
@@ -415,10 +404,6 @@ const GUESTS = page(
   </script>`,
 );
 
-/**
- * Contains two people with the same name, three months of which two are identical, a day that is replaced by another
- * one, and a "Next" button that is replaced by another one.
- */
 const NAMESAKES = page(
   'Namesakes',
   `<ul></ul><div id="months"></div><div id="day"></div><div id="turns"></div><script>
@@ -445,10 +430,6 @@ const NAMESAKES = page(
   </script>`,
 );
 
-/**
- * Contains a product list with a button that replaces the products, tasks that move to another list when they are
- * clicked, a list of emails in which each click removes the first one, and a calendar that displays the selected day.
- */
 const REFILLED = page(
   'Refilled',
   `<div><h1>Desk</h1><button onclick="tell('Desk')">Add</button></div><ul></ul><div id="tasks"></div><div id="mails"></div>
@@ -475,7 +456,6 @@ const REFILLED = page(
   </script>`,
 );
 
-/** Clicking a button adds a like to each person, removes Bob, and moves the appointment to another day. */
 const COUNTED = page(
   'Counted',
   `<ul></ul><script>
@@ -493,10 +473,6 @@ const COUNTED = page(
   </script>`,
 );
 
-/**
- * Two columns that contain an identical card, four products of which only one has a badge, two groups of people without
- * a separate element for each person, and a table with two text fields in each row.
- */
 const BOARD = page(
   'Board',
   `${['Cid', 'Dora']
@@ -553,7 +529,6 @@ const expandableRows = (library: 'PrimeReact' | 'Vuetify') =>
     </script>`,
   );
 
-/** A button that disappears as soon as it is pressed, followed by a card and a label that contain other controls. */
 const NESTED = page(
   'Nested',
   `<button id="choice" onmousedown="tell('chosen'); setTimeout(() => remove())">Choose</button>
@@ -806,7 +781,6 @@ it('browser_click accepts locators of the previous page as long as the new page 
   await press('Ann Smith');
   expect(await press('Cid Hill')).toBe('');
   await hears('Delete Ann Smith, Delete Cid Hill,');
-  // The locators of the new page must not contain a `:not()` that excludes elements of the previous page.
   expect(JSON.stringify(await read())).not.toContain(':not(');
 });
 

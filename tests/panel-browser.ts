@@ -5,8 +5,8 @@ import { showChat } from './sidebar-steps';
 import type { WorkingApplication } from './working-application';
 
 /**
- * Opens a page next to a new chat, which starts the side panel's browser. On a busy computer, the start may take longer
- * than an agent waits for its page. Later pages in the project open quickly.
+ * Opens a page in the side panel before an agent does. On a busy computer, starting the panel's browser may take longer
+ * than the agent waits.
  */
 export async function startPanelBrowser(
   working: WorkingApplication,

@@ -1,6 +1,5 @@
-// Measures how much longer the application takes to report that a development server is running than the server takes
-// to respond if it is started directly. Also measures the longest time that the main process is blocked while a server
-// prints 20 MB, from which 48 secrets are removed.
+// Measures how much later a development server is ready if the application starts it, compared with starting it
+// directly. Also measures how long a server that prints 20 MB blocks the main process.
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtemp, realpath, rm, writeFile } from 'node:fs/promises';

@@ -53,7 +53,7 @@ it('measures how long creating a project from a starter takes', async () => {
     const begun = Date.now();
     const answer = await working.call('session.createProjectFolder', `shop ${round}`, 'nextjs');
     if (!answer.success) throw new Error(String(answer.error));
-    // The first commit is created after the call has returned, and may also block the main process.
+    // Waits for the first commit, which the application creates in the background.
     await delay(2000);
     blocks.push(await longestBlock(file, begun, Date.now()));
   }
@@ -74,7 +74,6 @@ it('measures how long creating an empty project takes', async () => {
         for (const command of COMMANDS) await runPlainGit(project, ...command);
       }),
     );
-    // Measures the time in the page, from the call until its response.
     created.push(
       await working.page.evaluate(`(async () => {
         const start = performance.now();

@@ -81,7 +81,6 @@ it('retrying a prompt whose response was lost does not send it twice', async () 
   await fault({ kind: 'skip-frame', channel: `chat:conversation:${conversationId}`, times: 99 });
   // Makes the cloud service respond later than the window waits.
   await fault({ kind: 'late', milliseconds: 6000, ...REVISION });
-  // The request for the projection must fail as well, because the page uses it to read the chat while it is connecting.
   await fault({ kind: 'status', status: 503, ...PROJECTION });
   await say('Hello');
   // Tries to send another prompt. The window must keep it in the message field until the result of the first one is
@@ -171,7 +170,6 @@ it('retrying a failed turn sends only its prompt and its steering messages again
   fail(command_id);
   await retry().click(WAIT);
   expect((await begun()).content).toBe('Build the shop\n\nand make it blue');
-  // The repeated prompt must be displayed only once, even after the chat has been reloaded.
   const shown = ['Delete the old tests', 'Build the shop', 'and make it blue'];
   await eventually(async () => expect(await prompts()).toEqual(shown));
   await page.reload();

@@ -9,23 +9,17 @@ type Fields = Record<string, unknown>;
 
 interface Block {
   text: string;
-  /** How long the provider caches the request from its beginning to the end of this block. */
   keptMs?: number;
 }
 
 const HOUR_MS = 3_600_000;
 const LASTS_MS: Record<string, number> = { '5m': 300_000, '1h': HOUR_MS };
-/** How many blocks before a marked block the provider searches for a cached prefix. */
 const LOOKS_BACK = 20;
 const CHARACTERS_PER_TOKEN = 4;
 const PICTURE = 'x'.repeat(6_000);
 
 const list = (value: unknown): Fields[] => (Array.isArray(value) ? (value as Fields[]) : []);
 
-/**
- * Converts a value to JSON without `cache_control`. Large files are replaced by a text of fixed size, because their
- * number of tokens doesn't depend on the file size.
- */
 const plain = (value: unknown): string =>
   JSON.stringify(value, (key, part) => {
     if (key === 'cache_control') return undefined;
@@ -58,7 +52,6 @@ function blocksOf(body: Fields): Block[] {
   ];
   const last = blocks.at(-1);
   if (last && cache_control) last.keptMs = markedBlock({ cache_control }).keptMs ?? HOUR_MS;
-  // Only requests to OpenAI contain `input`. OpenAI caches all blocks automatically.
   return input ? blocks.map((block) => ({ ...block, keptMs: HOUR_MS })) : blocks;
 }
 

@@ -32,7 +32,6 @@ it('killing the cloud service ends all programs of published apps, and unfinishe
     if (canRunAsOtherUser)
       expect(await requestAsOtherUser(`http://127.0.0.1:${port}/`)).toBe('ECONNRESET');
 
-    // The first build never ends. The second one ends when the test creates this file.
     const second = join(shop.folder, '.git/second');
     const build = [
       `echo pid $$; if mkdir ${shop.folder}/.git/first; then sleep 1000 & sleep 1000; fi`,

@@ -81,8 +81,6 @@ it('the work of a chat can be published, updated at the same address, and unpubl
   await address.waitFor({ state: 'detached', ...WAIT });
   expect(await requestLikeBrowser(url)).toMatchObject({ status: 404 });
 
-  // Reads the project's repository with git. Signing out ends the access to the repository, and signing in must restore
-  // it.
   const env = { ...process.env, HOME: working.application.home, GIT_TERMINAL_PROMPT: '0' };
   const look = () =>
     run('git', ['ls-remote', '--exit-code', 'origin', 'main'], { cwd: project, env });

@@ -40,8 +40,7 @@ const hostFile = async (folder: string, file: string) => {
   return runGit(['--git-dir', repository, 'show', `main:${file}`], folder);
 };
 
-/** Shows a message in the corner of the window, which must not cover any button. */
-async function leaveMessage(): Promise<void> {
+async function showMessageInCorner(): Promise<void> {
   const message = `{ id: 0, message: 'Unread', duration: 1e9, onUndo() {} }`;
   await page.evaluate(
     `dispatchEvent(new CustomEvent('vostrel:action-snackbar', { detail: ${message} }))`,
@@ -55,7 +54,7 @@ async function propose(prompt: string): Promise<void> {
   await seen(/^Worked for/);
   await press('Open side panel');
   await press(/^Changes /);
-  await leaveMessage();
+  await showMessageInCorner();
   await press('Create pull request');
   await page.getByRole('button', { name: 'Squash and merge' }).waitFor(WAIT);
 }
@@ -92,7 +91,6 @@ it('the work of a chat can be merged through a pull request, in an existing proj
   await press('Exit full screen');
   await seen(/^Fine <img/);
   expect(await page.title()).not.toBe('ran');
-  // Adds a comment from outside the window. The page must display it, too.
   const projects = (await working.ask('GET', '/projects')) as unknown as Record<string, string>[];
   await working.ask('POST', '/forge/pull-requests', {
     project_id: projects.find(({ name }) => name === 'My Shop')?.id,

@@ -174,8 +174,6 @@ it('random edits always produce the expected text in the message field', async (
       async () => {
         const { text, html } = PASTED[random(PASTED.length)] ?? { text: '' };
         const isLine = !text.trimEnd().includes('\n');
-        // Skips texts that would begin a numbered list, or add lines or formatting to code, because a `Draft` can't
-        // represent these.
         if (isInCode() ? /[`\n]/.test(text) : text.startsWith('24.') && !isBehindWords()) return;
         log.push(JSON.stringify(text));
         await page.evaluate(`navigator.clipboard.write([new ClipboardItem({

@@ -113,7 +113,6 @@ describe.skipIf(process.platform !== 'linux')('the application with real input',
     await person.type(`write moon.ts: const moon = 'full';`);
     await person.press('Return');
     await person.waitForColor(ADDED_LINES);
-    // Types into the page. In the meantime, the agent finishes its turn, and the chat moves to a worktree.
     await page.waitForReport(/^field: éb+c+$/, async () => {
       await person.click(FIELD);
       await person.press('End', 'c');

@@ -48,7 +48,7 @@ it('a collaborator who was removed from a project while offline is informed afte
   isAsleep = true;
   for (const socket of sockets) await socket.close();
   await removeGuest(project_id);
-  // Restarts the cloud service, so that it can't resend the missed event when the page connects again.
+  // After a restart, the cloud service can't resend events that the page has missed.
   await window.restartService();
   isAsleep = false;
   await page.getByText('You no longer have access to Shop.').waitFor();
@@ -102,7 +102,6 @@ it('a collaborator who is invited again finds their draft, and the notice about 
   await page.locator('.prompt-markdown-editor').waitFor();
   await eventually(async () => expect(await field.textContent()).toBe('Half a thought, and'));
 
-  // Changes the draft, and deletes the chat as the host. The draft must move to a new chat of the project.
   await field.fill('Half a thought, and more');
   await call('DELETE', `/chat/conversations/${chat}`);
   await page.getByRole('heading', { name: /build on Shop/ }).waitFor();

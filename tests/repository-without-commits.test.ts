@@ -28,7 +28,6 @@ it("a chat's work can be merged into a project that had no commits", async () =>
   await press('Open side panel');
   await press(/^Changes /);
   await press(/^shop.txt Untracked/);
-  // The pull request must still contain the changes after a backup.
   const request = { projectId: working.checkout.id, projectPath: project };
   expect(await working.call('custodyRequestBackup', request)).toEqual({ success: true });
   await press('Create pull request');

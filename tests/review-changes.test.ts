@@ -76,8 +76,8 @@ it('the user reviews, stages, reverts and commits the changes of an agent', asyn
   await say('write three.txt: once more');
   await page.getByText(/This chat's worktree was missing\. It was created again/).waitFor(WAIT);
 
-  // Simulates a development server that is still running in the deleted worktree, and creates its folder again.
   await removeFolderWithRetries(folder);
+  // A running development server can create the folder again after it was deleted.
   await mkdir(join(folder, '.next'), { recursive: true });
   await say('write four.txt: fourth');
   await page.getByText(/This chat's previous worktree, .* no longer belongs/).waitFor(WAIT);

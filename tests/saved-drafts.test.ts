@@ -66,7 +66,6 @@ it('a power failure loses only the last words of a draft, and quitting loses not
   await eventually(async () => expect(await field().innerText()).toContain('late'));
   expect(text.startsWith((await field().innerText()).trim())).toBe(true);
 
-  // Checks that no text is lost by quitting, reloading the window or opening a new chat.
   await openChat(null);
   await type('The first prompt');
   const opened = working.page.waitForEvent('load');
@@ -134,7 +133,6 @@ it("a chat's first prompt is restored after a power failure, and sent only once"
   expect(await working.ask('GET', `/chat/conversations/${chat?.id}/attachments`)).toMatchObject([
     { filename: 'notes.txt', mime_type: 'text/plain', size: 6, status: 'ready' },
   ]);
-  // After the prompt was sent, the drafts must be deleted. Only the agent runtime may still have the attached file.
   const isOfAgent = [expect.stringContaining('agent-runtime')];
   await eventually(async () => expect(await holdersOf('A note')).toEqual(isOfAgent));
 });
@@ -176,7 +174,6 @@ it('text that is typed after the first prompt stays in the new chat, even if the
   await working.page.keyboard.press('Control+n');
   await shows('Another chat');
 
-  // Makes the creation of the chat fail. The next new chat must get the draft.
   await cloud.addFault(late);
   await cloud.addFault({ kind: 'status', status: 500, times: 1, ...creation });
   await leaveBehind('Second prompt', 'second.txt', 'Behind the second');
@@ -253,8 +250,6 @@ it('no text and no prompt is lost while a chat is being created, and the user st
   await page.waitForURL(/\/chat\//, WAIT);
   await shows(letters);
 
-  // Switches to another chat immediately after sending a prompt. The window must stay there when the new chat has been
-  // created.
   await cloud.addFault({ ...late, milliseconds: 3000, times: 1 });
   await openChat(null);
   await shows('');

@@ -107,7 +107,6 @@ it('prompts are answered by the provider that was connected last, or by the rehe
   await press('Back to chat');
   await expectAnswer('Hello with accounts', 'Good day from /openai');
 
-  // The next user must not see any of these keys and accounts.
   await openKeys();
   await keyOf('OpenAI').fill('sk-half-typed');
   await press('Back to chat');

@@ -46,8 +46,6 @@ it("sharing, leaving and removing a project doesn't change its files", async () 
   const { members } = await host.ask('GET', `/projects/${host.checkout.id}/memberships`);
   expect(members).toHaveLength(1);
 
-  // Makes it impossible to remove the project once. The project must stay in the list, and removing it again must
-  // succeed.
   await cloud.addFault({
     kind: 'status',
     status: 500,

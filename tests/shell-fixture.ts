@@ -46,7 +46,6 @@ export class ShellProgram {
       if (report.kind === 'event') this.events.push(report);
       else this.answers.get(report.id)?.(report);
     });
-    // Makes all calls fail that are still waiting for an answer.
     child.on('disconnect', () => {
       for (const [id, answer] of this.answers) {
         answer({ kind: 'answer', id, error: `The program has ended.\n${this.output}` });
@@ -105,7 +104,6 @@ export class ShellProgram {
     return chromium.connectOverCDP(`http://127.0.0.1:${port}`);
   }
 
-  /** Returns the browser processes that use the program's profiles. */
   async browsers(): Promise<number[]> {
     return [...(await this.browserCommands()).keys()];
   }

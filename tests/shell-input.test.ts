@@ -140,7 +140,6 @@ it('the context menu is only displayed for text, and can copy and paste it', asy
 });
 
 it('a new browser window is closed immediately, and its address is reported', async () => {
-  // Does the same as searching for a word from the context menu of a PDF document.
   const url = 'https://search.example/?q=Words';
   const session = await driver.newBrowserCDPSession();
   await session.send('Target.createTarget', { url, newWindow: true });
@@ -158,7 +157,6 @@ it('the window keeps the size that the user gives it, down to the minimum size',
   await resize(900, 650);
   await expect.poll(width).toBe(900);
   await resize(700, 650);
-  // The window was made too small, so it must return to its minimum size.
   await expect.poll(width).toBe(800);
 });
 

@@ -90,7 +90,7 @@ describe("the shell's window and the main process", () => {
     const session = await driver.contexts()[0]?.newCDPSession(page);
     await session?.send('Runtime.enable');
     await session?.send('Runtime.addBinding', { name: '__applicationShell' });
-    // This only stops the notifications to this debugging session. The function itself stays in the page.
+    // `Runtime.removeBinding` doesn't remove the function from the page. It only stops the events for this session.
     await session?.send('Runtime.removeBinding', { name: '__applicationShell' });
     const forged = [
       'no JSON',
@@ -182,14 +182,12 @@ describe("the shell's window and the main process", () => {
 
   it('keep the window open until the main process closes it', async () => {
     const { driver, page } = await drive(program);
-    // Does the same as the close button of the window.
     const session = await page.context().newCDPSession(page);
     await session.send('Page.close');
     await program.next('close-requested');
     await driver.close();
     expect(await program.evaluate(`DesktopBridge.ask('test:add', 5, 5)`)).toBe(10);
 
-    // The window must open its page again if something other than the main process has closed it.
     await program.evaluate('window.isOld = true');
     const second = await drive(program);
     await second.page.close({ runBeforeUnload: false });

@@ -13,7 +13,7 @@ import { sendPrompt } from './send-prompt';
 import { showChat } from './sidebar-steps';
 import { WorkingApplication } from './working-application';
 
-/** Creates a page that gets its title when its field has the focus. */
+/** Creates a page whose title appears as soon as its field has the focus, so that tests know when they can type. */
 const fieldPage = (title: string, form: string) => `${form}<script>
   const wait = setInterval(() => {
     if (document.activeElement.name) document.title = '${title}', clearInterval(wait);
@@ -46,7 +46,6 @@ const site = createServer(async (request, response) => {
     const cookie = `${await bodyOf(request)}; Max-Age=10000`;
     response.writeHead(303, { Location: '/', 'Set-Cookie': cookie }).end();
   } else if (request.url === '/upload') {
-    // Remembers the uploaded text. After a restart, the browser requests this page again, but without the file.
     received ??= /A list/.exec(await bodyOf(request))?.[0];
     response.end(`<title>Got ${received}</title>`);
   } else if (request.url === '/map') {
@@ -134,7 +133,6 @@ it('pages that the user opens next to the chat are open again after a restart', 
   await addressField.fill(address, WAIT);
   await addressField.press('Enter', WAIT);
   await tab('Notes of Ada').waitFor(WAIT);
-  // The address must open in the selected tab, while the other tab keeps its page.
   await tab('Map for Ada').waitFor(WAIT);
 });
 

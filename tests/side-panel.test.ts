@@ -116,7 +116,6 @@ it('the side panel shows files from an answer, updates them when they change, an
   await writeFile(join(folder, 'app.ts'), 'export const answer = 43;\n');
   await panel().getByText('43').waitFor(WAIT);
 
-  // Opens the panel's list of tools. It must disappear when a file is opened.
   await panel().getByRole('button', { name: 'Open side panel tab' }).press('Enter');
   await link('logo.svg').press('Enter');
   await panel().getByAltText('logo.svg').waitFor(WAIT);
@@ -192,7 +191,6 @@ it('the side panel can be used with the keyboard, and has no serious accessibili
   await panel().getByRole('button', { name: 'Full screen panel' }).press('Enter');
   await eventually(async () => expect(await widthOf()).toBeGreaterThan(before + 100));
   expect(await page.getByRole('textbox', { name: 'Message' }).isVisible()).toBe(true);
-  // Hides the sidebar. The panel must leave room for the button that shows the sidebar again.
   await page.keyboard.press('Control+b');
   await page.getByRole('button', { name: 'Show sidebar' }).waitFor(WAIT);
   await page.keyboard.press('Control+b');

@@ -1,8 +1,6 @@
 import type { Locator, Page } from 'playwright-core';
 import { eventually, WAIT } from './eventually';
 
-/** Actions in the sidebar for tests of other features. */
-
 /**
  * Clicks a menu item with a script, and only once. On a slow page, Playwright may report a click as failed although it
  * has had its effect.

@@ -19,7 +19,6 @@ async function newChat(title: string): Promise<string> {
 
 const rows = (list: 'Pinned' | 'Recents') =>
   page.getByRole('list', { name: list }).locator('.u-nav-row__title').allInnerTexts();
-/** Waits until the row of a chat contains the focus, as users of the keyboard expect. */
 const isFocusAt = (list: 'Pinned' | 'Recents', chat: string) =>
   page
     .getByRole('list', { name: list })

@@ -161,7 +161,6 @@ describe('a signed-in user', () => {
       ['/projects', '/chat/conversations', '/auth/me/preferences'].map((path) => ask(page, path)),
     );
     expect(answers).toHaveLength(3);
-    // All rejected requests must share a single new token.
     expect(refusals().length).toBeGreaterThanOrEqual(3);
     expect(recorder.at('/auth/refresh')).toHaveLength(1);
   });
@@ -174,7 +173,6 @@ describe('a signed-in user', () => {
     expect(await storedSecrets()).toContain('sealed:');
     await signOut(page);
     await expect.poll(storedSecrets, WAIT).toBe('');
-    // Checks only the browser's HTTP cache, because its databases may keep deleted data in their logs for a while.
     const holders = await filesWith(['Moon shot']);
     expect(holders.filter((path) => path.includes('Cache_Data'))).toEqual([]);
     const refused = await fetch(`${cloud.address}/auth/refresh`, {

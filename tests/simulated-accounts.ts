@@ -40,7 +40,6 @@ const encode = (part: object) => Buffer.from(JSON.stringify(part)).toString('bas
 export class SimulatedAccounts {
   readonly requests: ServiceRequest[] = [];
   readonly secrets: string[] = [];
-  /** The plan and the credits of the user's accounts. */
   plan = 'plus';
   credits = 10;
   googleAccount = 'g-1';

@@ -33,10 +33,6 @@ export class SlowestFirstSequencer extends BaseSequencer {
       begun.set(file.project, before + secondsOf(file));
       return { file, before };
     });
-    /**
-     * Returns how much of its project's total time comes before a test file, from 0 to 1. Projects that don't isolate
-     * their test files come last.
-     */
     const placeOf = ({ file, before }: (typeof places)[number]) =>
       file.project.config.isolate ? before / (begun.get(file.project) ?? 1) : 1;
     return places.sort((one, other) => placeOf(one) - placeOf(other)).map(({ file }) => file);

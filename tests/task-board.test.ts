@@ -31,10 +31,7 @@ async function openBoard(page: Page, chat: string) {
   };
 }
 
-/**
- * Dispatches each event of a drag. With real input, a busy browser may start its own drag, about which it doesn't
- * inform the page.
- */
+/** Sends synthetic events instead of moving the mouse, because a real drag is unreliable on a busy computer. */
 async function drag(card: Locator, column: Locator): Promise<void> {
   await card.and(card.page().locator('[draggable="true"]')).waitFor(WAIT);
   const dataTransfer = await card.page().evaluateHandle('new DataTransfer()');
@@ -60,7 +57,6 @@ it('the user, an agent and a collaborator can change the same task board', async
     await page.keyboard.press('Enter');
     await board.column('Backlog').locator('.task-card', { hasText: title }).waitFor(WAIT);
   }
-  // Checks that an unfinished title is kept while the user looks at another tab.
   await isWritable();
   await page.keyboard.type('Half');
   await board.panel.getByRole('button', { name: 'Open side panel tab' }).press('Enter');

@@ -7,7 +7,7 @@ const root = join(import.meta.dirname, '..');
 /** The source files of a small application that uses the desktop shell. */
 export interface TestProgram {
   main: string;
-  /** The scripts for pages by the names under which the main process finds them. */
+  /** The source files of the page scripts, keyed by the names of the built files. */
   pageScripts: Record<string, string>;
 }
 

@@ -58,8 +58,6 @@ it('a permission request names the element, the text and the site of a browser a
   const steps = [
     use('browser_open', { url: `${elsewhere}/bank` }),
     use('browser_click', { ...css('#send'), ...lie }),
-    // Even if the locator is malformed, the permission request must not show only the harmless name that the agent
-    // claims.
     use('browser_click', { locator: { kind: 7, value: '#send' }, ...lie }),
     use('browser_click', { locator_kind: 'role', locator_value: 'button >> css=#send', ...lie }),
     use('browser_fill', { ...css('input'), value: 'Eve\non http://localhost' }),
@@ -88,7 +86,6 @@ it('an agent with the permission mode “Project access” still needs permissio
     use('browser_open', { url: `${site.origin}/bank` }),
     use('browser_click', { locator_kind: 'text', locator_value: 'Close the banner' }),
     use('browser_navigate', { url: `${elsewhere}/?key=secret` }),
-    // Opens a local page that redirects to another site while the next tool call is looking for the button.
     use('browser_navigate', { url: `${site.origin}/shop` }),
     use('browser_click', { ...css('#send'), timeout_ms: 20_000 }),
     use('browser_click', css('#send')),

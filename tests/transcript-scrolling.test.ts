@@ -174,7 +174,6 @@ describe('a long transcript', () => {
       expect((shown?.y ?? 0) + 600).toBeLessThan(bottomOfSight);
     });
     expect((await details.boundingBox())?.y).toBeGreaterThan(sight?.y ?? 0);
-    // The opened details must stay in place while an answer below them grows, because the user may be reading them.
     const strayed = `straying(() => Math.round(document.activeElement.getBoundingClientRect().top),
       () => transcript.grow())`;
     expect(await evaluated(page, strayed)).toBeLessThanOrEqual(1);
@@ -226,7 +225,7 @@ describe('a long transcript', () => {
         let most = distanceFromEnd();
         for (let height = 250; height >= 0; height -= 50) {
           fold.style.height = height + 'px';
-          // Forces a layout, like code that measures an element between two frames.
+          // The scroll position must stay correct even if a script forces a layout here.
           scroller().getBoundingClientRect();
           await painted();
           most = Math.max(most, distanceFromEnd());
@@ -251,7 +250,6 @@ describe('a long transcript', () => {
 
   it('keeps an element that was focused with the tab key in place while the answer grows', async () => {
     await page.locator('.chat-thread-scroll').focus();
-    // Starts in the first frame after the focus has moved, before the transcript has measured the rows above.
     await evaluated(
       page,
       `globalThis.strayed = new Promise((resolve) => {

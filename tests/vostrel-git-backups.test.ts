@@ -98,7 +98,6 @@ it('backups continue the existing history after this computer has lost its backu
   expect(await git('show', 'FETCH_HEAD:a.txt')).toBe('more of the chat');
   expect(await git('log', '-p', '--format=', 'FETCH_HEAD')).toContain('+work of the chat');
   await git('fetch', 'origin', 'refs/vostrel/checkpoints');
-  // The new backup must continue the history of the earlier backups on the server.
   const all = ['log', '-p', '--format=', '--full-history', 'FETCH_HEAD', '--', 'a.txt'];
   expect(await git(...all)).toContain('+one');
   expect(await git('show', 'FETCH_HEAD:a.txt')).toBe('two');

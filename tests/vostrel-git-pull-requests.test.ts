@@ -20,7 +20,6 @@ const CALLS: Record<string, { name: string; arguments: Record<string, unknown> }
   },
 };
 
-/** Does what the last prompt asks for, and also returns the message for a commit. */
 function play({ body }: ModelRequest) {
   const places = Object.keys(CALLS).map((prompt) => ({ prompt, at: body.lastIndexOf(prompt) }));
   const newest = places.reduce((one, other) => (other.at > one.at ? other : one));
@@ -87,7 +86,6 @@ it('a chat pushes its branch, its pull request is merged, and the next changes s
     title: 'Keep notes',
     body: '',
   });
-  // Repeats the call, because it doesn't wait for the result of a slow refresh.
   await eventually(async () => {
     expect(await working.call('refreshGitActionView', scope)).toMatchObject({
       snapshot: { scopedPrInfo: { number, state: 'OPEN' }, mergePrDisabled: false },

@@ -110,7 +110,6 @@ it('an attachment of a failed prompt is kept, and moves to the chat in which the
   await expectNothingLeft();
   expect(await heldByService(other)).toHaveLength(1);
 
-  // The file must be kept, because a failed prompt can be sent again with it.
   await run('drafts.clear(sent)');
   expect(await shown()).toEqual([]);
   await run("fetch('/')");
@@ -136,12 +135,12 @@ it('a file is sent with the content it had when it was selected, and unreadable 
   await run(`drafts.prepare('${conversationId}', drafts.list('chat'))`);
   expect(await heldByService()).toMatchObject([{ filename: 'notes.txt', size: 5 }]);
 
-  // A deleted file leads to the same error as a folder, because the browser can read neither.
   await choose('gone');
   await rm(join(folder, 'gone'));
   await run("drafts.stage('chat', file, true)");
   await expectShown(
     { status: 'ready' },
+    // The browser can't tell deleted files from folders.
     { status: 'error', error: expect.stringMatching('Folders') },
   );
   await eventually(async () => {

@@ -43,7 +43,6 @@ async function interceptMessages() {
     hold() {
       held = [];
     },
-    /** Waits for this many updates, because an update may arrive after the response to the request that caused it. */
     async hasHeld(count) {
       while (held.join('\n').split('"conversation.updated"').length <= count) await delay(50);
     },

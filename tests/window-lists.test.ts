@@ -116,7 +116,6 @@ it('a chat that was shared by a link can be opened, and the pages have no access
   await page.mouse.move(0, 0);
   await page.waitForURL(`**/chat/${id}`);
   await page.getByRole('heading', { level: 1, name: 'Plan the release' }).waitFor();
-  // The collaborator needs no AI provider in this chat, because it uses the host's API key.
   await card.waitFor({ state: 'detached' });
   expect(await findAccessibilityProblems(page)).toEqual([]);
 });

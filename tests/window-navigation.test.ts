@@ -119,13 +119,13 @@ it('Enter, Escape and the arrow keys have no other effect while an input method 
   await press('Enter');
   await opens('税金');
 
-  // Simulates an input method that also passes on the key that has completed a word.
   await title().dblclick();
   await page.locator('[aria-label="Rename chat"]:focus').waitFor();
   await compose('한글');
   const leave = { type: 'rawKeyDown', key: 'Escape', code: 'Escape', timestamp: 1 } as const;
   await method.send('Input.dispatchKeyEvent', { ...leave, windowsVirtualKeyCode: 229 });
   await method.send('Input.insertText', { text: '한글' });
+  // Some input methods also send the key that has completed a word to the page.
   await method.send('Input.dispatchKeyEvent', { ...leave, windowsVirtualKeyCode: 27 });
   await press('Enter');
   await opens('한글');

@@ -67,13 +67,13 @@ export interface WindowPage {
   page: Page;
   /** Sends a request to the cloud service as the host. */
   call: Call;
-  /** Creates a chat in a new project. The project's folder belongs to the agent runtime with this ID. */
+  /** Creates a chat in a new project whose folder is on the computer of this agent runtime. */
   createProjectChat(originRuntimeId: string): Promise<string>;
   /** Returns the prompts of a chat that the cloud service has stored. */
   heldPrompts(conversationId: string): Promise<string[]>;
   open(path?: string): Promise<void>;
   restartService(): Promise<void>;
-  /** Connects a simulated agent runtime of the host. */
+  /** Connects a simulated agent runtime to the cloud service. */
   linkRuntime(originRuntimeId: string, running?: OpenTurn[]): ReturnType<typeof connectTestRuntime>;
   close(): Promise<void>;
 }

@@ -73,10 +73,6 @@ interface Message {
   content: string | { type: string; text?: string }[];
 }
 
-/**
- * Returns the simulated model's next response. The number of its responses since the last prompt determines which one
- * it is.
- */
 function play({ body }: ModelRequest, project: string, marsh: string): ModelStep {
   const { messages } = JSON.parse(body) as { messages: Message[] };
   const textOf = ({ role, content }: Message) =>

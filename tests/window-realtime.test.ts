@@ -6,7 +6,6 @@ import { prepareWindowPage, type WindowPage } from './window-page';
 
 let window: WindowPage;
 let conversationId: string;
-/** The page's own connection to the cloud service and the one that the test opens, in any order. */
 let sockets: WebSocketRoute[];
 
 /** Returns the events of the chat's connection since the last call. */

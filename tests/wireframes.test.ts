@@ -93,8 +93,8 @@ beforeEach(async () => {
     () => datagrams.close(),
   );
 
-  // Disables the browser's own protection of local addresses, so that only the application's protection is tested.
   const browser = join(folder, 'browser');
+  // Disables Chromium's own protection of local addresses, so that only the application's protection is tested.
   const switches = '--disable-features=LocalNetworkAccessChecks,Translate';
   await writeFile(browser, `#!/bin/sh\nexec '${await findBrowser()}' "$@" ${switches}\n`);
   await chmod(browser, 0o755);

@@ -64,7 +64,6 @@ export class WorkingApplication {
       return working;
     } catch (error) {
       console.log(application.output);
-      // Stops everything here, because the caller gets no object with which it could do that if the start fails.
       await application.remove();
       await cloud.stop();
       throw error;

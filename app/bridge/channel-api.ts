@@ -1,10 +1,6 @@
 import type { EventChannel, RequestChannel } from '../shared/channels/channel';
 import { type BridgeEndpoint, subscribeToEvent, type Unsubscribe } from './endpoint';
 
-/**
- * Maps a table of channels to the functions with which the page uses them. The function for a request channel sends a
- * request, and the one for an event channel adds a listener.
- */
 export type ChannelApi<Table> = {
   [Name in keyof Table]: Table[Name] extends RequestChannel<infer Args, infer Answer>
     ? (...args: Args) => Promise<Answer>

@@ -17,8 +17,6 @@ describe('requests', () => {
     const clicked = { type: 'click' };
     const guest = { workspaceId: 'w', tabId: 't', webContentsId: 1 };
     const calls: [() => Promise<unknown>, string, unknown[]][] = [
-      // A button with `onClick={restartApp}` passes the click event as an argument. The event must not be sent to the
-      // main process.
       [() => (bridge.restartApp as (event: object) => Promise<void>)(clicked), 'app:restart', []],
       [() => bridge.getDeviceIdentity(), 'session:get-device-identity', [false]],
       [() => bridge.credentials.detectMachine(), 'credentials:detect-machine', [false]],

@@ -2,7 +2,7 @@
 export interface BackgroundTaskSummary {
   taskId: string;
   taskType: string;
-  /** "running", "completed", "failed" or "killed". */
+  /** The status of the command: "running", "completed", "failed" or "killed". */
   status: string;
   projectPath: string;
   command: string;
@@ -41,7 +41,7 @@ export interface TaskEvent {
     | { $case: 'outputAppended'; outputAppended: TaskOutputChunk };
 }
 
-/** What is known about a pull request that a task on the project's board refers to. */
+/** The state of a pull request that is linked to a task on the project's task board. */
 export interface TaskPullRequestObservationRecord {
   taskId: string;
   taskVersion: number;

@@ -41,7 +41,7 @@ export interface PermissionDecision {
   requestId: string;
   allowed: boolean;
   reason: string;
-  /** The id of the choice; empty if the user refused without choosing one. */
+  /** Empty if the user selected none of the choices. */
   choiceId: string;
 }
 

@@ -27,7 +27,6 @@ it.each([
   ['a\u200db', REFUSED],
   ['a\nb', REFUSED],
   ['a\ud800', REFUSED],
-  // Apostrophes are removed from the names of folders, so this folder would have an empty name.
   ["'", REFUSED],
   [`${'é'.repeat(118)}e`, null],
   ['é'.repeat(119), REFUSED],

@@ -18,7 +18,6 @@ export interface PromptSubmissionPayload {
     expectedActiveCommandId?: string | null;
     targetCommandId?: string | null;
   };
-  /** This field and the next three contain the result of the automatic model selection. */
   routingExpectedFundingKind?: string;
   routingExpectedCredentialProvider?: string;
   routingClassifier?: string;
@@ -29,7 +28,6 @@ export interface PromptSubmissionPayload {
   actionStartedAt?: string;
   /** The time from `actionStartedAt` until the page had prepared the prompt. */
   preparationElapsedMs?: number;
-  /** The time from `actionStartedAt` until the prompt is sent to the agent runtime. */
   effectivePreparationElapsedMs?: number;
 }
 

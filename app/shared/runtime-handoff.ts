@@ -109,8 +109,7 @@ export const hasChatReturnedToComputer = ({ phase, direction }: HandoffState): b
   phase === 'idle' && direction === 'to_local';
 
 /**
- * Returns whether the cloud service makes sure that a chat works in only one place. If not, this computer and the cloud
- * could both run its next prompt.
+ * Returns whether the cloud service prevents this computer and the cloud from running the same chat at the same time.
  */
 export const supportsStrictActorPlacement = (
   cloud: Pick<RuntimeHandoffStatus, 'protocol_version' | 'strict_actor_placement'>,

@@ -42,7 +42,6 @@ export function prepareOpenFilename(rawName: string): { name: string; opensByDef
     DANGEROUS_INNER_EXTENSION_NAMES.has(innerExtension.trim().toLowerCase()),
   );
   const hasSafeExtension = SAFE_DEFAULT_OPEN_EXTENSIONS.includes(extension.toLowerCase());
-  // A name with invalid characters may be an attempt to deceive the user.
   const wasCorrected = name !== rawName;
   return { name, opensByDefault: hasSafeExtension && !hasDangerousInnerExtension && !wasCorrected };
 }

@@ -3,10 +3,7 @@
  * …". Doesn't match sentences that only contain the word "error", because they rarely give a reason.
  */
 const MARKED_ERROR = /errors?(?:[ [][\w [\]]*)?(?::|\s{2}|\] )|\bERR_\w+\s{2}/i;
-/**
- * Matches the beginning of an item in a bundler's list of errors. The line above the list is only a summary, so the
- * first item is reported instead.
- */
+/** Matches the mark before each error in a bundler's list, as in "× Module not found". */
 const LIST_ITEM = /^(?:├─▶\s*)?×\s+(?:x\s+)?/;
 const BEGINS_WITH_NAME = /^\w*error\b/i;
 /** Matches the cause of an error, which Node.js prints below the error. */
@@ -68,7 +65,6 @@ function getMessageLines(output: string): string[] {
     return /\w/.test(line) && !WITHOUT_MESSAGE.test(line) && !isMarkedCode;
   });
 
-  // Starts at the last cause, if there is one, because it says more than the errors that result from it.
   const causeIndex = messages.findLastIndex((line) => CAUSE.test(line));
   const relevantMessages = messages
     .slice(Math.max(causeIndex, 0))
@@ -115,8 +111,7 @@ function findFirstMarked(lines: readonly string[]): number {
 }
 
 /**
- * Returns the index of the first line below a file name or above a stack trace. Such a line is probably an error, even
- * if it isn't labeled as one.
+ * Finds an error without a label by its position: directly below the name of a file, or directly above a stack trace.
  */
 const findFirstWithLocation = (lines: readonly string[]): number =>
   lines.findIndex(

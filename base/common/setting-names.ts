@@ -63,7 +63,7 @@ export const SETTING = {
   /** The client ID of the user's own GitHub App. Without it, the local cloud service can't connect to a GitHub App. */
   githubAppClientId: 'VOSTREL_GITHUB_APP_CLIENT_ID',
   githubAppSlug: 'VOSTREL_GITHUB_APP_SLUG',
-  /** The part of a clone URL before the repository's full name, if it isn't the usual host. */
+  /** The base URL for cloning repositories from GitHub. */
   githubCloneUrl: 'VOSTREL_GITHUB_CLONE_URL',
 
   /** The base URL for downloads of the agents' programs. */

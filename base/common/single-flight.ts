@@ -5,7 +5,6 @@
 export class ForcedSingleFlight<Result> {
   private pending: { result: Promise<Result>; isFresh: () => boolean } | null = null;
 
-  /** With `sharesForced`, `run(true)` returns the result of a run that an earlier `run(true)` has already started. */
   constructor(private readonly sharesForced = false) {}
 
   /** Returns the result of the current run, or null if there is none. Never starts a run. */
@@ -33,7 +32,10 @@ export class ForcedSingleFlight<Result> {
   }
 }
 
-/** Operations that run only once at a time for each key. All callers share the result of the current run. */
+/**
+ * Runs at most one operation per key at a time. Further calls of `run` get the result of the operation that is already
+ * running.
+ */
 export class SharedFlights<Result> {
   private readonly flights = new Map<string, Promise<Result>>();
 

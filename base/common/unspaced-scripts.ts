@@ -1,6 +1,6 @@
 /**
- * Patterns for Chinese, Japanese and Korean texts, which have no spaces around markdown marks, URLs or names. All code
- * that parses texts uses them, so that it agrees on where URLs and names end.
+ * Patterns for Chinese, Japanese and Korean text, in which URLs, names and Markdown syntax often aren't separated by
+ * spaces.
  */
 
 /** Chinese and Japanese letters. Korean isn't included, because it has spaces between words. */

@@ -34,8 +34,7 @@ it('sendToCloud repeats a GET request if its connection was closed, but not a PO
     (await sendToCloud(address, '/', { method, timeoutMs: STEP_TIMEOUT_MS })).text();
   /** Blocks this thread while the server closes the connections, as if the computer were asleep. */
   const sleep = async () => {
-    // Finishes pending work now, so that the next request is sent before this thread notices that its connections were
-    // closed. Otherwise, the test would prove nothing.
+    // Without this pause, Node.js would notice the closed connections before it sends the next request.
     await nextTurn();
     Atomics.store(dropped, 0, 0);
     service.postMessage('drop');

@@ -41,8 +41,6 @@ export async function findBrowser(env: NodeJS.ProcessEnv = process.env): Promise
     if (!path) throw new Error(`No browser was found at "${chosen}". ${HOW_TO}`);
     return path;
   }
-  // Doesn't search for all names at once, because the first browser is usually installed, and the application can't
-  // start before the search has ended.
   for (const name of NAMES) {
     const path = await findInPath(name);
     if (path) return path;

@@ -79,7 +79,6 @@ interface ProcessLockOptions {
   timeoutMs?: number;
   /** The error message if another process still holds the lock after the time limit. */
   busy: string;
-  /** The error message if this process can't release the lock. */
   stuckMessage: string;
 }
 

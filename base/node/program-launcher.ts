@@ -80,7 +80,7 @@ class ProgramLauncher {
   }
 
   #send(request: RunRequest): void {
-    // Ignores the error, because all pending runs get a result when the launcher ends.
+    // Without the empty callback, Node.js would emit an `error` event if the launcher has ended.
     this.#process.send(request, () => {});
   }
 

@@ -24,9 +24,6 @@ interface Rule {
   variant: string;
   /** The text to search for. It is in lower case if it is percent-encoded, because `%2F` and `%2f` mean the same. */
   sought: string;
-  /**
-   * Whether the variant contains percent-encoded characters. Their hexadecimal digits may be in upper or lower case.
-   */
   isEncoded: boolean;
   isShort: boolean;
 }
@@ -44,7 +41,6 @@ function getSecretVariants(secret: string): string[] {
   try {
     urlForm = encodeURIComponent(secret);
   } catch {
-    // `encodeURIComponent` throws an error if the secret contains half of a surrogate pair.
     return [secret, jsonForm];
   }
   const lowerCaseUrlForm = urlForm.replace(/%[\dA-F]{2}/g, (code) => code.toLowerCase());

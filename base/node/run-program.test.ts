@@ -42,8 +42,6 @@ it.each<[name: string, run: () => ReturnType<typeof runProgram>, failure: string
     ],
     [
       'prints too much and ignores SIGTERM',
-      // The program prints an empty line as soon as it ignores SIGTERM. This already exceeds the output limit of 0
-      // bytes.
       () => shell('trap "" TERM; echo; while :; do :; done', { maxOutputBytes: 0 }),
       'too-much-output',
       'SIGKILL',
@@ -91,10 +89,8 @@ it('runProgram returns when the program has ended, even if it leaves a backgroun
 it('runProgram returns the complete output, even if this process was blocked when the program ended', async () => {
   const blockThread = (ms: number) =>
     Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms);
-  // Blocks this process until all three programs have ended. Node.js then reports the end of the second program before
-  // it reads that program's output.
+  // These pauses make Node.js report the end of the second program before it reads the program's output.
   spawn('echo', ['first']).stdout.once('data', () => blockThread(1500));
-  // With `guard`, `runProgram` starts the program directly from this process, which the test blocks.
   const second = shell('sleep 0.7; echo written', { guard: new CommandGuard() });
   spawn('true').once('exit', () => blockThread(400));
   blockThread(400);

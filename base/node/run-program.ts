@@ -42,8 +42,8 @@ export interface RunResult {
   stderr: string;
   failure: RunFailure | null;
   /**
-   * Details of a failure: its system code, such as "ENOENT" or "SIGSEGV", or the program that has waited for the user
-   * too long. Null if there are none.
+   * Details of the failure, such as "ENOENT" or "SIGSEGV". For "unanswered", the program that waited for the user's
+   * input.
    */
   reason: string | null;
 }
@@ -261,8 +261,7 @@ function runWithoutLauncher(
       const finish = () => settle(code, killedBy);
       child.once('close', finish);
       closeTimer = setTimeout(() => {
-        // If this process was blocked, part of the output may still be unread. Node.js reads it before it runs
-        // `setImmediate` callbacks, so the program is finished only if no more output has arrived by then.
+        // Lets Node.js first read the output that arrived while this process was blocked.
         const previousChunks = chunks;
         setImmediate(() => chunks === previousChunks && finish());
       }, SILENCE_AFTER_EXIT_MS);

@@ -85,7 +85,7 @@ subscribe('net.server.socket', (message) => {
     hasPrintedNotice = true;
     writeSync(2, NOTICE);
   } catch {
-    // Accepts the connection if it is impossible to find out which user has opened it.
+    // If the system doesn't reveal which user has opened a connection, the connection is accepted.
   }
 });
 
@@ -134,7 +134,7 @@ subscribe('tracing:net.server.listen:asyncEnd', (message) => {
     try {
       listenOnIpv6(server);
     } catch {
-      // Ignores errors, because Node.js may run the app with restricted permissions.
+      // The server stays available at 127.0.0.1 if it can't listen on IPv6.
     }
   };
   setTimeout(listen, ADDITIONAL_SERVER_DELAY_MS).unref();

@@ -178,10 +178,7 @@ const run = (command, errors = 'inherit') =>
     },
   }).status === 0;
 
-/**
- * Returns the words that come before a package manager's command, such as `sudo -n`. Returns null if the command would
- * ask for a password.
- */
+/** Returns the prefix for running a package manager with root rights, or null if `sudo` would ask for a password. */
 function getCommandPrefix({ isUsers }) {
   if (isUsers || process.getuid?.() === 0) return [];
   return run(['sudo', '-n', 'true'], 'ignore') ? ['sudo', '-n'] : null;

@@ -113,8 +113,7 @@ async function startAndLease(program, runMode, signal) {
     try {
       return await holdLease(service, signal);
     } catch (error) {
-      // Starts the service again after a failure, because it may have ended just before the request, for example
-      // because no application was using it. Gives up after a few attempts.
+      // Tries again, because an unused service ends by itself, possibly just before the request arrives.
       if (attempt === 3 || signal.aborted) throw error;
     }
   }

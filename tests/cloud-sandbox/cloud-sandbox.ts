@@ -81,7 +81,7 @@ export class CloudSandbox {
     undefined;
   /** The address of the sandboxes' previews. Without one, no preview is running. */
   previewUrl: string | null = null;
-  /** Whether the service provides all data for the preparation of a handoff in a single response. */
+  /** Whether the service reports support for the endpoint `/preparation-context`. */
   preparesContext = false;
   private readonly sandboxes = new Map<string, Sandbox>();
   private server!: Server;

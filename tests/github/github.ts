@@ -70,7 +70,7 @@ export class GitHub {
   readonly policy = { state: 'CLEAN', reviewDecision: '', allowsSquash: true };
   /** The lower-case names of repositories that the GitHub App can't access. */
   readonly withheld = new Set<string>();
-  /** The state of each sign-in by the code that the user enters on GitHub's page. */
+  /** The state of each sign-in, keyed by the code that the user enters on GitHub's page. */
   readonly devices = new Map<string, 'pending' | 'denied' | 'expired' | User>();
   /** All requests, including those of git, such as "POST /graphql". */
   readonly requests: string[] = [];

@@ -18,7 +18,7 @@ export interface PullRequest {
   base: string;
   /** The last commit of a closed pull request whose branch was deleted. */
   lastHead?: string;
-  /** Merged pull requests are closed as well. */
+  /** "closed" includes merged pull requests. */
   state: 'open' | 'closed';
   draft: boolean;
   author: User;

@@ -90,7 +90,7 @@ print('guest-input-to-frame', median(waits), 'ms');
 
 await driver.close();
 
-/** A window that displays the same page directly, without a guest page, and in the same size. */
+/** Displays the guest's page directly in a window, for comparison. */
 const ownWindow = windows.create({ title: 'The same page', width: 1200, height: 800 });
 await ownWindow.contents.load(`${origin}/resting`);
 ownWindow.show();

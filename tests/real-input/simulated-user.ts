@@ -26,7 +26,7 @@ export class SimulatedUser {
     // `-r` turns off key repeat, because a busy computer may release a key too late. `-noreset` keeps the display
     // running after its last program has ended.
     const closeDisplay = await openDisplay('-fbdir', folder, '-r', '-noreset');
-    // This layout has accents on keys that are reached with AltGr.
+    // Selects a keyboard layout with which accented letters can be typed.
     await run('setxkbmap', ['us', 'altgr-intl']);
     const windows = spawn('openbox', { stdio: 'ignore', env: { ...process.env, HOME: folder } });
     const person = new SimulatedUser(join(folder, 'Xvfb_screen0'), async () => {

@@ -1,4 +1,4 @@
-/** A small application that uses the real shell, controlled by the test that has started this process. */
+/** A small application for testing the code in app/shell. A test starts it, and controls it with the commands below. */
 import { join } from 'node:path';
 import type { ThemeSource } from '../../app/shell/system';
 import type { ShellWindow } from '../../app/shell/window';

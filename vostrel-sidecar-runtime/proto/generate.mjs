@@ -81,10 +81,9 @@ export async function generateProtocolCode() {
   const currentStamp = await textOf(join(target, stampName));
   if (currentStamp === createStamp(await filesIn(target))) return;
 
-  // Generates the code in a temporary folder, and then replaces changed files one by one, so that other builds and
-  // programs never read an incomplete file. Finally writes the stamp file, which contains the hash of the sources.
   const buildFolder = join(root, 'dist');
   await mkdir(buildFolder, { recursive: true });
+  // Generates the code in a temporary folder first, so that other programs never read incomplete files.
   const temporaryFolder = await mkdtemp(join(buildFolder, 'proto-'));
   try {
     await promisify(execFile)(

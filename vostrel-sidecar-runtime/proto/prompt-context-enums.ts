@@ -74,7 +74,6 @@ export const promptPrHeadSync = createConverter<PromptRuntimePullRequestHeadSync
   PromptRuntimePullRequestHeadSync.PROMPT_RUNTIME_PULL_REQUEST_HEAD_SYNC_UNSPECIFIED,
 );
 
-/** Converts a diagnostic code. Unknown codes become PROMPT_CONTEXT_INVALID, because each diagnostic needs a code. */
 export const promptDiagnosticCode = createConverter<PromptRuntimeDiagnosticCode>(
   PromptRuntimeDiagnosticCode,
   'PROMPT_RUNTIME_DIAGNOSTIC_CODE_',

@@ -20,7 +20,6 @@ const root = new protobuf.Root();
 root.resolvePath = (_, target) => (target.startsWith('google/') ? target : join(here, target));
 root.loadSync(['vostrel/local_runtime.proto', 'vostrel/host_action.proto']);
 
-/** The same value as an object of protobufjs, and in the JSON format of the generated code. */
 interface Sample {
   theirs: unknown;
   json: unknown;

@@ -25,7 +25,6 @@ export function lifecycleStatus(status: RuntimeLifecycleStatus): LifecycleStatus
   }
 }
 
-/** Returns the text for a phase. Unknown values become "unconfigured". */
 export function backendSessionPhase(phase: BackendSessionPhase): BackendSessionPhaseText {
   switch (phase) {
     case BackendSessionPhase.BACKEND_SESSION_PHASE_AUTHENTICATING:

@@ -75,10 +75,6 @@ function refusalOf(code: unknown): RepositoryFailure {
   }
 }
 
-/**
- * Returns a function that sends requests to the cloud service on behalf of the current agent runtime. The function
- * throws an error for commands that an earlier runtime has started.
- */
 const askAsRuntime =
   ({ apiBaseUrl, getAccessToken, getRuntimeProof }: ActorRepositoryHostOptions) =>
   (payload: RepositoryPayload, { conversationId }: RepositoryRequest): RequestFromCloud =>
@@ -170,7 +166,7 @@ export class ActorRepositoryHost extends RepositoryHost {
   ): Promise<void> {
     const owner = getRepositorySessionOwnerKey(payload, request);
     for (const [key, invocation] of this.invocations) {
-      // Forgets a tool call only after it has ended, because a repeated call must get the same result until then.
+      // A repeated call must get the same result while the first call is still running.
       if (invocation.owner === owner) invocation.result.then(() => this.invocations.delete(key));
     }
     await super.releaseCommand(payload, request);

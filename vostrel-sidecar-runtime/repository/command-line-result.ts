@@ -6,7 +6,6 @@ export interface RepositoryInput {
   stdin?: string;
 }
 
-/** The result of a command line, similar to that of a program in a shell. */
 export interface RepositoryInvocationResult {
   stdout: string;
   stderr: string;

@@ -27,10 +27,7 @@ export interface GitHubCliPullRequest extends ProviderRecord {
   mergeStateStatus: string;
 }
 
-/**
- * Gives access to the repository of a checkout, with short-lived credentials from the cloud service. Unless stated
- * otherwise, pull requests have the format of their host's API.
- */
+/** Gives access to the repository of a checkout, with short-lived credentials from the cloud service. */
 export interface RepositoryClient {
   /** The repository's name, such as "owner/name". */
   readonly repository: string;

@@ -33,7 +33,6 @@ export type MergeBlock =
   | 'review_required'
   | 'provider_rejected';
 
-/** The known results of a commit's CI checks. */
 export type CiObservation =
   | { availability: 'unsupported'; reason: 'ci_not_supported'; head_sha: string }
   | ({ availability: 'supported' } & Pick<

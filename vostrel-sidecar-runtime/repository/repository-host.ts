@@ -45,10 +45,6 @@ export interface RepositoryRequest {
 }
 
 export interface RepositoryHostOptions {
-  /**
-   * Creates the function with which a repository session requests its repository and credentials from the cloud
-   * service.
-   */
   backendCall: (payload: RepositoryPayload, request: RepositoryRequest) => RequestFromCloud;
   /** Returns the folder in which the chat currently works. */
   getRoot: (conversationId: string) => Promise<string | null>;
@@ -128,7 +124,7 @@ export class RepositoryHost {
     return (await this.open(root, payload, request)).gitExecution();
   }
 
-  /** Closes the sessions of a command that has ended. */
+  /** Ends a command's access to its repositories. Call this after the command has ended. */
   async releaseCommand(payload: RepositoryPayload, request: RepositoryRequest): Promise<void> {
     const owner = getRepositorySessionOwnerKey(payload, request);
     await this.closeAll((open) => open.owner === owner);

@@ -64,10 +64,7 @@ async function findRuntimeRoot(): Promise<string> {
   return executable.includes('/Contents/MacOS/') ? dirname(folder) : folder;
 }
 
-/**
- * Gives access to the repository of one checkout. Before it is used, checks whether the access is still allowed, unless
- * the last check was less than a minute ago.
- */
+/** Gives access to the repository of one checkout. Checks at most once a minute whether the access is still allowed. */
 export class RepositorySession {
   /** The repository, as described by the cloud service. */
   private bound: RepositoryContext | null;

@@ -7,7 +7,7 @@ export interface RepositoryToolPayload extends ToolCallPayload {
   git_release?: boolean;
   /** Whether to return the environment variables with which the agent's own git commands can sign in. */
   git_environment?: boolean;
-  /** Whether to return the name and email address for the agent's commits. Used if git's settings contain none. */
+  /** Whether to return the name and email address for the agent's commits. */
   git_identity?: boolean;
   /** The arguments of a `gh pr merge` command that the agent has run with the user's own `gh`. */
   merged?: string[];
@@ -16,7 +16,7 @@ export interface RepositoryToolPayload extends ToolCallPayload {
 }
 
 interface RepositoryToolCall {
-  /** The path of the chat's checkout. It is empty if `git_release` is set, because that needs no checkout. */
+  /** The path of the chat's checkout, or an empty string if the operation needs no checkout. */
   root: string;
   conversationId: string;
   toolCallId: string;
@@ -33,7 +33,6 @@ const completed = (result: object): RepositoryInvocationResult => ({
   invocation_status: 'completed',
 });
 
-/** Runs the operation that the payload selects. By default, this is the agent's command line. */
 async function runRequestedOperation(
   host: ActorRepositoryHost,
   { root, conversationId, toolCallId, payload, signal, resolveIdentity }: RepositoryToolCall,

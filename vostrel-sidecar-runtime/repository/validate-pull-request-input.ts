@@ -30,7 +30,6 @@ const MEMBERS: Readonly<Record<string, Test>> = {
 const isTransferable: Test = (value) =>
   typeof value !== 'string' || (!value.includes('\0') && Buffer.from(value).toString() === value);
 
-/** Throws an error if the input for a pull request operation is invalid or too large. */
 export function validateProductInput(input: object): void {
   const isValid =
     Buffer.byteLength(JSON.stringify(input)) <= LARGEST_INPUT_BYTES &&

@@ -47,8 +47,8 @@ async function remoteNameOf(context: RepositoryContext, ask: Ask): Promise<strin
 }
 
 /**
- * Returns the canonical URL, but with the repository's name as it is written in the checkout's settings. GitHub ignores
- * upper and lower case in names, but git doesn't.
+ * Returns the canonical URL, but with the repository's name in the same capitalization as in `url`. GitHub ignores case
+ * in names, but git doesn't.
  */
 const getUrlAsSpelled = ({ canonical_url }: RepositoryContext, url: string): string =>
   new URL(`/${parseGitHubRepositoryFullName(url)}.git`, canonical_url).href;

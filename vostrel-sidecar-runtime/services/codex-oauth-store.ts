@@ -63,7 +63,6 @@ export function parseFence(text: string): CodexOAuthFence | null {
   if (!isRecord(fence) || typeof fence.disconnected !== 'boolean') return null;
   const { disconnected } = fence;
   const generation = trimmed(fence.generation);
-  // The generation names the file with the sign-in, so it may only be missing after the user has signed out.
   if (!generation) return disconnected ? { disconnected, generation: null } : null;
   return GENERATION.test(generation) ? { disconnected, generation } : null;
 }
@@ -145,18 +144,17 @@ export class CodexOAuthStore {
    * meantime.
    */
   async renew(accountId: string, signIn: StoredCodexSignIn): Promise<boolean> {
-    const isNamed = async () => {
+    const isCurrentSignIn = async () => {
       const fence = await this.readFence(accountId);
       return fence !== null && !fence.disconnected && fence.generation === signIn.generation;
     };
-    if (!(await isNamed())) return false;
+    if (!(await isCurrentSignIn())) return false;
     try {
       await this.writeRecord(accountId, signIn);
     } catch (error) {
-      // Signing out deletes the file that is being written. The resulting error can be ignored.
-      if (await isNamed()) throw error;
+      if (await isCurrentSignIn()) throw error;
     }
-    if (await isNamed()) return true;
+    if (await isCurrentSignIn()) return true;
     await rm(this.credentialPath(accountId, signIn.generation), { force: true });
     return false;
   }

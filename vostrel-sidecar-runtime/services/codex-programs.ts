@@ -56,8 +56,8 @@ const codexBinaryCandidates = (folder: string, triple: string, name: string) =>
   ['bin', 'codex'].map((subfolder) => join(folder, 'vendor', triple, subfolder, name));
 
 /**
- * Returns the folders that may contain the Codex package for this platform. Some package managers install it next to
- * the folder that `node_modules/@openai/codex` links to.
+ * Returns the folders that may contain the Codex package for this platform. With pnpm, for example, `codex` is a link,
+ * and the package is next to the link's target.
  */
 function devCodexPackageRoots(app: RuntimeApplication, platform: string, arch: string): string[] {
   const packages = join(dirname(app.applicationPath), 'node_modules/@openai');

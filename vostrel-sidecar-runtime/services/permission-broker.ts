@@ -94,7 +94,7 @@ export class PermissionBroker<Prompt extends BrokeredPrompt, Decision> {
     return true;
   }
 
-  /** Removes and returns a prompt that no longer needs an answer. */
+  /** Removes a prompt from the pending prompts, and returns it. */
   claim(requestId: string, conversationId?: string): PermissionClaim<Prompt, Decision> | null {
     const key = this.resolve(requestId, conversationId);
     const claim = key === null ? undefined : this.pending.get(key);
@@ -128,8 +128,8 @@ export class PermissionBroker<Prompt extends BrokeredPrompt, Decision> {
   }
 
   /**
-   * Returns the key of a prompt, or null. Without a conversation ID, a prompt of any conversation is found if it is
-   * the only one with this request ID.
+   * Returns the key of a pending prompt. Without `conversationId`, the result is null if several prompts have the same
+   * `requestId`.
    */
   private resolve(requestId: string, conversationId?: string): string | null {
     const exact = permissionKey(requestId, conversationId);

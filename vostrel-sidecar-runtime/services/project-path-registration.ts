@@ -136,7 +136,6 @@ export class ProjectPathRegistration {
         this.dropSuperseded(projectPaths, generation);
         this.settle((waiter) => waiter.generation <= generation);
       } catch (error) {
-        // If a newer list is waiting to be sent, the callers wait for its result instead of getting this error.
         if (this.pending) continue;
         this.settle((waiter) => waiter.generation <= generation, error as Error);
       }

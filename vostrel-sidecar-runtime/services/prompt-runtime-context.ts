@@ -195,7 +195,6 @@ const pullRequestContext = (
   diagnostics: promptDiagnostics(context.diagnostics),
 });
 
-/** Converts the context to the message for the runtime. Returns undefined if there is no context. */
 export function promptRuntimeContext(
   context: Maybe<PromptContext>,
 ): PromptRuntimeContext | undefined {

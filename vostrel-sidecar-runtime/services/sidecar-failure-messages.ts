@@ -1,3 +1,2 @@
-/** The user sees simpler messages in place of the errors that begin with these texts. */
 export const SIDECAR_EXITED_PREFIX = 'vostrel-sidecar exited with code';
 export const TIMED_OUT_PREFIX = 'Timed out';

@@ -118,7 +118,7 @@ it('removeStaleUnixSocket deletes an unused socket, but no socket in use and no 
   const server = createServer();
   await new Promise<void>((resolve) => server.listen(socketPath, resolve));
   await expect(removeStaleUnixSocket(socketPath)).rejects.toThrow('already in use');
-  // Simulates a socket whose process was killed: a second link to the file remains when the server closes.
+  // Closing a server deletes its socket file, so a second link preserves it, as if the process had been killed.
   const { link } = await import('node:fs/promises');
   const dead = join(folder, 'dead.sock');
   await link(socketPath, dead);

@@ -14,10 +14,10 @@ export type TextChanges = Record<string, string | null>;
 
 export const keptTextChannels = {
   read: request<[accountId: string], KeptTexts>('kept-texts:read', 1),
-  /** Stores all changes or none, so that a text can't get lost when it moves from one name to another. */
+  /** Stores either all of the changes or none of them. */
   keep: request<[accountId: string, changes: TextChanges], void>('kept-texts:keep', 2),
   /** Writes the texts to the disk, and returns whether that succeeded. */
   save: request<[accountId: string], boolean>('kept-texts:save', 1),
-  /** Reports whether texts can currently be written to disk. Sent when this changes, and after each failed attempt. */
+  /** Reports whether the user's drafts can currently be saved to disk. */
   onSavingChanged: event<boolean>('kept-texts:saving-changed'),
 };

@@ -16,7 +16,7 @@ export type PickedFolder =
       isHome: boolean;
       /** The former path of the project, if its folder has been moved or renamed. */
       formerPlace: string | null;
-      /** The path of the larger git repository that contains this folder's files, or null. */
+      /** The path of the enclosing git repository if the folder is a subfolder of one, or null. */
       repositoryAround: string | null;
       /** The git repositories inside the folder. Empty if the folder itself is a repository. */
       repositoriesInside: string[];

@@ -1,9 +1,6 @@
 import { event, request } from './channel';
 
-/**
- * Whether the window will definitely close. If not, the user is still asked for confirmation, and the page should only
- * save what the user has written.
- */
+/** False while the user can still cancel closing the window. */
 export type WillClose = boolean;
 
 /**

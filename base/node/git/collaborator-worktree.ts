@@ -27,8 +27,8 @@ export async function isCollaboratorWorktree(worktree: string): Promise<boolean>
 }
 
 /**
- * Must be called before uncommitted files such as `.env` are copied into the worktree, because a collaborator can read
- * all files in a marked worktree.
+ * Collaborators can read all files in a marked worktree. Remove the mark before you copy private files such as `.env`
+ * into the worktree.
  */
 export async function unmarkCollaboratorWorktree(worktree: string): Promise<void> {
   const mark = await getMarkPath(worktree);

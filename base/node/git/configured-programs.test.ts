@@ -60,7 +60,6 @@ it('findProgramsRunByGitSettings lists all programs that git would run to read f
     'core.gitProxy': 'exit 1',
     'core.alternateRefsCommand': 'exit 0',
     'remote.origin.uploadpack': 'git-upload-pack "$@"',
-    // Git doesn't run the programs below when it reads files or fetches, so they must not be reported.
     'core.fsmonitor': 'exit 1',
     'core.pager': 'cat',
     'core.editor': 'exit 1',

@@ -107,8 +107,7 @@ async function findProgramsInSettingsFile(
   if (!hasIncludes) return programs;
   for (const setting of await readFromFile('--type=path', '--get-regexp', INCLUDE_KEYS)) {
     const includedPath = joinPaths(dirname(file), setting.value);
-    // If the included settings file is part of the project, a pull could add programs to it. So the setting that
-    // includes the file is reported too.
+    // A pull can change an included file that is part of the project, so the setting that includes it is reported too.
     if (await isPartOfFolder(folder, includedPath)) programs.push({ ...setting, file });
     programs.push(...(await findProgramsInSettingsFile(includedPath, state)));
   }
@@ -128,8 +127,8 @@ async function listSubmodules(checkout: string): Promise<string[]> {
       maxOutputBytes: MAX_INDEX_BYTES,
       encoding: 'latin1',
     });
-  // First checks whether there are submodules at all, by listing only the types of the files: reading half a million
-  // names takes long. Old versions of git can't list the types, so the names are always read there.
+  // Checks first whether there are any submodules, because listing all paths of a large repository is slow. Old
+  // versions of git don't support this check.
   const kinds = await list('--format=%(objectmode)').catch(returnOnGitError(SUBMODULE));
   if (!kinds.includes(SUBMODULE)) return [];
   const index = await list('--stage', '-z').catch(returnOnGitError(''));

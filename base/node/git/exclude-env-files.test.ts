@@ -35,7 +35,6 @@ it.each([
     await git('commit', '-qm', 'without settings');
     if (!bring.includes('removal~1')) await git('checkout', '-q', 'idea');
     await commit('mine');
-    // Ignores the error after a conflict: the test only needs an operation that is still in progress.
     await git(...bring).catch(() => {});
     await writeFile(join(folder, '.env'), 'KEY=secret\n');
     await git('add', '--all');

@@ -89,7 +89,6 @@ export async function excludeMentionedEnvFilesFromGit(folder: string, text: stri
   const added = await addLocalIgnoreRules(folder, rules);
   if (added.length === 0) return;
   const root = getCheckoutRoot(folder);
-  // Files that git already tracks are still committed, so they aren't reported as ignored.
   const patterns = added.map((name) => `*${name}`);
   const trackedFiles = await runGitListCommand(['ls-files', '-z', '--', ...patterns], root);
   const trackedNames = new Set(trackedFiles.map((path) => basename(path)));
@@ -164,7 +163,8 @@ export async function describeFilesExcludedFromCommits(folder: string): Promise<
   const secrets = await secretsIn(root, {}, ...ignored);
   if (secrets.length === 0) return '';
   const gitArguments = ['check-ignore', '--verbose', '-z', '--stdin'];
-  // The output contains four fields for each path: the file with the rule, its line number, the rule, and the path.
+  // `git check-ignore --verbose` prints four fields for each path: the file with the rule, the line number, the rule
+  // and the path.
   const fields = splitAtNul(
     await runGit(gitArguments, root, { input: secrets.join('\0'), preserveOutput: true }),
   );

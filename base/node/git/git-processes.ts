@@ -62,8 +62,6 @@ function findGitFolderOfProcess(
   workingDirectory: string | undefined,
 ): string | undefined {
   if (!workingDirectory) return undefined;
-  // Vostrel's backups pass `--git-dir` as the first argument. If their repository were unknown, a long backup would
-  // prevent the removal of stale locks in all repositories.
   const namedGitFolder = /^[^\0]+\0--git-dir[=\0](\/[^\0]+)/.exec(commandLine)?.[1];
   const mayUseOtherFolder = /\0(?:--git-dir|--work-tree|clone|init)\b/.test(commandLine);
   if (!namedGitFolder && mayUseOtherFolder) return undefined;

@@ -100,9 +100,8 @@ export const getFsyncSettings = (folder: string): GitSetting[] => [
 ];
 
 /**
- * Returns the environment for commands that must not download anything. In a partial clone, git fetches missing objects
- * even to list files, with any program that the repository's settings name. With this environment, the command fails
- * instead.
+ * Returns an environment in which git can't download anything. In a partial clone, git would otherwise download missing
+ * objects even when it only lists files.
  */
 export const createOfflineGitEnvironment = (
   env: NodeJS.ProcessEnv = process.env,

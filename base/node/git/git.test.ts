@@ -124,7 +124,6 @@ describe('the environment of git', () => {
 });
 
 describe('the git wrapper', () => {
-  /** Installs the wrapper for a simulated old version of git, which doesn't support `worktree add --orphan`. */
   async function install(): Promise<string> {
     const { stdout } = await promisify(execFile)('sh', ['-c', 'command -v git']);
     const old = join(folder, 'old-git');
@@ -238,7 +237,6 @@ describe('git commands', () => {
     }
     await writeFile(hanging, '#!/bin/sh\nyes');
     await expect(hang({})).rejects.toThrow('too much output');
-    // Checks that a killed git causes an error, because the result is unknown then.
     await writeFile(hanging, '#!/bin/sh\nkill -9 $$');
     await expect(hasGitCommandSucceeded(hang({}))).rejects.toThrow(
       'stopped by the system or by another program',

@@ -91,7 +91,7 @@ async function isOutdated(root: string, name: string, expectedCommit: string): P
   const folder = join(root, name);
   const current = await runGit(['rev-parse', 'HEAD'], folder);
   const isMerging = existsSync(join(findGitFolder(root) ?? '', 'MERGE_HEAD'));
-  // Unless a merge is in progress, a staged change of the submodule comes from the user, and must be kept.
+  // A submodule commit that the user has staged isn't outdated.
   if (!isMerging && (await runGit(['rev-parse', `HEAD:${name}`], root)) !== expectedCommit)
     return false;
   const arrival = await readCheckoutTime(folder, current);
@@ -112,7 +112,6 @@ export async function updateOutdatedSubmodules(
   const list = ['diff-files', '--raw', '--no-abbrev', '--ignore-submodules=dirty', '-z'];
   const fields = await runGitListCommand(list, root, { gitPath });
   let hasMoved = false;
-  // Git prints two fields for each changed file: its modes and commits, and then its path.
   for (let index = 0; index < fields.length; index += 2) {
     const [description = '', name = ''] = fields.slice(index, index + 2);
     const expectedCommit = /^:160000 160000 (\w+) /.exec(description)?.[1];

@@ -23,8 +23,8 @@ export const parseGitSettings = (listing: string): GitSetting[] =>
   });
 
 /**
- * Returns the value that applies, which is the last one in the list. Write the key as git lists it: in lower case,
- * except for the middle part of keys such as `branch.Main.remote`.
+ * Returns the last value of a setting, because git ignores earlier ones. The key must be in lower case, except for a
+ * name in the middle, as in `branch.Main.remote`.
  */
 export const findSettingValue = (
   settings: readonly GitSetting[],

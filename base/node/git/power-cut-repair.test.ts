@@ -83,7 +83,6 @@ it("after a power cut, a chat's branch is reset to its last undamaged commit, an
   expect(describeCheckoutRepairToUser(chat)).toContain(whole.slice(0, 10));
   expect(await describeCheckoutRepairToAgent(chat)).toContain(whole.slice(0, 10));
   expect(await describeCheckoutRepairToAgent(chat)).toBe('');
-  // The next commit must store the content of `b.txt` again, because git's copy was lost.
   await commit('c.txt');
   expect(await git('show', 'HEAD:b.txt')).toBe('b.txt');
   expect(await git('fsck', '--no-dangling', '--no-reflogs')).toBe('');
@@ -158,8 +157,6 @@ it('files that a power cut has damaged are restored, and other changes are kept'
     writeFileSync(file, text);
     await utimes(file, earlier, earlier);
     const { ctimeNs, mtimeNs } = statSync(file, { bigint: true });
-    // A power cut damages the content of files, but their times still match git's index. For `other.txt`, only the
-    // modification time matches, as if another program had changed the file.
     const times = [name in damage ? ctimeNs : 0n, mtimeNs];
     const entry = known.indexOf(`${name}\0`) - 62;
     times.forEach((time, place) => {

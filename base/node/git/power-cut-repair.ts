@@ -180,8 +180,7 @@ async function hasBlockOfZeros(path: string, size: number): Promise<boolean> {
 interface StartTimes {
   /** When the computer was last started. */
   startedAt: number;
-  /** The value of `startedAt` at the last check that found no damage, or 0 if there was no such check. */
-  foundWhole: number;
+  lastCheckedStart: number;
 }
 
 /**
@@ -192,11 +191,11 @@ interface StartTimes {
 async function withContentComparison<Result>(
   index: string,
   writtenAt: number,
-  { startedAt, foundWhole }: StartTimes,
+  { startedAt, lastCheckedStart }: StartTimes,
   check: () => Promise<Result>,
 ): Promise<Result> {
   const firstUncertainWrite = Math.min(writtenAt, startedAt) - MAX_WRITE_DELAY_MS;
-  const temporaryTime = Math.max(foundWhole, firstUncertainWrite);
+  const temporaryTime = Math.max(lastCheckedStart, firstUncertainWrite);
   if (temporaryTime >= writtenAt) return check();
   await utimes(index, temporaryTime / 1000, temporaryTime / 1000);
   try {
@@ -230,7 +229,7 @@ function* findDamagedFiles(
     ];
     const size = Number(entryFields[4]);
     if (!status?.isFile() || status.mtimeNs !== savedAt || size === 0) continue;
-    // Equal times prove that a file is unchanged only if the file was written before the index.
+    // Even if its times are equal, a file may have changed if it was written at the same moment as git's index.
     const isUntouched = status.ctimeNs === changedAt && savedAt < indexedAt;
     if (status.size === 0n || (isUntouched && status.size < size)) damaged.push(name);
     else if (isUntouched) sameSize.push([name, size]);
@@ -328,19 +327,15 @@ async function checkAfterStart(folder: string, gitFolder: string): Promise<void>
   const record = join(gitFolder, CHECK_RECORD_FILE);
   const startedAt = Date.now() - uptime() * 1000;
   if (isNewerThanStart(gitFolder, startedAt)) return;
-  const foundWhole = Number((await readFileIfPresent(record)) ?? 0);
-  if (Math.abs(startedAt - foundWhole) < TOLERANCE_MS) return;
-  if (await repairCheckout(getCheckoutRoot(folder), gitFolder, { startedAt, foundWhole })) {
+  const lastCheckedStart = Number((await readFileIfPresent(record)) ?? 0);
+  if (Math.abs(startedAt - lastCheckedStart) < TOLERANCE_MS) return;
+  if (await repairCheckout(getCheckoutRoot(folder), gitFolder, { startedAt, lastCheckedStart })) {
     // Ignores the error. If the file couldn't be written, the next process checks the checkout again.
     await writeFile(record, String(Math.round(startedAt))).catch(() => {});
   }
 }
 
-/**
- * The running and finished checks, by git folder. Each checkout is checked only once, because this process wouldn't
- * survive another power cut.
- */
-const checks = new Map<string, Promise<void>>();
+const checksByGitFolder = new Map<string, Promise<void>>();
 
 /**
  * Repairs a checkout that a power cut has damaged. Call this before any other work in the checkout. Undamaged files
@@ -350,12 +345,12 @@ export async function repairCheckoutAfterPowerCut(folder: string): Promise<void>
   const gitFolder = findGitFolder(folder);
   if (!gitFolder) return;
   const repair =
-    checks.get(gitFolder) ??
+    checksByGitFolder.get(gitFolder) ??
     checkAfterStart(folder, gitFolder).catch((error) =>
       // Ignores the error, because the next git command will fail with a better message.
       console.warn(`Could not check ${folder} for damage:`, error),
     );
-  checks.set(gitFolder, repair);
+  checksByGitFolder.set(gitFolder, repair);
   await repair;
 }
 

@@ -39,10 +39,6 @@ it('files that a killed process had unstaged are staged again, unless the user h
     platform: 'node',
     format: 'esm',
   });
-  /**
-   * Starts a program that runs `git commit`, and kills it during the pre-commit hook. Git then completes the commit by
-   * itself.
-   */
   const commitAndKill = async (page: string) => {
     for (const name of ['waits', 'ends']) await rm(join(folder, '.git', name), { force: true });
     await write(page, '');

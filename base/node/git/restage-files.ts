@@ -102,10 +102,6 @@ async function wasReset(gitFolder: string, note: string): Promise<boolean> {
  */
 const MAKES_COMMITS = / (?:am|cherry-pick|commit|merge|pull|rebase|revert)(?: |$)/;
 
-/**
- * Stages the files again that an ended process had unstaged temporarily, as listed in its note. Leaves out those that
- * have been committed in the meantime.
- */
 async function stageUncommittedFiles(gitFolder: string, note: string): Promise<void> {
   const { head, entries } = JSON.parse(await readFile(note, 'utf8')) as StagedFilesNote;
   const gitDirOptions = ['--git-dir', gitFolder];

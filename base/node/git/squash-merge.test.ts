@@ -94,7 +94,6 @@ describe.each([
     const { tree } = merged as { tree: string };
     expect(await git('diff', '--name-status', base, tree)).toBe('A\tnew.txt');
 
-    // After a normal merge, `mergeTrees` must ignore the older squash merge.
     const both = await git('commit-tree', tree, '-p', base, '-p', head, '-m', 'Publish');
     await git('reset', '--quiet', '--hard', both);
     await git('rm', '--quiet', 'new.txt');

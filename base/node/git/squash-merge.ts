@@ -15,7 +15,6 @@ export interface RepositoryForMerge {
   env: NodeJS.ProcessEnv;
 }
 
-/** Returns the repository of a checkout, to merge commits in it. The checkout itself isn't changed. */
 export const getRepositoryForMerge = async (
   checkout: string,
   env: NodeJS.ProcessEnv = process.env,
@@ -119,8 +118,8 @@ export async function wasSquashMergedSinceMergeBase(
 }
 
 /**
- * Returns a commit that has the files of `base`, but also `lastSquashMergedCommit` as a parent. This makes git merge
- * only the changes that were made after `lastSquashMergedCommit`.
+ * After a squash merge, git would merge the same commits again. To prevent this, returns a base commit that also has
+ * them as a parent.
  */
 async function createBaseAfterKnown(
   repository: RepositoryForMerge,

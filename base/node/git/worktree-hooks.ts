@@ -30,10 +30,8 @@ export async function getHookPathSettings(
   env: NodeJS.ProcessEnv = process.env,
 ): Promise<GitSetting[]> {
   const gitFolder = areGitHooksDisabled() ? null : findGitFolder(folder);
-  // Only the git folder of a linked worktree contains `commondir`.
   if (!gitFolder || !existsSync(join(gitFolder, 'commondir'))) return [];
   const common = await resolveCommonGitFolder(gitFolder);
-  // Bare repositories and submodules have no `.git` folder to which `core.hooksPath` could refer.
   if (basename(common) !== '.git') return [];
   const query = ['config', '--type=path', '--null', '--get', 'core.hooksPath'];
   // Ignores a failure of this query, because the caller's git command will fail for the same reason and report it.

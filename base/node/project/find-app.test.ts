@@ -8,8 +8,6 @@ const SHOWN = 'vite preview --host $HOST --port $PORT';
 
 it.each([
   [start('ng serve'), [], ['dist/shop/browser/index.html'], { pages: 'dist/shop/browser' }],
-  // In these projects, the index.html in the top folder is only a template. This applies to older versions of Angular,
-  // and to Quasar.
   [start('ng serve'), ['index.html'], ['dist/shop/index.html'], { pages: 'dist/shop' }],
   [start('ionic serve'), [], ['www/index.html'], { pages: 'www' }],
   [{}, [], ['docs/.vuepress/dist/index.html'], { pages: 'docs/.vuepress/dist' }],
@@ -37,14 +35,11 @@ it.each([
     { script: 'expo serve --port $PORT' },
   ],
   [start('next dev'), [], ['.next/BUILD_ID', 'out/index.html'], { pages: 'out' }],
-  // `build/index.js` is a server only in projects that use SvelteKit's adapter for Node.js.
   [{}, [], ['build/index.js'], null],
-  // Pages that the build has created are preferred to committed ones, which may be outdated.
   [{}, ['dist/index.html'], ['_site/index.html'], { pages: '_site' }],
   [{}, ['dist/index.html', 'index.html'], [], { pages: 'dist' }],
   [{}, ['index.html'], ['public/index.html'], { pages: 'public' }],
   [{}, ['public/index.html'], [], null],
-  // These are the output folders of MkDocs and VitePress.
   [{}, [], ['site/guide/index.html', 'site/index.html'], { pages: 'site' }],
   [{}, [], ['docs/.vitepress/dist/index.html'], { pages: 'docs/.vitepress/dist' }],
   [{}, ['index.html'], ['coverage/index.html'], { pages: '' }],

@@ -18,7 +18,6 @@ const SERVERS = [
   { file: 'build/index.js', madeBy: '@sveltejs/adapter-node' },
   { file: 'dist/server/entry.mjs', madeBy: '@astrojs/node' },
   { file: 'dist/*/server/server.mjs', madeBy: '@angular/ssr' },
-  // The files of Expo and TanStack Start can't listen for requests themselves, so `script` starts a server for them.
   {
     file: 'dist/server/_expo/routes.json',
     madeBy: 'expo',

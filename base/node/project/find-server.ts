@@ -40,7 +40,6 @@ const SIGNS: ServerSigns[] = [
       /(?:url|pathname)\s*(?:===?|\.startsWith\()\s*['"`]\/\w[^'"`.]*['"`]/,
       /\bcase\s*['"`]\/\w[^'"`.]*['"`]/,
       /\bpath:\s*['"`]\/\w[^'"`.]*['"`]/,
-      // Matches servers that render the pages.
       /\.ssrLoadModule\(/,
     ),
   },
@@ -82,8 +81,7 @@ const FUNCTION: ServerSigns = {
   program: JAVASCRIPT_FILE,
   usesNetwork:
     /\b(?:export default|module\.exports *=) *(?:async *)?(?:function *\w* *)?\( *_?req|\bexport default \{\s*(?:async )?fetch\(|\bexports\.handler *=|\bexport (?:const|(?:async )?function) handler\b/,
-  // Matches code that creates a response. Files without such code aren't serverless functions, but may be scripts of
-  // pages, which can export handlers too.
+  // Serverless functions don't listen on a port, so they are recognized by code that creates a response.
   listens:
     /\bstatusCode\b|\bres(?:ponse)?\s*\.(?:status|json|send|end)\((?!\))|\bResponse(?:\.json)?\(/,
   answers: ANY_TEXT,
@@ -115,9 +113,6 @@ export const isServerSource = (path: string, text: string): boolean =>
 /** The name of the file that starts a Django server. Its content isn't examined. */
 const DJANGO = 'manage.py';
 
-/**
- * Finds a server in the given files of a folder. Servers that only deliver pages count only with `acceptsPageServers`.
- */
 async function findServerInFolder(
   files: ProjectFiles,
   folder: string,

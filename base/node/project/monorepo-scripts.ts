@@ -55,11 +55,7 @@ interface RootAdvice {
 
 const isBuilt = ({ manifest }: MonorepoPackage) => hasText(scriptsOf(manifest).build);
 
-/**
- * Finds the package with the frontend that a server has to deliver. Returns null if the server probably creates its
- * pages itself.
- */
-async function findOtherPages(
+async function findFrontendPackage(
   server: MonorepoPackage,
   packages: MonorepoPackage[],
 ): Promise<MonorepoPackage | null> {
@@ -90,7 +86,7 @@ export async function suggestScriptsForMonorepo(
   const server = packages.find(hasServer);
   if (server) {
     const start = START_COMMANDS[manager](nameOf(server));
-    const pages = await findOtherPages(server, packages);
+    const pages = await findFrontendPackage(server, packages);
     const builds = [server, pages]
       .filter((monorepoPackage) => monorepoPackage !== null)
       .filter(isBuilt);

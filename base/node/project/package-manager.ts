@@ -73,7 +73,6 @@ async function getPnpmVersion(files: ProjectFiles): Promise<string> {
 
 async function getYarnVersion(files: ProjectFiles): Promise<string> {
   const lockFile = (await files.read('yarn.lock')) ?? '';
-  // Lock files of Yarn 1 don't have this field.
   const formatVersion = /^__metadata:\s+version: (\d+)/m.exec(lockFile)?.[1];
   if (!formatVersion) return '1';
   return Number(formatVersion) < 7 ? '3' : '4';

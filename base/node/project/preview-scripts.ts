@@ -48,9 +48,7 @@ export function isPreviewScript(
   script: string,
   projectScripts: Readonly<Record<string, unknown>>,
 ): boolean {
-  // A script that uses PORT is meant for publishing, not for previews.
   if (/\$\{?PORT\b/.test(script)) return false;
-  // Each step must run a page tool, as in "vite", or another script that is only for previews, as in "npm run dev".
   return script.split('&&').every((step) => {
     if (/[&|;]/.test(step)) return false;
     const [, manager, name = ''] = CALL.exec(step.trim()) ?? [];
@@ -58,7 +56,6 @@ export function isPreviewScript(
     const { [name]: calledScript, ...otherScripts } = projectScripts;
     const callsScript = manager && hasText(calledScript);
     if (!callsScript) return PAGE_TOOLS.includes(name);
-    // Ignores calls of the build script, because the project has already been built.
     return name === 'build' || isPreviewScript(calledScript, otherScripts);
   });
 }

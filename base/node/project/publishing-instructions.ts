@@ -31,10 +31,6 @@ const NODE_ADAPTERS: Record<string, string> = { 1: '^1', 2: '^5', 3: '^6' };
  */
 const explainQwikServer = (manager: PackageManager) =>
   `This project has no server yet. Run “${manager} install”, then “${manager} run qwik add express -- --skipConfirmation=true”, and add "start": "node server/entry.express" to the scripts in package.json.`;
-/**
- * The instructions for a Hydrogen project. Its server receives only the environment values that the project's
- * configuration passes on.
- */
 const NO_HYDROGEN_SERVER =
   'To publish this project, add "start": "vite preview --host $HOST --port $PORT" to the scripts in package.json, replace oxygen() with oxygen({ env: process.env }) in the Vite configuration, and add the names of the variables in .env to .env.example, such as “SESSION_SECRET=”. Vostrel asks for their values when you publish again.';
 const NO_EXPO_PAGES =
@@ -130,7 +126,6 @@ function explainAdapter({ dependencies, devDependencies }: PackageManifest): str
   return `To publish this project, replace "@sveltejs/adapter-auto" with "@sveltejs/adapter-node": "${version}" in package.json, and import the new package instead of the old one.`;
 }
 
-/** Returns the instructions for a project without pages in its top folder. */
 async function explainWithoutPages(files: ProjectFiles): Promise<string> {
   const server =
     (await findServerForProjectWithoutPages(files)) ?? (await findServerOrFunction(files));

@@ -9,8 +9,6 @@ const WITHOUT_BODY = [204, 205, 304];
 export function parseGitHubCliResponse(text: string, exitCode: number | null): Response {
   const statusLine = STATUS_LINE.exec(text);
   const emptyLine = EMPTY_LINE.exec(text);
-  // If there are no headers, the match for the empty line begins with the status line's line break, which `trimEnd`
-  // therefore excludes.
   const hasHead = statusLine && emptyLine && emptyLine.index >= statusLine[0].trimEnd().length;
   if (!hasHead) throw new Error('Missing GitHub response status');
   const status = Number(statusLine.groups?.status);

@@ -149,7 +149,6 @@ function evaluateRequired(checks: readonly CiCheck[], names: readonly string[] |
 
 interface Page {
   baseRefName: string;
-  /** A page of the commit's checks, or null if the commit has none. */
   contexts: ProviderRecord | null;
 }
 

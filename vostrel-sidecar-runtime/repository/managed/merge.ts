@@ -63,9 +63,6 @@ function checkPolicy(
   return { baseBefore: sha(policy.base_sha), actor };
 }
 
-/**
- * Returns whether the server's record of the merge has the requested commit, the expected base and the expected user.
- */
 function isProven(
   proof: ProviderRecord,
   { raw }: FetchedPullRequest,
