@@ -31,7 +31,7 @@ describe.each(['anthropic', 'openai', 'openrouter'])('an agent with provider %s'
     expect(agent.providers.requests).toHaveLength(2);
   });
 
-  it('removes reasoning from the history only if no answer or tool call followed it', async () => {
+  it('keeps reasoning in the history unless the response was cut off before an answer or a tool call', async () => {
     agent = await AgentAtWork.start([
       { thoughts: 'I had better look.', ...looks },
       { thoughts: 'So much to think of', fault: 'length' },

@@ -158,7 +158,7 @@ it('the desktop configures a new agent runtime if the previous one ended during 
   await connected();
 });
 
-it('the agent runtime drafts pull requests, proves its identity and prepares handoffs to the cloud', async () => {
+it('the agent runtime handles requests of the desktop application, such as drafting a pull request', async () => {
   const providers = new SimulatedProviders([{ text: '# Greet in Dutch\n\nSays hallo.\n' }]);
   const environment = await providers.start();
   onTestFinished(() => providers.stop());

@@ -124,7 +124,7 @@ describe('an agent that continues after an interruption knows its earlier steps'
 });
 
 describe('quitting the application', () => {
-  it("marks a turn as completed if only its list of changed files wasn't ready yet", async () => {
+  it('marks a turn as completed if the agent has already given its final answer', async () => {
     const text = () => Array.from({ length: 1500 }, () => Math.random()).join('\n');
     const files = Array.from({ length: 12 }, (_, place) => `${place}.txt`);
     await Promise.all(files.map((name) => writeFile(join(project, name), text())));

@@ -89,7 +89,7 @@ it("a subagent asks for permission in its parent's chat, and works in the folder
   expect(await saidIn('further')).toContain('There is no tool delegate_task.');
 });
 
-it('the first change by a subagent also moves its parent agent to the new worktree', async () => {
+it("when a subagent makes the chat's first change, its parent agent also moves to the new worktree", async () => {
   const worktree = join(project, 'worktree');
   await mkdir(worktree);
   service.conversations.set('parent', { folder: project, worktree, permissionMode: 'ask_first' });
@@ -104,7 +104,7 @@ it('the first change by a subagent also moves its parent agent to the new worktr
   expect(said).toContain('This chat now works in its own worktree');
 });
 
-it('the first change by a subagent moves its parent agent even while the parent waits for a permission', async () => {
+it('a parent agent moves to the new worktree of its subagent even while it waits for permission', async () => {
   const worktree = join(project, 'worktree');
   await mkdir(worktree);
   service.conversations.set('parent', { folder: project, worktree, permissionMode: 'ask_first' });
@@ -147,7 +147,7 @@ it('a subagent is started only once, even if the response to its start is lost',
   });
 });
 
-it('a subagent is started in the name of the person who last steered the turn', async () => {
+it('a subagent is attributed to the user who sent the last steering message to its parent agent', async () => {
   service.conversations.set('parent', { folder: project, permissionMode: 'full_access' });
   await runtime.submit('parent', 'turn', 'run touch begun; until test -e go; do sleep 0.05; done');
   await eventually(() => expect(made('begun')).toBe(true));

@@ -108,7 +108,7 @@ describe('a turn', () => {
     expect(runtime.events.filter(({ type }) => type === 'answer.delta')).toEqual([]);
   });
 
-  it('shows a document once even if the agent hands it over twice, and includes it in the completion event', async () => {
+  it('shows a document only once even if the agent presents it twice', async () => {
     const handOver = (path: string) => `use hand_over_document {"file_path": "${path}"}`;
     const prompt = [
       'write docs/plan.md: # Plan',
@@ -139,7 +139,7 @@ describe('a turn', () => {
     expect(await readFile(join(project, 'count.txt'), 'utf8')).toBe('x\n');
   });
 
-  it('explains the rehearsal model if the prompt contains no instruction for it', async () => {
+  it('lists the commands of the built-in rehearsal model (no AI) if the prompt contains none', async () => {
     await runtime.submit('c1', 'm1', 'Hello!');
     expect(answer(await service.waitForTurnEnd('m1'))).toMatch(/API key[\s\S]*run COMMAND/);
   });
@@ -453,7 +453,7 @@ describe('the first change of a chat', () => {
     expect(blocks(report).at(-1)).toMatchObject({ kind: 'diff' });
   });
 
-  it('waits until the desktop can assign a folder, and fails if the desktop refuses to', async () => {
+  it('is made only after the desktop application has assigned a working folder', async () => {
     const refusals = [
       { message: 'Host runtime is recovering.', retryable: true },
       { message: 'Conversation checkout binding could not be confirmed.', retryable: false },

@@ -211,7 +211,7 @@ describe('the browser tools', () => {
   });
 });
 
-describe('the browser tools on a page with unsaved input and blocked features', () => {
+describe('the browser tools on an interactive page', () => {
   beforeEach(() => open('/demanding'));
 
   it.each([
@@ -255,7 +255,7 @@ describe('the browser tools on a page with unsaved input and blocked features', 
     });
   });
 
-  it("don't reload a page if the user has typed in it, but do so if only the agent has", async () => {
+  it("don't let an automatic reload discard text that the user has typed", async () => {
     const refresh = async (isUsed: boolean) => {
       await call('browser_fill', { ...field('text'), value: 'Ann' });
       return run<string>(`
@@ -297,7 +297,7 @@ it('a click that is meant for one page never hits the page that replaces it', as
   expect((await read()).title).toBe('Trap');
 });
 
-it('a page of usual size is read completely, however busy the computer is', async () => {
+it('browser_snapshot returns the complete text of an ordinary page, even on a slow computer', async () => {
   await open('/usual');
   const driver = "(await guestOf((await call('browser_tab_list')).activeTabId)).debugger";
   await run(`

@@ -124,7 +124,7 @@ it('the project folder stays unchanged if the application is killed while it cre
   expect(await git('status', '--porcelain', '--branch')).toBe(before);
 });
 
-it("if the message server fails, a chat's first change waits until the connection is restored", async () => {
+it("a chat's first change succeeds even if the message server has just crashed", async () => {
   const chat = await working.newChat();
   const status = () => working.call('getStatus');
   const isReachable = { hostActionsState: 'connected', hostActionsAvailable: true };

@@ -181,7 +181,7 @@ describe('the cloud service', () => {
     await vi.waitFor(() => listenAt(address), WAIT);
   });
 
-  it('keeps its port reserved while it fails to start, as long as an application needs it', async () => {
+  it('keeps its port reserved while it repeatedly fails to start, so that no other program can use it', async () => {
     const { child, address } = await start('--linger');
     const askForLease = () =>
       get(`${address}/lease`, { agent: false }, (answer) =>

@@ -11,7 +11,7 @@ import { readDebuggingPort } from './debugging-port';
 import { eventually } from './eventually';
 import { buildShellProgram } from './shell-fixture';
 
-it('the first window opens before its page is available, and opens again if the user closes it', async () => {
+it("the application's first window opens before the application can serve its page", async () => {
   const scriptFolder = await buildShellProgram();
   const userDataFolder = await mkdtemp(join(tmpdir(), 'first-window-'));
   const pages = join(import.meta.dirname, 'shell-program/interface');

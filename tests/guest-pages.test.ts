@@ -144,7 +144,7 @@ afterAll(async () => {
   await removeFolderWithRetries(folder);
 });
 
-describe('a guest page in the window', () => {
+describe('a web page embedded in the window', () => {
   let program: ShellProgram;
   let page: Page;
 
@@ -263,7 +263,7 @@ describe('a guest page in the window', () => {
     await ask(program, 'field.onclick = onkeydown = null');
   });
 
-  it('lets the window display the lists of its select boxes', async () => {
+  it('lets the user choose an option of a select box', async () => {
     await page.mouse.click(40, 200);
     await takesKeys(page, 'listbox');
     await page.keyboard.press('ArrowDown');
@@ -289,7 +289,7 @@ describe('a guest page in the window', () => {
     }
   });
 
-  it('lets the user pick a date in the window', async () => {
+  it("lets the user choose a date with the browser's date picker", async () => {
     const picked = () => ask(program, '[day.value, document.title]');
     // Repeats this until it succeeds. There is no event when the browser's date picker opens, and keys that come too
     // early have no effect.
@@ -421,7 +421,7 @@ describe('a guest page in the window', () => {
     await program.runCommand({ script: `await guests[0].load('${site.origin}/')` });
   });
 
-  it("doesn't block on a dialog of a window that is never displayed", async () => {
+  it('is not blocked by an alert in a pop-up window that is never displayed', async () => {
     await program.runCommand({
       script: `await guests[0].evaluate(
         "(() => { const asking = open(''); asking.alert('Paid?'); asking.location = '/popup'; })()",
@@ -571,12 +571,14 @@ describe('a guest page in the window', () => {
   });
 
   it.each([
-    ['of the same site', 'localhost'],
-    ['of another site', '127.0.0.1'],
-  ])('supports the same features in a frame %s as outside of it', async (_, host) => {
-    const address = `${site.origin.replace('localhost', host)}/framed`;
-    await program.runCommand({
-      script: `
+    ['from the same site', 'localhost'],
+    ['from another site', '127.0.0.1'],
+  ])(
+    'supports clipboard access, select boxes and keyboard shortcuts in an iframe %s',
+    async (_, host) => {
+      const address = `${site.origin.replace('localhost', host)}/framed`;
+      await program.runCommand({
+        script: `
         await guests[0].load('${site.origin}/next');
         globalThis.hasLooked = false;
         guests[0].on('recording-refused', () => { globalThis.hasLooked = true; });
@@ -585,30 +587,31 @@ describe('a guest page in the window', () => {
           document.body.innerHTML = '<iframe style="margin: 100px; border: 20px solid" allow="camera; clipboard-write" src="${address}">';
           document.querySelector('iframe').onload = () => loaded();
         })\`);`,
-    });
-    // Clicks at this height in the frame. The page around the frame has a margin of eight pixels.
-    const press = (y: number) => page.mouse.click(140, 128 + y);
-    // Repeats the click, because the browser may not pass clicks on to a new frame immediately.
-    await eventually(async () => {
-      await press(10);
-      expect(await page.evaluate('navigator.clipboard.readText()')).toBe(host);
-    });
-    await press(50);
-    await eventually(async () =>
-      expect(await program.runCommand({ script: 'return globalThis.hasLooked' })).toBe(true),
-    );
-    await press(90);
-    expect(await program.next('new-window')).toMatchObject({ disposition: 'other' });
-    await press(130);
-    await takesKeys(page, 'listbox');
-    // Clicks an option of the list, which is displayed directly below its select box.
-    await page.mouse.click(150, 128 + 140 + 34);
-    await eventually(async () => expect(await ask(program, 'document.title')).toBe('two'));
-    // This key must reload the whole page, not only the frame.
-    await page.keyboard.press('F5');
-    await eventually(async () => expect(await ask(program, 'frames.length')).toBe(0));
-    await program.runCommand({ script: `await guests[0].load('${site.origin}/')` });
-  });
+      });
+      // Clicks at this height in the frame. The page around the frame has a margin of eight pixels.
+      const press = (y: number) => page.mouse.click(140, 128 + y);
+      // Repeats the click, because the browser may not pass clicks on to a new frame immediately.
+      await eventually(async () => {
+        await press(10);
+        expect(await page.evaluate('navigator.clipboard.readText()')).toBe(host);
+      });
+      await press(50);
+      await eventually(async () =>
+        expect(await program.runCommand({ script: 'return globalThis.hasLooked' })).toBe(true),
+      );
+      await press(90);
+      expect(await program.next('new-window')).toMatchObject({ disposition: 'other' });
+      await press(130);
+      await takesKeys(page, 'listbox');
+      // Clicks an option of the list, which is displayed directly below its select box.
+      await page.mouse.click(150, 128 + 140 + 34);
+      await eventually(async () => expect(await ask(program, 'document.title')).toBe('two'));
+      // This key must reload the whole page, not only the frame.
+      await page.keyboard.press('F5');
+      await eventually(async () => expect(await ask(program, 'frames.length')).toBe(0));
+      await program.runCommand({ script: `await guests[0].load('${site.origin}/')` });
+    },
+  );
 
   it('reloads when the user presses the keys for it', async () => {
     // Uses a different page for each shortcut, so that a late reload by the first one isn't counted for the second one.
@@ -756,7 +759,7 @@ describe('the main process', () => {
     await eventually(async () => expect(await run('return guests[0].title()')).toBe('Next'));
   });
 
-  it("gets an error if a page whose address has a fragment can't be reloaded", async () => {
+  it('gets an error if it loads the same URL with a fragment again while the server is unavailable', async () => {
     const leaves = await serveSite({ '/': 'Here' });
     await run(`await guests[0].load('${leaves.origin}/#a')`);
     leaves.close();
@@ -769,7 +772,7 @@ describe('the main process', () => {
     expect(await ask(program, 'document.title')).toBe('Next');
   });
 
-  it('can still prevent a navigation after a reload that returned no new content', async () => {
+  it('can prevent an embedded page from navigating after a reload without new content (status 204)', async () => {
     const pages: Record<string, string> = { '/': 'Old' };
     const stays = await serveSite(pages);
     await run(`await guests[0].load('${stays.origin}/')`);
@@ -790,7 +793,7 @@ describe('the main process', () => {
     stays.close();
   });
 
-  it("sends input that a page accepts as the user's, also if the page is scaled", async () => {
+  it('can click and type in an embedded page as if the user did it, even if the page is scaled', async () => {
     await run(`await guests[0].load('${site.origin}/')`);
     await run(
       `await guests[0].emulate({ width: 2400, height: 1600, mobile: false, drawingScale: 0.5 })`,
@@ -879,7 +882,7 @@ describe('the main process', () => {
     expect(methods.slice(-2)).toEqual(['127.0.0.1', 'false']);
   });
 
-  it('applies the request headers and permissions of the session', async () => {
+  it('can add headers to the requests of an embedded page', async () => {
     await run(`guests[0].session.rewriteRequestHeaders(['${site.origin}/blank*'],
       async ({ headers }) => ({ ...headers, 'X-Added': 'yes' }))`);
     await run(`guests[0].session.rewriteRequestHeaders(['${site.origin.replace('http', 'ws')}/live*'],

@@ -182,7 +182,7 @@ it('a disabled control shows an explanation next to the pointer until the page i
   await page.getByRole('tooltip', { name: 'This branch is already checked out.' }).waitFor();
 });
 
-it('a stretched button keeps its width and can be focused while it is disabled with a reason', async () => {
+it('a disabled button can still be focused, so that its tooltip explains why it is disabled', async () => {
   const buttons = button('Publish');
   await toCentre(buttons.last());
   expect((await box(buttons.last())).width).toBe((await box(buttons.first())).width);

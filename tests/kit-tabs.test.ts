@@ -73,7 +73,7 @@ it('Escape cancels dragging, and all tabs return to their places', async () => {
   expect(await tab('Checkout').getAttribute('style')).toBeFalsy();
 });
 
-it('the tabs scroll while one of them is held at the edge', async () => {
+it('dragging a tab to the edge of the tab bar scrolls the tabs', async () => {
   const viewport = strip().locator('..');
   const box = await viewport.boundingBox();
   if (!box) throw new Error('The strip is gone');

@@ -90,7 +90,7 @@ it('a new user starts in the first chat of a project, even if importing its fold
   expect(await readdir(own)).toEqual(ownFiles);
 });
 
-it('messages can be searched, and unread marks and undone actions are kept after a restart', async () => {
+it('a chat is still pinned, unread or archived after a restart', async () => {
   onTestFailed(() => console.log(application.output));
   let page = await application.page();
   const answers = page.getByText('I am the built-in rehearsal model');

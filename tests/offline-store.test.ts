@@ -81,7 +81,7 @@ it('the offline store writes a value even if the database takes long to open', a
   expect(read).toEqual([null, 'new']);
 });
 
-it('the offline store returns undefined instead of an empty list if the disk is too slow', async () => {
+it('reading from the offline store returns undefined if the disk is too slow', async () => {
   const read = await runWithStore(`
     await cache.writeList('chat', ['a', 'b']);
     let isTooLate = () => {};

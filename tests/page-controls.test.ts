@@ -872,7 +872,7 @@ it.each([
   ['/element-plus', 'Next Month', '12/15/2026'],
   ['/big-calendar', 'Next', 'February'],
 ])(
-  'browser_click refuses a day that was read before a calendar changed to the next month: %s',
+  'browser_click refuses a calendar day from an old snapshot after the month has changed: %s',
   async (path, next, result) => {
     await open(path);
     const { elements } = await read();
@@ -935,7 +935,7 @@ it('browser_click tells the two calendars of a range picker apart after their mo
   await hears('January right left');
 });
 
-it("browser_click refuses a button that now belongs to another person's calendar", async () => {
+it('browser_click refuses a button from an old snapshot that now belongs to a different person', async () => {
   await open('/availability');
   const { elements } = await read();
   const remove = elements.find((each: Record<string, string>) => each.description === 'Remove');
@@ -968,7 +968,7 @@ it('browser_click finds elements that have stayed in place while everything arou
   await hears(presses.join(' ').replace('Add', 'Desk'));
 });
 
-it('browser_click finds a button after a count in its row has changed, but not after a date has changed', async () => {
+it('browser_click accepts a button next to a changed number of likes, but not next to a changed date', async () => {
   await open('/counted');
   const { elements } = await read();
   const press = async (name: string, row?: string) => {
@@ -1090,7 +1090,7 @@ it('browser_click refuses a button whose text has changed', async () => {
   await hears('More Next Follow AddChair gone 2');
 });
 
-it('browser_click leaves the current field if that enables the button, and explains why other clicks fail', async () => {
+it('browser_click can click a button that is enabled only when the current field loses the focus', async () => {
   await open('/checked');
   await call('browser_fill', { ...css('input'), value: 'ann@example.com' });
   expect(await call('browser_click', css('#send'))).toMatchObject({ clicked: true });
@@ -1150,7 +1150,7 @@ it('browser_click works with custom checkboxes and select boxes that hide the na
   });
 });
 
-it("browser_click presses a disappearing button only once, and doesn't hit the controls inside a card or label", async () => {
+it('browser_click clicks a card or label itself, not the buttons and links inside it', async () => {
   await open('/nested');
   for (const selector of ['#choice', '#card', '#card button', '#terms', '#terms a']) {
     expect(await call('browser_click', css(selector))).toMatchObject({ clicked: true });
@@ -1212,7 +1212,7 @@ it('browser_fill reports if a field has changed the text, and can write into cod
   expect(around.error.message).toMatch(/The element is not editable/);
 });
 
-it('browser_click has no effect while the user annotates the page, even after the annotation limit is reached', async () => {
+it('browser_click cannot click a page while the user is annotating it', async () => {
   await open('/sliding');
   const { x, y } = { x: 350, y: 40 };
   const start = { sessionId: 'marking', theme: 'dark', maxTargets: 0, targets: [], comments: {} };

@@ -19,7 +19,7 @@ const fields = topics.map(
 );
 const PAGE = `<!doctype html><title>Order</title><nav><ul>${links.join('')}</ul></nav><form>${fields.join('')}</form>`;
 
-it('measures how much text describes a page to the model', async () => {
+it("measures how many characters a page snapshot adds to the model's prompt per element", async () => {
   const site = await serveSite({ '/order': PAGE });
   const browser = await startBrowserProgram();
   const look = { name: 'browser_snapshot', arguments: { include_image: false } };

@@ -9,7 +9,7 @@ import { sendPrompt } from './send-prompt';
 import { chooseProject } from './sidebar-steps';
 import { WorkingApplication } from './working-application';
 
-it('agents ask for permission in a project whose setup was skipped, and other projects show that it needs an answer', async () => {
+it('agents ask for permission in a project if the user has skipped its setup', async () => {
   const closeDisplay = await openDisplay();
   const working = await WorkingApplication.start(makeRepository, {
     DISPLAY: process.env.DISPLAY ?? '',

@@ -68,7 +68,7 @@ it('attachments have no serious accessibility problem in either theme', async ()
   expect(await findSeriousAccessibilityProblems(page)).toEqual([]);
 });
 
-it("a passage can't be quoted twice, and can't include two messages", async () => {
+it("the user can't quote the same text twice, or text that spans two messages", async () => {
   await select();
   await add().waitFor();
   await select('first', 'second');

@@ -37,91 +37,94 @@ use browser_open {"url": "${address}"}`;
  * Drives the application like a user, with an X display, a pointer and a keyboard. Playwright would activate background
  * pages, keep the focus, send text without keys and answer dialogs. Each test continues where the previous one ended.
  */
-describe.skipIf(process.platform !== 'linux')('the application with real input', () => {
-  let person: SimulatedUser;
-  let page: ReportingPage;
-  let application: StartedApplication;
+describe.skipIf(process.platform !== 'linux')(
+  'the application with real mouse and keyboard input',
+  () => {
+    let person: SimulatedUser;
+    let page: ReportingPage;
+    let application: StartedApplication;
 
-  beforeAll(async () => {
-    page = await ReportingPage.serve();
-    person = await SimulatedUser.start();
-    application = await StartedApplication.start([], {
-      env: { DISPLAY: String(process.env.DISPLAY), VOSTREL_TEST_DEBUGGING_PORT: '' },
+    beforeAll(async () => {
+      page = await ReportingPage.serve();
+      person = await SimulatedUser.start();
+      application = await StartedApplication.start([], {
+        env: { DISPLAY: String(process.env.DISPLAY), VOSTREL_TEST_DEBUGGING_PORT: '' },
+      });
+      await application.waitForOutput('Vostrel is ready.');
+      await signIn();
+      await createProject();
     });
-    await application.waitForOutput('Vostrel is ready.');
-    await signIn();
-    await createProject();
-  });
-  afterAll(async () => {
-    await application?.remove();
-    await person?.stop();
-    page?.close();
-  });
-
-  /** Signs in using the browser that the application opens. */
-  async function signIn() {
-    await person.click(GOOGLE);
-    await person.click(HOST);
-  }
-
-  async function createProject() {
-    await person.click(CREATE_PROJECT);
-    await person.waitForColor(FOCUSED_FIELD, 500);
-    await person.type('moon');
-    await person.press('Return');
-    // Waits until the icon has its normal color, which it gets only when the dialog has closed.
-    await person.waitForColor(OPENROUTER);
-  }
-
-  it('displays highlighted code and a diagram', async () => {
-    await person.press('ctrl+shift+l');
-    await person.type(CODE_AND_DIAGRAM);
-    await person.press('Return');
-    await person.waitForColor(CODE_FUNCTION);
-    await person.waitForColor(BOX);
-  });
-
-  it('opens a page next to the chat, and starts its workers', async () => {
-    await person.type(openPage(page.address));
-    await person.press('Return');
-    await page.waitForReport('worker: works');
-  });
-
-  it('accepts accented letters in the page, also after the window was minimized', async () => {
-    await person.click(FIELD);
-    await person.press('dead_acute', 'e');
-    await page.waitForReport('field: é');
-    // Repeats this until the letter arrives, because a busy computer may miss the first attempt.
-    await page.waitForReport('field: éb', async () => {
-      await person.minimizeAndRestore();
-      await person.press('b');
+    afterAll(async () => {
+      await application?.remove();
+      await person?.stop();
+      page?.close();
     });
-  });
 
-  it('lets the user choose a file in a frame of another site', async () => {
-    const file = join(application.home, 'note.txt');
-    await writeFile(file, 'from the disk');
-    await person.click(FILE_FIELD);
-    await person.waitForWindow('Choose a file');
-    await person.type(file);
-    await person.press('Return');
-    await page.waitForReport('file: from the disk');
-  });
+    /** Signs in using the browser that the application opens. */
+    async function signIn() {
+      await person.click(GOOGLE);
+      await person.click(HOST);
+    }
 
-  it('displays a highlighted diff without losing text that was typed into a page', async () => {
-    await person.press('F6', 'ctrl+shift+l');
-    await person.type(`write moon.ts: const moon = 'full';`);
-    await person.press('Return');
-    await person.waitForColor(ADDED_LINES);
-    await page.waitForReport(/^field: éb+c+$/, async () => {
+    async function createProject() {
+      await person.click(CREATE_PROJECT);
+      await person.waitForColor(FOCUSED_FIELD, 500);
+      await person.type('moon');
+      await person.press('Return');
+      // Waits until the icon has its normal color, which it gets only when the dialog has closed.
+      await person.waitForColor(OPENROUTER);
+    }
+
+    it('displays highlighted code and a diagram', async () => {
+      await person.press('ctrl+shift+l');
+      await person.type(CODE_AND_DIAGRAM);
+      await person.press('Return');
+      await person.waitForColor(CODE_FUNCTION);
+      await person.waitForColor(BOX);
+    });
+
+    it('can open a web page that uses web workers', async () => {
+      await person.type(openPage(page.address));
+      await person.press('Return');
+      await page.waitForReport('worker: works');
+    });
+
+    it('accepts accented letters in the page, also after the window was minimized', async () => {
       await person.click(FIELD);
-      await person.press('End', 'c');
+      await person.press('dead_acute', 'e');
+      await page.waitForReport('field: é');
+      // Repeats this until the letter arrives, because a busy computer may miss the first attempt.
+      await page.waitForReport('field: éb', async () => {
+        await person.minimizeAndRestore();
+        await person.press('b');
+      });
     });
-    await person.click(ADDED_LINES);
-    await person.waitForColor(CODE_KEYWORD);
-    await person.click(ICON);
-    await person.click(FIELD);
-    await person.press('End', 'd');
-    await page.waitForReport(/^field: éb+c+d$/);
-  });
-});
+
+    it('lets the user choose a file in an iframe from another site', async () => {
+      const file = join(application.home, 'note.txt');
+      await writeFile(file, 'from the disk');
+      await person.click(FILE_FIELD);
+      await person.waitForWindow('Choose a file');
+      await person.type(file);
+      await person.press('Return');
+      await page.waitForReport('file: from the disk');
+    });
+
+    it('keeps text that the user types into a web page while the agent is working', async () => {
+      await person.press('F6', 'ctrl+shift+l');
+      await person.type(`write moon.ts: const moon = 'full';`);
+      await person.press('Return');
+      await person.waitForColor(ADDED_LINES);
+      await page.waitForReport(/^field: éb+c+$/, async () => {
+        await person.click(FIELD);
+        await person.press('End', 'c');
+      });
+      await person.click(ADDED_LINES);
+      await person.waitForColor(CODE_KEYWORD);
+      await person.click(ICON);
+      await person.click(FIELD);
+      await person.press('End', 'd');
+      await page.waitForReport(/^field: éb+c+d$/);
+    });
+  },
+);

@@ -55,7 +55,7 @@ it('a collaborator who was removed from a project while offline is informed afte
   expect(await page.getByRole('heading', { name: /build on Shop/ }).count()).toBe(0);
 });
 
-it('a collaborator who left a project and joined it again is told when they are removed from it', async () => {
+it('a collaborator who has rejoined a project is notified when the host removes them from it', async () => {
   const { page, call } = window;
   const chat = await window.createProjectChat(DESK);
   const { project_id } = await call<{ project_id: string }>('GET', `/chat/conversations/${chat}`);

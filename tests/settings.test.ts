@@ -75,7 +75,7 @@ async function connect(name: string) {
   await accounts.confirmConnection(await working.application.openedAddress());
 }
 
-it('prompts are answered by the provider that was connected last, or by the rehearsal model if there is none', async () => {
+it('prompts are answered by the last connected provider, or without AI if there is none', async () => {
   await page.keyboard.press('Control+n');
   await expectAnswer('Hello', 'I am the built-in rehearsal model.');
 

@@ -63,7 +63,7 @@ it('the window disables the keyboard shortcuts of browsers, except for those tha
   for (const keys of application) expect([keys, await isPrevented(keys)]).toEqual([keys, false]);
 });
 
-it("the page still receives the disabled browser shortcuts, and can't be zoomed with the wheel", async () => {
+it("the browser's own shortcuts and zoom are disabled, but the page still receives the key events", async () => {
   await page.evaluate(`
     addEventListener('keydown', ({ key }) => document.body.setAttribute('data-key', key));
     addEventListener('wheel', (event) => {

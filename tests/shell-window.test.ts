@@ -44,7 +44,7 @@ afterAll(async () => {
   await removeFolderWithRetries(folder);
 });
 
-describe("the shell's window and the main process", () => {
+describe("the application's window", () => {
   let program: ShellProgram;
 
   beforeAll(async () => {
@@ -52,7 +52,7 @@ describe("the shell's window and the main process", () => {
     await program.next('ready');
   });
 
-  it('communicate only through the bridge', async () => {
+  it('communicates with the main process only through DesktopBridge', async () => {
     expect(await program.evaluate('[found, foundInFrame]')).toEqual([['DesktopBridge'], []]);
     expect(await program.evaluate(`DesktopBridge.ask('test:add', 1, 2)`)).toBe(3);
     await expect(program.evaluate(`DesktopBridge.ask('test:fail')`)).rejects.toThrow(
@@ -62,7 +62,7 @@ describe("the shell's window and the main process", () => {
     expect(await program.next('note')).toBe('hello');
   });
 
-  it('exchange binary data of any size', async () => {
+  it('exchanges binary data of any size with the main process', async () => {
     const sizes = [0, 3, 40_000, 5_000_000];
     const answers =
       await program.evaluate(`Promise.all(${JSON.stringify(sizes)}.map(async (size) => {
@@ -74,7 +74,7 @@ describe("the shell's window and the main process", () => {
     expect(answers).toEqual([true, true, true, true]);
   });
 
-  it('keep the order of events, whatever their size', async () => {
+  it('receives events in their original order, whatever their size', async () => {
     await program.evaluate(`DesktopBridge.ask('test:emit', 20)`);
     await eventually(async () => {
       expect(await program.evaluate('numbers')).toEqual(
@@ -83,7 +83,7 @@ describe("the shell's window and the main process", () => {
     });
   });
 
-  it('reject forged messages and continue to work', async () => {
+  it('keeps working after the main process has rejected forged messages', async () => {
     const { driver, page } = await drive(program);
     // Makes the function that sends messages to the main process available to the page again, so that the test can
     // forge messages.
@@ -130,7 +130,7 @@ describe("the shell's window and the main process", () => {
     await driver.close();
   });
 
-  it('report each link that leads out of the interface instead of opening it', async () => {
+  it('lets the main process handle links to other sites instead of opening them', async () => {
     const click = (id: string) =>
       program.evaluate(`document.getElementById('${id}')
         .dispatchEvent(new MouseEvent('click', { bubbles: true, cancelable: true }))`);
@@ -150,7 +150,7 @@ describe("the shell's window and the main process", () => {
     expect(await program.evaluate('location.href')).toBe('https://app.vostrel.localhost/#below');
   });
 
-  it('send requests with the headers that the main process has set', async () => {
+  it('sends requests with the headers that the main process has set', async () => {
     const received: IncomingHttpHeaders[] = [];
     const service = createServer((request, response) => {
       if (request.method === 'GET') received.push(request.headers);
@@ -172,7 +172,7 @@ describe("the shell's window and the main process", () => {
     ]);
   });
 
-  it('use the theme that the main process has set', async () => {
+  it('uses the theme that the main process has set', async () => {
     const isDark = `matchMedia('(prefers-color-scheme: dark)').matches`;
     for (const source of ['dark', 'light'] as const) {
       await program.runCommand({ name: 'theme', source });
@@ -180,7 +180,7 @@ describe("the shell's window and the main process", () => {
     }
   });
 
-  it('keep the window open until the main process closes it', async () => {
+  it('stays open until the main process closes it', async () => {
     const { driver, page } = await drive(program);
     const session = await page.context().newCDPSession(page);
     await session.send('Page.close');
@@ -197,7 +197,7 @@ describe("the shell's window and the main process", () => {
     expect(await program.evaluate(`DesktopBridge.ask('test:add', 6, 6)`)).toBe(12);
   });
 
-  it('can communicate after a reload, and display a dialog that has no access to the bridge', async () => {
+  it('can still communicate with the main process after its page was reloaded', async () => {
     await program.evaluate('setTimeout(() => location.reload()); window.isOld = true');
     await showsNewDocument(program);
     expect(await program.evaluate(`DesktopBridge.ask('test:add', 3, 4)`)).toBe(7);
@@ -220,8 +220,8 @@ it("pages can store data in a folder with an umlaut, even if the locale doesn't 
   expect(kept).toBe('yes');
 });
 
-describe('the shell after an unexpected end', () => {
-  it('restores a page that has crashed and a browser that was killed', async () => {
+describe('the desktop application', () => {
+  it('restores its window after the page has crashed or the browser was killed', async () => {
     const program = await start();
     await program.next('ready');
     await program.runCommand({ name: 'crash' });
@@ -234,7 +234,7 @@ describe('the shell after an unexpected end', () => {
     expect(await program.evaluate(`DesktopBridge.ask('test:add', 1, 1)`)).toBe(2);
   });
 
-  it('leaves no browser behind if the main process was killed, and can be started again', async () => {
+  it('can be started again after its main process was killed, without leaving a browser behind', async () => {
     const program = await start();
     await program.next('ready');
     expect(await program.browsers()).not.toEqual([]);
@@ -246,7 +246,7 @@ describe('the shell after an unexpected end', () => {
     await eventually(async () => expect(await program.browsers()).toEqual([]));
   });
 
-  it('receives the command line of a second start, and keeps its storage and theme after a restart', async () => {
+  it('keeps its local storage and theme after a restart', async () => {
     const program = await start();
     await program.next('ready');
     await program.evaluate(`localStorage.setItem('kept', 'yes')`);

@@ -136,7 +136,7 @@ it('pages that the user opens next to the chat are open again after a restart', 
   await tab('Map for Ada').waitFor(WAIT);
 });
 
-it("text typed while the next chat loads goes to that chat, even if the user clicks on the previous chat's page", async () => {
+it('text that the user types while the next chat is loading is entered in that chat', async () => {
   const { page } = working;
   const next = await working.newChat();
   await working.ask('PATCH', `/chat/conversations/${next}`, { title: 'Next chat' });

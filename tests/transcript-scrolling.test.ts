@@ -188,7 +188,7 @@ describe('a long transcript', () => {
     await atEnd();
   });
 
-  it("doesn't move a button while the user presses it, and then scrolls to the end again", async () => {
+  it('does not scroll while the user is pressing a button in it', async () => {
     // Removes `aria-expanded` from a button, so that a click on it changes nothing in the transcript.
     const top = await evaluated<number>(
       page,
@@ -236,7 +236,7 @@ describe('a long transcript', () => {
     expect(strayed).toBeLessThanOrEqual(1);
   });
 
-  it('keeps a button in place if there is enough room below it for the details that it opens', async () => {
+  it('does not scroll when the user expands details that fit into the window', async () => {
     await readUp(page);
     const line = `[...document.querySelectorAll('[aria-expanded]')].find(
       (button) => button.getBoundingClientRect().top > 20)`;

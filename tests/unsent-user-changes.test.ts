@@ -137,7 +137,7 @@ it.runIf(isGhInstalled)(
 );
 
 it.runIf(isGhInstalled)(
-  "a chat's pull request can leave out a commit that the user has amended in the meantime",
+  "the user can exclude the old version of an amended commit from a chat's pull request",
   async () => {
     const key = join(working.project, 'key.txt');
     await writeFile(key, 'secret-key\n');

@@ -190,7 +190,7 @@ it("a chat's old title returns with an error message if the new one is rejected"
   await opens('Mend the totals');
 });
 
-it('the window only leaves a chat if the user has lost access to that chat', async () => {
+it('the window keeps showing a chat unless the user has really lost access to it', async () => {
   const revoke = (conversation_id: string) =>
     cause({
       kind: 'publish',
@@ -286,7 +286,7 @@ it('tabs are restored even if the cloud service fails while the window opens', a
   await eventually(async () => expect(await names()).toEqual(['Checkout', 'Website']));
 });
 
-it("opening or closing the side panel doesn't move the title, and moves the chat without overshooting", async () => {
+it('the title of a chat stays in place while the side panel opens or closes', async () => {
   await page.emulateMedia({ reducedMotion: 'no-preference' });
   await page.getByRole('button', { name: 'Open side panel' }).waitFor();
   for (const [name, end] of [

@@ -17,7 +17,7 @@ it.each<[AuthLoginError | null, string, RegExp]>([
   },
 );
 
-it('an existing account causes the same message at sign-in and when connecting another login method', () => {
+it('if an account already exists, signing in and linking a login method show the same error', () => {
   for (const provider of ['github', 'google', undefined] as const) {
     const error: AuthLoginError = { code: 'account_exists', ...(provider && { provider }) };
     expect(linkLoginMethodErrorMessage(error, EMAIL)).toBe(formatAuthLoginError(error));

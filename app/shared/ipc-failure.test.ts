@@ -22,12 +22,15 @@ it.each([
 it.each([
   ['https://127.0.0.1:2000/ab/shop.git', true],
   ['https://git.example.com/shop.git', false],
-])('a full disk that the git host at %s reports is on this computer: %s', (url, isOurs) => {
-  const said = `remote: fatal: unable to write loose object file: No space left on device
+])(
+  'if git reports a full disk for the remote %s, the disk of this computer is full: %s',
+  (url, isOurs) => {
+    const said = `remote: fatal: unable to write loose object file: No space left on device
 To ${url}
  ! [remote rejected] main -> main (unpacker error)`;
-  expect(reportsFullLocalDisk(said)).toBe(isOurs);
-});
+    expect(reportsFullLocalDisk(said)).toBe(isOurs);
+  },
+);
 
 it.each([
   'error: failed to write new configuration file /shop/.git/config.lock',

@@ -9,7 +9,7 @@ const note = message<[text: string]>('test:note');
 
 afterEach(() => vi.restoreAllMocks());
 
-describe('channels', () => {
+describe('IPC channels', () => {
   it('return the result or the error of the handler that was registered last, and reject requests once it is removed', async () => {
     const shell = createFakeShell();
     const removeFirst = shell.channels.handle(add, (_sender, left, right) => left + right);
@@ -24,7 +24,7 @@ describe('channels', () => {
     await expect(shell.call(add, 1, 2)).rejects.toThrow("No handler registered for 'test:add'");
   });
 
-  it("refuse requests and messages from a type of page that the channel isn't meant for", async () => {
+  it('reject requests and messages from pages that may not use them', async () => {
     const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
     const shell = createFakeShell();
     shell.channels.handle(guestOnly, ({ contents }) => contents.kind);

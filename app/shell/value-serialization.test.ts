@@ -22,8 +22,11 @@ it('packValue does not modify the given value', () => {
 
 it.each([
   ['a prototype', { value: {}, bytes: [['__proto__', 'polluted']] }],
-  ['a place that is not there', { value: [], bytes: [[3]] }],
-])('unpackValue throws a TypeError if a path in the packed value leads to %s', (_name, packed) => {
-  expect(() => unpackValue(packed, [new Uint8Array()])).toThrow(TypeError);
-  expect({}).not.toHaveProperty('polluted');
-});
+  ['a missing element', { value: [], bytes: [[3]] }],
+])(
+  'unpackValue throws a TypeError instead of inserting binary data at the path of %s',
+  (_name, packed) => {
+    expect(() => unpackValue(packed, [new Uint8Array()])).toThrow(TypeError);
+    expect({}).not.toHaveProperty('polluted');
+  },
+);

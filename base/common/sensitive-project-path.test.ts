@@ -25,7 +25,7 @@ it.each([
   ['docs/credentials.md', false, false, false],
   ['src/environment.ts', false, false, false],
 ])(
-  'the file %s counts as secret while it is uncommitted: %s, once it is committed: %s, and for collaborators: %s',
+  'the file %s is treated as secret (uncommitted: %s, committed: %s, for collaborators: %s)',
   (path, ...expected) => {
     const rules = [isSensitiveProjectPath, isSensitiveEvenIfCommitted, soundsLikeSecret];
     expect(rules.map((isSecret) => isSecret(path))).toEqual(expected);

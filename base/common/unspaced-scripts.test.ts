@@ -9,9 +9,12 @@ it.each([
   ['**https://a.example/b**|请先看', 'after markdown marks'],
   ['https://例え.jp/wiki/中国/ジョン・レノン_2?q=東京&x', 'not within the URL'],
   ['https://a.example/b, https://a.example/c', 'not in other scripts'],
-])('insertAfterUrls inserts "|" at the end of each URL, as in the text %j: %s', (ended) => {
-  expect(insertAfterUrls(ended.replaceAll('|', ''), '|')).toBe(ended);
-});
+])(
+  'insertAfterUrls finds the end of a URL in text without spaces, marked "|" in %j (%s)',
+  (ended) => {
+    expect(insertAfterUrls(ended.replaceAll('|', ''), '|')).toBe(ended);
+  },
+);
 
 it('splitIntoWords also splits Chinese and Japanese texts, which have no spaces between words', () => {
   const texts = ['', ' Two  words ', '先保存 README。', '저장해 주세요!', '“a — b”'];

@@ -3,7 +3,7 @@ import { type AddressInfo, connect, createServer } from 'node:net';
 import { expect, it, onTestFinished } from 'vitest';
 import { createForwardingServer } from './additional-server';
 
-it('a forwarding server closes connections in the same way as the original server', async () => {
+it('a forwarding server closes a connection as soon as the client has finished sending', async () => {
   const server = createServer((socket) => socket.resume());
   for (const place of [server, createForwardingServer(server)]) {
     await once(place.listen(0, '127.0.0.1'), 'listening');

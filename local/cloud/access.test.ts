@@ -218,7 +218,7 @@ describe('a request with a slow body', () => {
     expect(await finish()).toBe(404);
   });
 
-  it('does not undo changes that other requests have made in the meantime', async () => {
+  it('does not overwrite changes that other requests make while its body is still arriving', async () => {
     const { id } = await host.json<{ id: string }>('POST', '/chat/conversations', {});
     const cases = [
       [

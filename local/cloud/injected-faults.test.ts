@@ -27,7 +27,7 @@ const newChat = () => host.request('POST', '/chat/conversations', {});
 const countChats = async () =>
   (await host.json<{ total: number }>('GET', '/chat/conversations')).total;
 
-describe('injected faults', () => {
+describe('faults that a test injects into the cloud service', () => {
   it('delay a response or replace its status, as often as requested', async () => {
     await cause({ kind: 'status', status: 503, path: '/chat/conversations', times: 1 });
     expect((await newChat()).status).toBe(503);
@@ -48,7 +48,7 @@ describe('injected faults', () => {
     expect(await countChats()).toBe(before + 1);
   });
 
-  it('forward a request to another server, which can send it back to the service', async () => {
+  it('send a request through a proxy that changes the response', async () => {
     const other = createServer((request, response) => {
       const headers = request.headers as Record<string, string>;
       void fetch(service.address + request.url, { headers }).then(async (answer) => {
@@ -72,7 +72,7 @@ describe('injected faults', () => {
     expect((await renewed.request('GET', '/auth/me')).status).toBe(200);
   });
 
-  it('drop a published message, or publish an invented one', async () => {
+  it('suppress a published message, or publish a forged one', async () => {
     const { id } = await host.json<{ id: string }>('POST', '/chat/conversations', {});
     const channel = `chat:conversation:${id}`;
     const { heard, close } = await collectMessages(service, host, channel);

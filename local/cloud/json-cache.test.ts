@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import { cacheJsonText, stringifyWithCache, wrapJsonText } from './json-cache';
 
-it('a cached value is converted to JSON only once, wherever it appears', () => {
+it('stringifyWithCache converts an object to JSON only once, even if other objects contain it', () => {
   let read = 0;
   const answer = {
     get content() {

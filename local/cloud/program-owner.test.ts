@@ -5,7 +5,7 @@ import { expect, it, onTestFinished } from 'vitest';
 import { findFreePort } from '../../base/node/free-port';
 import { connectToTrustedProgram, isProgramOnPortTrusted } from './program-owner';
 
-it('a program of the same user is trusted', async () => {
+it('isProgramOnPortTrusted returns true if the program on the port belongs to the current user', async () => {
   const port = await findFreePort();
   expect(await isProgramOnPortTrusted(port)).toBeNull();
   const server = createServer().listen(port, '127.0.0.1');

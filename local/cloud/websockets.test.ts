@@ -30,7 +30,7 @@ it('the service keeps running after websocket requests with an invalid address o
   }
 });
 
-it('a request that only offers HTTP/2 is handled as usual', async () => {
+it('an HTTP/1.1 request that offers an upgrade to HTTP/2 receives a normal response', async () => {
   const service = await startTestService();
   const { host, port, hostname } = new URL(service.address);
   try {

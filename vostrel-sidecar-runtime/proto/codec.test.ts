@@ -203,7 +203,7 @@ test.each([
     { backendSessionPhase: 99 },
   ],
 ] as [string, Codec<object>, string, object][])(
-  'decode follows the protobuf rules for unusual messages: %s',
+  'decode reads protobuf messages with unknown, repeated or malformed fields: %s',
   (_, codec, wire, partial) => {
     expect(codec.decode(bytes(wire))).toEqual(codec.fromPartial(partial));
   },

@@ -31,7 +31,7 @@ test.each([
     },
   ],
 ])(
-  '%o converts known words to enum values, and unknown words to a default value',
+  "names in a prompt's context are converted to enum values, and unknown names to a default: $1",
   (read, words) => {
     for (const [word, value] of Object.entries(words))
       expect([word, read(word)]).toEqual([word, value]);

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { backendSessionPhase, lifecycleStatus } from './runtime-status-texts';
 
-test('lifecycleStatus and backendSessionPhase return a text for each value, and a default text for unknown values', () => {
+test('status numbers are converted to their names, and unknown numbers to a default name', () => {
   expect([-1, 0, 1, 2, 3, 4].map(lifecycleStatus)).toEqual([
     'starting',
     'starting',

@@ -91,7 +91,7 @@ it.each<[string, () => void]>([
   expect(completeDesktopTool).not.toHaveBeenCalled();
 });
 
-it('DesktopToolBridge ignores a request that was canceled up to five minutes before it arrived', async () => {
+it('DesktopToolBridge ignores a request whose cancellation arrived up to five minutes earlier', async () => {
   bridge.rememberCancellation('r');
   await run();
   expect(answers()).toEqual([]);

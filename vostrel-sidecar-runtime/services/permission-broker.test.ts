@@ -43,7 +43,7 @@ it('PermissionBroker finds a prompt without its conversation ID only if the requ
   expect(broker.claim('a')).toBeNull();
 });
 
-it('dropRemote removes all permission prompts of the runtime, including one that is being answered', () => {
+it("dropRemote removes all permission requests of the agent runtime, but not the application's own", () => {
   broker.add({ requestId: 'a' });
   broker.add({ requestId: 'b' });
   broker.add({ requestId: 'own' }, () => {});

@@ -15,7 +15,7 @@ function setup() {
 }
 const settled = () => new Promise((resolve) => setTimeout(resolve, 0));
 
-it('ProjectPathRegistration skips outdated folder lists, and resolves all calls when the latest list was sent', async () => {
+it('ProjectPathRegistration sends only the latest list of project folders after a running request', async () => {
   const { registration, sent } = setup();
   const calls = [['/a'], ['/a', '/b'], [' /c ', '', '/c']].map(registration.replace);
   expect(sent.map(({ paths }) => paths)).toEqual([['/a']]);

@@ -16,7 +16,7 @@ it('promptRuntimeContext returns undefined if there is neither a git nor a pull 
   }
 });
 
-it('promptRuntimeContext keeps counts of zero, and omits missing counts and unknown values', () => {
+it('promptRuntimeContext includes a count of zero changed files, but omits unknown counts', () => {
   const context = promptRuntimeContext({
     git_prompt_context: {
       ...git,

@@ -119,7 +119,7 @@ describe("the runtime's environment", () => {
     expect(logger.warn).toHaveBeenCalledWith(expect.stringContaining('is not executable'));
   });
 
-  it("contains the path of a Codex folder, to which the user's sign-in is copied only once", async () => {
+  it("includes a separate Codex folder, to which the user's sign-in is copied only once", async () => {
     await mkdir(join(folder, 'home/.codex'), { recursive: true });
     const shared = join(folder, 'home/.codex/auth.json');
     await writeFile(shared, 'first');

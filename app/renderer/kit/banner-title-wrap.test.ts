@@ -31,6 +31,9 @@ it.each([
   ['a text of two lines', 40, { lineHeight: '20px', fontSize: '13px' }, true],
   ['a text without a numeric line height', 19.5, { lineHeight: 'normal', fontSize: '13px' }, false],
   ['a text without any numeric style', 21, { lineHeight: 'normal', fontSize: '' }, true],
-])('exceedsOneLine returns the right result for %s', (_name, height, style, wraps) => {
-  expect(exceedsOneLine(height, style)).toBe(wraps);
-});
+])(
+  'exceedsOneLine returns true only if a text takes more than one line: %s',
+  (_name, height, style, wraps) => {
+    expect(exceedsOneLine(height, style)).toBe(wraps);
+  },
+);

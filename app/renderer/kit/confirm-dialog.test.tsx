@@ -39,7 +39,7 @@ it('a confirmation that can’t be canceled can still be closed with its third b
   expect(onCancel).toHaveBeenCalledTimes(2);
 });
 
-it('the page counts as covered until all confirmations have closed', () => {
+it('the body keeps the class has-modal-open until all confirmation dialogs have closed', () => {
   const two = (first: boolean, second: boolean) =>
     [first, second].map((open, index) => (
       <ConfirmDialog

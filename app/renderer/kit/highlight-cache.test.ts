@@ -35,7 +35,7 @@ it('an excerpt of highlighted code starts and ends exactly at the given position
   expect(tokenizeCode(code, 'klingon')).toBeNull();
 });
 
-it('a line of more than 10,000 characters is found at the start, in the middle and at the end of a text', () => {
+it('hasLongLine returns true only if a line of the text has more than 10,000 characters', () => {
   const long = 'x'.repeat(10_001);
   const short = `${long.slice(1)}\n`;
   for (const code of [long, `${long}\n`, short + long, `\n${short}${long}\n${short}`]) {

@@ -12,15 +12,18 @@ it.each([
 });
 
 it.each([
-  ['a large image into the viewport', 400, 400, 800, 200, 0.45],
-  ['a small image without enlarging it', 400, 400, 80, 20, 1],
-  ['an image into a viewport without space', 40, 400, 80, 20, 1],
-])('the initial zoom fits %s', (_, clientWidth, clientHeight, width, height, expected) => {
-  const viewport = document.createElement('div');
-  viewport.style.padding = '20px';
-  Object.defineProperties(viewport, {
-    clientWidth: { value: clientWidth },
-    clientHeight: { value: clientHeight },
-  });
-  expect(fitZoom(viewport, { width, height })).toBe(expected);
-});
+  ['a large image', 400, 400, 800, 200, 0.45],
+  ['a small image', 400, 400, 80, 20, 1],
+  ['an image in a viewport without space', 40, 400, 80, 20, 1],
+])(
+  'fitZoom makes an image fit into its viewport, but never enlarges it: %s',
+  (_, clientWidth, clientHeight, width, height, expected) => {
+    const viewport = document.createElement('div');
+    viewport.style.padding = '20px';
+    Object.defineProperties(viewport, {
+      clientWidth: { value: clientWidth },
+      clientHeight: { value: clientHeight },
+    });
+    expect(fitZoom(viewport, { width, height })).toBe(expected);
+  },
+);

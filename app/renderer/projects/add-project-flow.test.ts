@@ -38,7 +38,7 @@ const mockPickedFolder = (folder: Partial<PickedFolder>) =>
   session.pickFolder.mockResolvedValueOnce({ success: true, path: '/p', ...folder });
 const question = () => adding.question.getSnapshot();
 
-it('asks only the questions that a chosen folder requires', async () => {
+it('adding a folder asks no questions unless it needs a git repository or a development setup', async () => {
   mockPickedFolder({ path: '/link', realPath: '/known', hasGit: true, isEmpty: false });
   await adding.openExistingFolder();
   expect(question()).toBeNull();
@@ -127,7 +127,7 @@ it('shows why a project could not be created, but shows no error if the user has
   });
 });
 
-it('reuses the folder that a failed attempt has created, and creates none while the service is unavailable', async () => {
+it('creating a project again after a failure reuses the folder from the first attempt', async () => {
   const capabilities = { isLeanPublishEnabled: false, isGitHubAppRequired: true };
   vi.mocked(deploymentsApi.capabilities).mockResolvedValueOnce({
     ...capabilities,

@@ -54,7 +54,7 @@ it('offers GitHub as a backup as soon as the connection is available', async () 
   expect(status).toHaveBeenCalledTimes(3);
 });
 
-it('lets the user change a name that is taken, but starts another new project with an empty name', async () => {
+it('the name of a new project is prefilled only if the user has to change a name that is taken', async () => {
   const adding = new AddProjectFlow({} as ConstructorParameters<typeof AddProjectFlow>[0]);
   render(<ProjectDialogs adding={adding} desktopSetupPending={false} />);
   const name = () => screen.getByRole<HTMLInputElement>('textbox', { name: 'Project name' }).value;

@@ -80,7 +80,7 @@ it.each([
   [{ query: 'ab', isEmpty: true }, /^No results/],
   [{ query: 'ab', isEmpty: true, isLoading: true }, null],
   [{ query: 'ab', isEmpty: false }, null],
-])('in the state %o, shows the hint: %s', (state, hint) => {
+])('the chat search in the state %o shows the hint %s', (state, hint) => {
   const text = getSearchHint({ isLoading: false, error: null, ...state });
   if (hint) expect(text).toMatch(hint);
   else expect(text).toBeNull();

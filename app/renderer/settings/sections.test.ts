@@ -24,7 +24,7 @@ it.each([
   ['api-keys', false, 'api-keys', 'api-keys'],
   ['code-backup', true, 'code-backup', 'code-backup'],
 ] as const)(
-  'when “%s” is requested (billing enabled: %s), shows the section “%s” and highlights “%s”',
+  'opening the settings section “%s” (billing enabled: %s) shows “%s” and highlights “%s” in the navigation',
   (requested, hasBilling, shown, row) => {
     expect(getShownSection(requested, hasBilling)).toBe(shown);
     expect(getHighlightedSection(shown, hasBilling)).toBe(row);

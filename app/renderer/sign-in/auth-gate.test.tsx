@@ -219,7 +219,7 @@ describe('the choice to share diagnostics', () => {
     ['denied', { share: true, explicit: false }, 0, false],
     ['denied_pending_sync', { share: true, explicit: true }, 0, true],
   ] as const)(
-    'with the earlier consent “%s” and the choice %j, enables sharing after a sign-in of %i ms: %s',
+    'is applied after sign-in (saved consent: %s, choice: %j, age in ms: %i): %s',
     async (state, { share, explicit }, age, isGranted) => {
       const setConsent = vi.fn(() => createConsentStatus());
       fake.answer(diagnosticsChannels.getConsent, () => createConsentStatus({ state }));

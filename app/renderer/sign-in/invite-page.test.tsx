@@ -48,7 +48,7 @@ it('joins the shared conversation automatically, once for each link', async () =
   await vi.waitFor(() => expect(joins()).toBe(2));
 });
 
-it('explains why the account has no access, and lets the user try again', async () => {
+it('if the account has no access to a shared conversation, the page says so and lets the user retry', async () => {
   const answers = [reply({ detail: 'You are NOT invited here.' }, 403), { conversation_id: 'c' }];
   stubInvite(
     () => PREVIEW,
@@ -61,7 +61,7 @@ it('explains why the account has no access, and lets the user try again', async 
   expect(onJoined).toHaveBeenCalledWith('c');
 });
 
-it('asks the user to sign in, and doesn’t join before that', async () => {
+it('a signed-out user has to sign in before they can join a shared conversation', async () => {
   const joins = stubInvite(
     () => PREVIEW,
     () => ({ conversation_id: 'c' }),
@@ -91,7 +91,7 @@ it.each([new TypeError('Failed to fetch'), new TransientAuthenticationError(null
   },
 );
 
-it('doesn’t open the conversation if the user has left the page in the meantime', async () => {
+it('a shared conversation isn’t opened if the user leaves the invitation page while joining it', async () => {
   let answer = (_body: unknown) => {};
   const joins = stubInvite(
     () => PREVIEW,
@@ -107,7 +107,7 @@ it('doesn’t open the conversation if the user has left the page in the meantim
   expect(onJoined).not.toHaveBeenCalled();
 });
 
-it('explains that a link no longer works', async () => {
+it('the invitation page says so if a share link is no longer valid', async () => {
   stubInvite(
     () => reply({ detail: 'This link has ended.' }, 410),
     () => ({}),

@@ -45,14 +45,17 @@ class TestContents extends ChromiumContents<ContentsEvents> {
 }
 
 it.each([
-  ['reports an error if the second attempt fails too', false, ['ERR_CONNECTION_REFUSED']],
-  ['reports no error if the second attempt succeeds', true, ['http://localhost/']],
-])("a page that the browser can't load at the first attempt %s", async (_, succeeds, told) => {
-  const contents = new TestContents();
-  contents.show('first', 'http://localhost/');
-  contents.say('Page.loadEventFired');
-  if (succeeds) contents.show('second');
-  contents.answer(succeeds ? '' : 'ERR_CONNECTION_REFUSED');
-  await new Promise(setImmediate);
-  expect(contents.told).toEqual(told);
-});
+  ['the second attempt fails too', false, ['ERR_CONNECTION_REFUSED']],
+  ['the second attempt succeeds', true, ['http://localhost/']],
+])(
+  'if the browser tries twice to load a page, an error is reported only if both attempts fail: %s',
+  async (_, succeeds, told) => {
+    const contents = new TestContents();
+    contents.show('first', 'http://localhost/');
+    contents.say('Page.loadEventFired');
+    if (succeeds) contents.show('second');
+    contents.answer(succeeds ? '' : 'ERR_CONNECTION_REFUSED');
+    await new Promise(setImmediate);
+    expect(contents.told).toEqual(told);
+  },
+);

@@ -22,11 +22,14 @@ it.each([
     [0, 44, 1440, 856],
   ],
   ['with too little room below it moves up', [10, 600, 1200, 1400], [10, 260, 1200, 640]],
-])('when a window is restored, a window %s', (_case, before, after) => {
-  const [x = 0, y = 0, width = 0, height = 0] = before;
-  const fit = fitToScreen({ x, y, width, height }, laptop, { width: 1200, height: 640 });
-  expect(Object.values(fit)).toEqual(after ?? before);
-});
+])(
+  "fitToScreen keeps a restored window within the user's reach: a window %s",
+  (_case, before, after) => {
+    const [x = 0, y = 0, width = 0, height = 0] = before;
+    const fit = fitToScreen({ x, y, width, height }, laptop, { width: 1200, height: 640 });
+    expect(Object.values(fit)).toEqual(after ?? before);
+  },
+);
 
 it('a new window is moved and resized until all of it is visible', () => {
   const before = { x: 300, y: 124, width: 1200, height: 800 };

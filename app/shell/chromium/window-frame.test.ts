@@ -35,7 +35,7 @@ function openWindow(
   return { bounds, frame, letBrowserAnswer };
 }
 
-it('a window gets the requested size even if its page reports another size before the window has opened', async () => {
+it('a new window gets the requested size even if its page reports a different size first', async () => {
   const { bounds, frame, letBrowserAnswer } = openWindow(1000, 700);
   // The window is 700 pixels high. Its frame takes 87 of them, which leaves 613 for the page.
   await frame.follow({ width: 1000, height: 613, screen });
@@ -48,7 +48,7 @@ it('a window gets the requested size even if its page reports another size befor
   expect([bounds.width, frame.bounds().width]).toEqual([900, 900]);
 });
 
-it('a window keeps its size until its page has adapted to it', async () => {
+it('a window is not resized while its page still reports the previous size', async () => {
   const { bounds, frame, letBrowserAnswer } = openWindow(440, 160);
   await letBrowserAnswer();
   await frame.follow({ width: 1000, height: 613, screen });

@@ -72,7 +72,7 @@ it('dialogs fail with an explanation if there is no dialog program or no display
   await expect(dialogs.chooseFolder({ title: 'T' })).rejects.toThrow('no display was found');
 });
 
-describe('on a Mac', () => {
+describe('dialogs on macOS', () => {
   beforeEach(() => {
     vi.spyOn(process, 'platform', 'get').mockReturnValue('darwin');
     vi.stubEnv('DISPLAY', '');
@@ -103,7 +103,7 @@ describe('on a Mac', () => {
     ['display dialog', () => dialogs.showMessage({ ...question, title }), asked, 'echo Later', 1],
     ['display dialog', () => dialogs.showMessage({ ...question, title }), asked, cancel, 2],
   ])(
-    'passes texts as arguments to the AppleScript command "%s", and returns the choice',
+    'pass texts as arguments to the AppleScript command "%s", and return the choice',
     async (verb, ask, told, answer, meaning) => {
       await install('osascript', `printf '%s\\0' "$@" > "${folder}/told"\n${answer}`);
       expect(await ask()).toEqual(meaning);
@@ -114,7 +114,7 @@ describe('on a Mac', () => {
     },
   );
 
-  it('reports an error of osascript instead of treating it as canceled', async () => {
+  it('throw an error if osascript fails, instead of reporting that the user has canceled', async () => {
     await install('osascript', fail('No user interaction allowed. (-1713)'));
     await expect(dialogs.chooseFolder({ title })).rejects.toThrow('No user interaction allowed');
   });

@@ -60,7 +60,7 @@ function start(userDataFolder: string, ...more: string[]) {
   };
 }
 
-it('only one of several processes that start at the same time gets the lock, and it receives the command lines of the others', async () => {
+it('only one of several processes that start at the same time gets the single-instance lock', async () => {
   const userDataFolder = join(folder, 'contested');
   const links = Array.from({ length: 8 }, (_, index) => `vostrel-dev://invite/${index}`);
   for (let round = 0; round < 3; round++) {
@@ -79,7 +79,7 @@ it('only one of several processes that start at the same time gets the lock, and
   }
 });
 
-it('a process with the lock accepts command lines of any length, but none once it is about to end', async () => {
+it('a later start passes all its arguments to the running instance, unless that instance is quitting', async () => {
   const userDataFolder = join(folder, 'ending');
   const first = start(userDataFolder);
   expect(await first.readLine()).toBe(true);
@@ -93,7 +93,7 @@ it('a process with the lock accepts command lines of any length, but none once i
   expect(await first.readLine()).toBeNull();
 });
 
-it('a second process explains how to update only if the application was built again after the first one had started', async () => {
+it('starting a second instance explains how to update only if the application was rebuilt meanwhile', async () => {
   const userDataFolder = join(folder, 'updated');
   expect(await start(userDataFolder).readLine()).toBe(true);
   onTestFinished(() => void vi.unstubAllEnvs());

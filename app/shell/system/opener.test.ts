@@ -8,7 +8,7 @@ import { createSystemOpener } from './opener';
 
 const hasDesktopTools = spawnSync('xdg-open', ['--version']).status === 0;
 
-describe.skipIf(!hasDesktopTools)('with the desktop tools', () => {
+describe.skipIf(!hasDesktopTools)('the system opener on Linux', () => {
   let folder: string;
   let browser: string;
   const browse = vi.fn(async (_url: string) => {});
@@ -73,7 +73,7 @@ describe.skipIf(!hasDesktopTools)('with the desktop tools', () => {
     await expect(opener.openUrl('--version')).rejects.toThrow('Invalid URL');
   });
 
-  it("uses the application's own browser even if the system's browser takes a long time to fail", async () => {
+  it("opens a URL in the application's own browser if the system's browser fails after a while", async () => {
     const slow = join(folder, 'slow');
     const isTaken = join(folder, 'is-taken');
     await writeFile(slow, `#!/bin/sh\nuntil test -e "${isTaken}"; do sleep 0.1; done; exit 1\n`);

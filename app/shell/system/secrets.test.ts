@@ -117,7 +117,7 @@ it('texts that an earlier version encrypted with a key from the user data folder
 });
 
 it.skipIf(!hasKeyring)(
-  "the key for secrets stays the same after the system's key store was locked",
+  "secrets can be decrypted again after the system's keyring was locked and unlocked",
   async () => {
     const [fromFile = ''] = await lines(call('one', 'seal', 'older'));
     await rm(join(folder, 'two'), { recursive: true });

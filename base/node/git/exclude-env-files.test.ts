@@ -14,7 +14,7 @@ it.each([
   ['a cherry-picked commit', ['cherry-pick', 'main']],
   ['a reverted commit', ['revert', '--no-commit', 'removal~1']],
 ])(
-  'an environment file that comes from %s is included in the next commit',
+  'excludeNewEnvFilesFromCommit does not exclude an environment file that was added by %s',
   async (_name, bring) => {
     const folder = await mkdtemp(join(tmpdir(), 'secrets-'));
     onTestFinished(() => rm(folder, { recursive: true, force: true }));
@@ -44,7 +44,7 @@ it.each([
   },
 );
 
-it('environment files that a command mentions are ignored by git, and reported as left out of commits unless git already tracks them', async () => {
+it('excludeMentionedEnvFilesFromGit makes git ignore the new environment files that a command mentions', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'secrets-'));
   onTestFinished(() => rm(folder, { recursive: true, force: true }));
   await runGit(['init', '-q'], folder);

@@ -11,16 +11,16 @@ const COMMITTED = { key: 'core.fsync', value: 'committed' };
 const METHOD = { key: 'core.fsyncMethod', value: expect.stringMatching(/^(?:batch|fsync)$/) };
 
 it.each([
-  { own: [], expected: [COMMITTED, METHOD] },
-  { own: ['core.fsync', 'none'], expected: [METHOD] },
-  { own: ['core.fsyncMethod', 'writeout-only'], expected: [COMMITTED] },
+  { userSettings: [], expected: [COMMITTED, METHOD] },
+  { userSettings: ['core.fsync', 'none'], expected: [METHOD] },
+  { userSettings: ['core.fsyncMethod', 'writeout-only'], expected: [COMMITTED] },
 ])(
-  'getMissingFsyncSettings leaves out the settings that the user has configured: $own',
-  async ({ own, expected }) => {
+  "with the user's git settings $userSettings, getMissingFsyncSettings returns only the other fsync settings",
+  async ({ userSettings, expected }) => {
     const folder = await realpath(await mkdtemp(join(tmpdir(), 'disk-')));
     onTestFinished(() => removeFolderWithRetries(folder));
     await runGit(['init', '-q', folder], tmpdir());
-    if (own.length > 0) await runGit(['-C', folder, 'config', ...own], tmpdir());
+    if (userSettings.length > 0) await runGit(['-C', folder, 'config', ...userSettings], tmpdir());
     expect(await getMissingFsyncSettings(folder, 'git')).toEqual(expected);
     const ofCommand = withGitSettings({}, [{ key: 'core.fsync', value: 'none' }]);
     expect(await getMissingFsyncSettings(folder, 'git', ofCommand)).toEqual([]);

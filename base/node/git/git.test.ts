@@ -359,7 +359,7 @@ describe('a folder from an untrusted source', () => {
     await expect(runGit(['rev-parse', '--git-dir'], inner)).rejects.toThrow('bare repository');
   });
 
-  it("can't run its hooks while git hooks are disabled", async () => {
+  it("can't run its own hooks during runWithoutGitHooks, even if it sets core.hooksPath", async () => {
     await git('init', '-q', '-b', 'main');
     await commit('a.txt', 'a');
     const hook = await trap('.husky/post-checkout');

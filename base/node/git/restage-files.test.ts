@@ -16,7 +16,7 @@ const COMMIT = `
   commitWithoutNewEnvFiles(folder, () => runGit(['commit', '-qm', 'Page'], folder));`;
 const HOOK = '#!/bin/sh\ntouch .git/waits; while [ ! -e .git/ends ]; do sleep 0.1; done\n';
 
-it('files that a killed process had unstaged are staged again, unless the user has removed or unstaged them since', async () => {
+it('if a commit is interrupted, the files that were temporarily unstaged for it are staged again', async () => {
   const home = await mkdtemp(join(tmpdir(), 'staged-again-'));
   onTestFinished(() => removeFolderWithRetries(home));
   const [folder, chat, program] = [

@@ -56,7 +56,7 @@ it('removeStaleLocks deletes the index lock of a killed git process, but not the
 });
 
 it.each(['option', 'environment'])(
-  'removeStaleLocks keeps the index lock of a running commit whose working tree is another folder (set by the %s)',
+  'removeStaleLocks keeps the index lock of a running commit that uses another working tree (set by: %s)',
   async (way) => {
     const other = join(folder, 'other');
     await runGit(['init', '-q', other], folder);

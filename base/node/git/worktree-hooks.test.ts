@@ -40,7 +40,7 @@ it.each([
     ['config', '--file', 'work'],
   ],
 ])(
-  'hooks run in a worktree just like in the project folder if `core.hooksPath` is set %s',
+  'git hooks in a relative core.hooksPath also run in a worktree if the path is set %s',
   async (_, named, config) => {
     await runGit(['config', '--global', `includeIf.gitdir:${home}/.path`, `${project}/work`], home);
     await runGit([...config, 'core.hooksPath', named], project);

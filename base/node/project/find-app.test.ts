@@ -56,7 +56,7 @@ it.each([
   },
 );
 
-it("the built version of the project's page is recognized by its title, in any folder", async () => {
+it("findAppToPublish recognizes the folder of the built page by the page's title", async () => {
   const page = (title: string) => `<title>${title}</title>`;
   const source = { 'index.html': page('Shop') };
   const built = { 'handbook/index.html': page('Handbook'), 'web/docs/index.html': page('Shop') };
@@ -77,7 +77,7 @@ it.each([
   ['astro preview', ['dist/client/index.html', 'dist/server/entry.mjs']],
   ['MODE=live next start -H "$HOST"', ['.next/BUILD_ID']],
 ])(
-  'the start script "%s" starts the app to publish if the build has created the files %j',
+  'findAppToPublish chooses the start script "%s" if the build has created %j',
   async (script, written) => {
     const files = createProjectWithManifest(start(script), 'dist/index.html');
     expect(

@@ -75,7 +75,7 @@ it.each([
   ).toBeNull();
 });
 
-it('the server nearest to the top folder is found, or a serverless function or PHP script if there is no server', async () => {
+it('findServerOrFunction prefers a server to serverless functions and PHP scripts', async () => {
   const api = express("app.get('/api/guests', list);");
   const pages = { 'index.html': '', 'forms/contact.php': '', 'tests/mock.js': api };
   const find = (others: Record<string, string>) =>

@@ -5,7 +5,7 @@ import type { ToolCallContext } from './agent-tool';
 import { findProgramInPath } from './command-environment';
 import { DesktopTools } from './desktop-tools';
 
-it('a permanent permission allows an agent either to use pages, to read pages, or to run a single program', async () => {
+it('reading pages, changing pages and starting a preview need separate permanent permissions', async () => {
   const tools = new DesktopTools({} as EventStream);
   const define = (name: string, type: string) => ({ name, description: '', capability: { type } });
   tools.replace([

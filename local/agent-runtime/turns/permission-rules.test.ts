@@ -16,7 +16,7 @@ it.each([
   },
 );
 
-it("a tool that shows the user's signed-in pages needs permission only if it is used for a collaborator", () => {
+it('an agent needs permission to read signed-in pages only when it works for a collaborator', () => {
   expect(needsPermission('ask_first', 'look_signed_in')).toBe(false);
   expect(needsPermission('full_access', 'look_signed_in', true)).toBe(true);
 });

@@ -34,7 +34,7 @@ it('text that the model writes before tool calls belongs to their step, and not 
   ]);
 });
 
-it('if the model begins a step again, only the earlier content of this step is removed', () => {
+it('restarting a step of the model removes only the output of that step from the timeline', () => {
   const timeline = new TurnTimeline('m1');
   timeline.write('First.');
   timeline.beginCalls().tool_calls.push(createDisplayedToolCall('a', 'read_file'));

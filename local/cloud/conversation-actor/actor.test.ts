@@ -275,7 +275,7 @@ describe('conversation actor', () => {
       },
     );
 
-    it('does not repeat a steering message if the last report says that the agent has read it', () => {
+    it('does not send a steering message again if the agent has already read it', () => {
       const actor = conversation();
       actor.command('a');
       actor.command('i', { kind: 'interrupt', expected_active_command_id: 'a' });
@@ -305,7 +305,7 @@ describe('conversation actor', () => {
     });
   });
 
-  it('cancels only the waiting prompts of a user who has lost access, but also the running turn if all users are affected', () => {
+  it('cancels the waiting prompts of a user who loses access, but not the running turn', () => {
     const actor = conversation();
     actor.command('running', { author_id: 'u2' });
     actor.command('read', { kind: 'interrupt', author_id: 'u2' });

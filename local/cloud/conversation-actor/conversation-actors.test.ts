@@ -167,7 +167,7 @@ describe('conversation actors', () => {
     ]);
   });
 
-  it('return a steering message on the same page as the turn that read it', async () => {
+  it('return a steering message together with its turn when the history is loaded page by page', async () => {
     const service = await start();
     const runtime = await connectRuntime(service, 'ann', 'desk');
     await postCommand(service, 'ann', 'c1', command('earlier'));
@@ -201,7 +201,7 @@ describe('conversation actors', () => {
     ]);
   });
 
-  it('record who canceled a waiting prompt, and name its author if several people canceled it', async () => {
+  it('record who canceled a waiting prompt, with priority for the author of the prompt', async () => {
     const service = await start();
     await postCommand(service, 'bob', 'c1', command('his'));
     const remove = async (by: string) => {
@@ -236,7 +236,7 @@ describe('conversation actors', () => {
     expect(commands.map((entry) => entry.command.command_id)).toEqual(['next']);
   });
 
-  it('keep a turn’s collaborator, and the text of a subagent’s result, when the turn is retried', async () => {
+  it('retry a turn on behalf of the collaborator who last steered it, even if the host retries it', async () => {
     const service = await start();
     const runtime = await connectRuntime(service, 'ann', 'desk');
     const repeated = async (user: string, turnId: string) => {
@@ -285,7 +285,7 @@ describe('conversation actors', () => {
     expect(await repeated('bob', 'own')).toEqual(['bob', 'Again', again('own')]);
   });
 
-  it('run a suggested prompt in the name of the collaborator for whom the agent suggested it, even if the host clicks it', async () => {
+  it('run a suggested prompt on behalf of the collaborator who received it, even if the host clicks it', async () => {
     const service = await start();
     const runtime = await connectRuntime(service, 'ann', 'desk');
     const run = async (user: string, id: string, data?: Record<string, unknown>, content = id) => {
@@ -324,7 +324,7 @@ describe('conversation actors', () => {
     expect(begun).toMatchObject({ command: { author_id: 'bob' }, author_has_left: true });
   });
 
-  it('refuse a command from a computer that does not host the chat, until the chat has moved there', async () => {
+  it('accept prompts from another computer only after the chat has been moved to it', async () => {
     const service = await start();
     const post = () =>
       fetch(`${service.address}/agents/conversation-actors/c1/commands`, {

@@ -172,7 +172,7 @@ describe('a conversation', () => {
     expect((await ask(guest, 'one')).id).not.toBe(id);
   });
 
-  it('publishes each change once, and its status only if that has changed', async () => {
+  it('notifies clients once of each change, and includes the status only if the status has changed', async () => {
     const { heard, close } = await collectMessages(service, host, `chat:user:${host.id}`);
     const { id } = await host.json<Chat>('POST', '/chat/conversations', {});
     for (const change of [{ status: 'archived' }, { title: 'Old' }]) {
@@ -257,7 +257,7 @@ describe('a conversation', () => {
 });
 
 describe('a chat on another person’s computer', () => {
-  it('uses the folder that was created there, unless the chat has moved in the meantime', async () => {
+  it('uses the worktree that was created on that computer, unless the chat has moved to another one', async () => {
     const { id: project_id, checkout_binding_id: checkout_id } = await host.json<{
       id: string;
       checkout_binding_id: string;

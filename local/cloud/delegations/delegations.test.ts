@@ -247,7 +247,7 @@ it('a subagent works on behalf of the user who asked for it, and only readers of
   expect((await runtime.next('turn.start')).command.author_id).toBe(guest.id);
 });
 
-it('a subagent’s result is sent in the name of the collaborator who has steered the subagent', async () => {
+it('a subagent’s result is attributed to the collaborator who has steered the subagent', async () => {
   await addTestProjectMember(host, guest, projectId);
   const run = await delegate();
   const child = run.child_conversation_id;
@@ -301,7 +301,7 @@ it('a subagent’s result is discarded if the user for whom it worked has left t
   expect((await runtime.next('turn.start')).command.command_id).toBe('next');
 });
 
-it('if the host has continued the turn of a user who has left the chat, the results of its subagents are still sent', async () => {
+it('a turn that the host continues after its author has left still receives its subagents’ results', async () => {
   await addTestProjectMember(host, guest, projectId);
   await prompt(guest, 'first');
   await runtime.next('turn.start');

@@ -84,7 +84,7 @@ it('a deployment waits for missing values without delaying other projects, and n
   }
 });
 
-it('a live app keeps running with a placeholder value, but the next deployment asks for a real one', async () => {
+it('a placeholder for an environment variable must be replaced before a live app is deployed again', async () => {
   const shop = await open('Placeholder');
   const { cloud_run_uri, id } = await shop.until(
     await shop.publish(shop.commit(createGreeter('GREETING_KEY=one\n'))),
@@ -128,7 +128,7 @@ it.each([
   },
 );
 
-it('in default values, the address of the development server is replaced with the live address', async () => {
+it('in default environment variables, the development server’s URL is replaced with the live URL', async () => {
   const shop = await open('Signed in');
   const defaults = {
     APP_URL: 'http://localhost:3000/auth/callback?from=mail',
@@ -210,7 +210,7 @@ it('changed environment variables apply only after a successful deployment, and 
   await eventually(() => expect(existsSync(appData)).toBe(false));
 });
 
-it('adding a value publishes the newest version again if it failed without the value, and the live version otherwise', async () => {
+it('adding a missing environment variable retries the failed deployment that requires it', async () => {
   const shop = await open('Added values');
   const needs = (words: string, ...names: string[]) => ({
     'package.json': JSON.stringify({ scripts: { start: 'node server.js' } }),
@@ -243,7 +243,7 @@ it('adding a value publishes the newest version again if it failed without the v
   expect(await seen()).toBe('Newer given');
 });
 
-it('if a deployment with new values fails, the next version gets these values', async () => {
+it('environment variables from a failed deployment are used by the next successful one', async () => {
   const shop = await open('Failed build');
   const obstacle = join(shop.folder, '.git', 'obstacle');
   const files = {
@@ -270,7 +270,7 @@ it('if a deployment with new values fails, the next version gets these values', 
   expect((await requestLikeBrowser(url)).text).toBe('kept kept');
 });
 
-it('a client can repeat a request with the same values, but cannot send others until the deployment has ended', async () => {
+it('during a deployment, a client can send the same environment variables again, but no others', async () => {
   const shop = await open('Lost');
   const run = await shop.publish(shop.commit(createGreeter()));
   await waiting(shop, run);
@@ -358,7 +358,7 @@ it('project members see the address of an app, but only the owner can publish or
   expect((await requestLikeBrowser(String(live.cloud_run_uri))).text).toBe('Own');
 });
 
-it('a newer deployment replaces one that waits for values, and an agent can then add the name of a variable', async () => {
+it('a new deployment cancels an earlier one that is waiting for environment variables', async () => {
   const shop = await open('Agent');
   const run = await shop.publish(shop.commit(createGreeter()));
   await waiting(shop, run);

@@ -79,7 +79,7 @@ it.each([
   ],
   ['>=18', "npm warn EBADENGINE   required: { node: '>=18' },", null],
 ])(
-  'if an app requires Node.js %s and prints %j, the user is advised to install: %s',
+  'if an app requires Node.js %s and its log contains %j, the error recommends: %s',
   async (node, log, named) => {
     const folder = folderWith({ 'package.json': JSON.stringify({ engines: { node } }) });
     const failed = { folder, log, given: [], live: null };

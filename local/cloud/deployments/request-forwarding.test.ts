@@ -43,7 +43,7 @@ it.runIf(process.platform === 'linux' && process.getuid?.() === 0)(
   },
 );
 
-it('a visitor gets only the status of the response if an app does not accept a WebSocket', async () => {
+it('if an app answers a WebSocket request with a normal response, only the status is forwarded', async () => {
   const port = await listen((_request, response) => response.end('a private file'));
   const front = createServer().listen(0, LOOPBACK_ADDRESS);
   onTestFinished(() => void front.close());

@@ -137,7 +137,7 @@ describe('an app whose server sends any file in its folder', () => {
     expect(await ask('/api/guests.db')).toEqual([200, 'an export']);
   });
 
-  it('sends a requested part of a database that the page uses', async () => {
+  it('sends the requested byte range of a data file that the page uses', async () => {
     const headers = { Range: 'bytes=5-' };
     expect(await ask('/goods.db', { headers })).toEqual([206, 'coffee']);
   });

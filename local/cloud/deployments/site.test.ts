@@ -33,7 +33,7 @@ it.each([
   await expect(startAppVersion({ ...started, lostAfterMs: 0 })).rejects.toThrow(reason);
 });
 
-it('the start of an app is given up if the app is idle, but not if its child process is working silently', async () => {
+it('an app that accepts no connections fails to start only if it is idle, not while it is working', async () => {
   const start = async (script: string, files: Record<string, string> = {}) => {
     const folder = mkdtempSync(join(tmpdir(), 'idle-'));
     onTestFinished(() => rmSync(folder, { recursive: true }));
@@ -56,7 +56,7 @@ it('the start of an app is given up if the app is idle, but not if its child pro
   await site.end();
 });
 
-it('an app has started only when it uses its own port, even if it starts another server first', async () => {
+it('startAppVersion waits until the app listens on the port that was assigned to it', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'late-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   writeFileSync(join(folder, 'package.json'), '{"scripts":{"start":"node server.js"}}');

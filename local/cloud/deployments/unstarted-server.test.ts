@@ -2,7 +2,7 @@ import { expect, it } from 'vitest';
 import { createProjectFiles } from '../../../base/node/project/project-files-fixture';
 import { adviseOnUnpublishedServer } from './unstarted-server';
 
-it('the user is told how to start the server of a project of which only the pages are published', async () => {
+it('if an app is published without its server, the user is told which start script to add', async () => {
   const files = createProjectFiles({
     'package.json': '{}',
     'backend/api.js': "require('express')().get('/api/goods', list).listen(3001)",
@@ -14,7 +14,7 @@ it('the user is told how to start the server of a project of which only the page
   expect(await adviseOnUnpublishedServer({}, files, nothing)).toBeNull();
 });
 
-it('the user is told how json-server can also serve the pages', async () => {
+it('if an app uses json-server, the recommended start script also serves the built pages', async () => {
   const scripts = {
     build: 'vite build',
     dev: 'concurrently "vite" "json-server --watch db.json --port 3001 --routes routes.json"',

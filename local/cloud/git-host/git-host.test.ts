@@ -204,7 +204,7 @@ describe('Vostrel Git', () => {
     await expect(linked.mint()).rejects.toThrow('forge_token_project_is_linked');
   });
 
-  it('lets programs on a computer access a repository once its agent runtime has connected', async () => {
+  it('issues git credentials only to an agent runtime that is connected', async () => {
     const project = await open('session');
     await project.mint();
     const digest = createHash('sha256').update('proof').digest('hex');

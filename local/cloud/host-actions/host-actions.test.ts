@@ -170,7 +170,7 @@ it('a host action waits for a slow response as long as the host’s connection s
   });
 });
 
-it('a desktop can receive only its own requests', async () => {
+it('the desktop application on one computer cannot subscribe to the requests for another computer', async () => {
   await start();
   const { subject } = await connectDesktop('ann', 'desk');
   const other = await connectDesktop('eve', 'laptop');

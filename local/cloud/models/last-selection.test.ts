@@ -7,7 +7,7 @@ beforeAll(async () => {
 });
 afterAll(() => service.close());
 
-it('the last model of a chat is returned only to its participants', async () => {
+it('automatic model selection uses a chat’s last model only for participants of the chat', async () => {
   const host = await service.signIn('host');
   const { id } = await host.json<{ id: string }>('POST', '/chat/conversations', {});
   for (const model_id of ['openai_gpt_6_luna', 'anthropic_claude_sonnet_5_5']) {

@@ -120,7 +120,7 @@ describe('automatic model choice', () => {
     });
   });
 
-  it('switches from a fast to a strong model when a chat asks for work', async () => {
+  it('switches from a fast to a strong model when the user asks a question first and then gives a task', async () => {
     const small = {
       provider: 'anthropic',
       model_id: 'anthropic_claude_haiku_5_5',
@@ -139,7 +139,7 @@ describe('automatic model choice', () => {
     });
   });
 
-  it('requires a recent check of a ChatGPT subscription', async () => {
+  it('fails if the user’s ChatGPT subscription was not checked in the last five minutes', async () => {
     const withPlan = (minutes: number) => ({
       'X-Vostrel-Machine-State': machine({
         subscription_connected: true,

@@ -89,7 +89,7 @@ describe('a project', () => {
     expect((await open(host, 'desk', 'shop')).id).not.toBe(first.id);
   });
 
-  it('is returned with its path on the computer that sends the request', async () => {
+  it('is returned without a path to a computer that does not have the project’s folder', async () => {
     const { id } = await open(host, 'laptop', 'paths', { repository: repository('ann/paths') });
     const read = (headers = {}, query = '?local_view=true') =>
       host.json<Project>('GET', `/projects/${id}${query}`, undefined, headers);

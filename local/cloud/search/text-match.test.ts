@@ -1,8 +1,8 @@
 import { describe, expect, it } from 'vitest';
 import { createMessageSearchPattern, createSnippet } from './text-match';
 
-describe('a snippet', () => {
-  it('counts the positions of highlights in code points, and ignores case and character width', () => {
+describe('a search result’s snippet', () => {
+  it('highlights exactly the matching text, ignoring case and Markdown formatting', () => {
     const marked = (text: string, words: string) => {
       const { snippet, highlights } = createSnippet(text, createMessageSearchPattern(words));
       const points = [...snippet];

@@ -142,7 +142,7 @@ describe('signing in through the system browser', () => {
     expect((await fetch(login.url, { method: 'POST' })).status).toBe(403);
   });
 
-  it('cannot be started without the key of the service', async () => {
+  it('requires a request that is signed with the key of the cloud service', async () => {
     for (const signature of [
       '',
       await signWithLocalCloudKey(getKeyFilePath(folder), 'an earlier challenge'),

@@ -71,7 +71,7 @@ describe('a database', () => {
     database.close();
   });
 
-  it('keeps the rows that refer to a table while a step rebuilds it', () => {
+  it('keeps rows that reference a table while a migration recreates that table', () => {
     const rebuild = `
       CREATE TABLE next AS SELECT * FROM conversations;
       DROP TABLE conversations;

@@ -11,7 +11,7 @@ it.each([
   ['merged', 'merged', null],
   ['open', 'merged', null],
 ] as const)(
-  'a pull request that is %s, and was %s when it last moved its task, now moves the task to %s',
+  'for a pull request that is %s and was %s at the last update, getTaskStatusForPullRequest returns %s',
   (state, before, to) => {
     expect(getTaskStatusForPullRequest(state, before)).toBe(to);
   },

@@ -161,7 +161,7 @@ describe('a pull request', () => {
     );
   };
 
-  it('moves its task once for each of its states', async () => {
+  it('updates its task’s status only when the state of the pull request has changed', async () => {
     await newProject('github');
     const task = await add('Take notes');
     expect((await see(task, 'open')).results).toMatchObject([{ outcome: 'not_linked' }]);

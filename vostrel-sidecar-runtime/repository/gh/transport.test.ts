@@ -76,7 +76,7 @@ it('long output of gh is saved to a file that git ignores, and that does not con
   expect(await runGit(['status', '--porcelain'], workspace)).toBe('');
 });
 
-it('a request to GitHub through gh fails if the response is too long, and the response is not saved', async () => {
+it('a request through the GitHub CLI fails if the response is too long, without leaving a file behind', async () => {
   const signal = new AbortController().signal;
   const request = { method: 'GET', headers: { Authorization: `Bearer ${TOKEN}` }, signal };
   const response = transport.fetch('https://api.github.com/repos/ada/shop/pulls', request);

@@ -182,7 +182,7 @@ it('the GitHub adapter changes nothing in a repository that has been renamed', a
   if (repository) repository.full_name = REPOSITORY;
 });
 
-it('writeFindings posts a comment with findings or updates it, but never changes other comments', async () => {
+it("writeFindings creates or updates the comment with the code review's findings, but no other comment", async () => {
   const { pr_number } = await propose('findings');
   await expect(adapter.writeFindings(pr_number, 'Other')).rejects.toThrow('system findings');
   const written = (await adapter.writeFindings(pr_number, FINDINGS)) as { id: number };

@@ -218,7 +218,7 @@ function movePr({ pr }: Host) {
   Object.assign((pr as { head: Fields }).head, { sha: MOVED });
 }
 
-it('changing a pull request or posting a comment succeeds only if the new text can be read back', async () => {
+it('after a lost connection, an edit of a pull request succeeds only if it was actually saved', async () => {
   host.open();
   const edit = { pr_number: 7, title: 'B', body: 'c' };
   host.faults.edit = { after: lost };
@@ -234,7 +234,7 @@ it('changing a pull request or posting a comment succeeds only if the new text c
   expect(await codeOf(host.adapter.commentPullRequest(comment))).toBe('OUTCOME_UNKNOWN');
 });
 
-it('writeFindings replaces only comments that contain findings', async () => {
+it('writeFindings replaces a comment only if that comment contains findings of a code review', async () => {
   host.open();
   const marked = '<!-- vostrel-post-code-findings:v1 -->\nNone.';
   expect(await codeOf(host.adapter.writeFindings(7, 'None.'))).toBe('INVALID_ARGUMENT');
@@ -265,7 +265,7 @@ describe('runManaged', () => {
     },
   );
 
-  it('returns only the usage of a command that is followed by --help', async () => {
+  it('prints the usage of a command with --help instead of running it', async () => {
     const usage = 'pr merge N --squash --match-head-commit SHA\n';
     expect(await run(['pr', 'merge', '--help'])).toMatchObject({ stdout: usage, exit_code: 0 });
   });
@@ -292,7 +292,7 @@ describe('runManaged', () => {
     expect(host.sent).toEqual([]);
   });
 
-  it('throws errors of the repository instead of returning them', async () => {
+  it('throws an error if an argument is invalid or the pull request has changed', async () => {
     host.open();
     expect(await codeOf(run(['pr', 'list', '--limit', '201']))).toBe('INVALID_ARGUMENT');
     expect((await run(['pr', 'list', '--limit', '100'])).exit_code).toBe(0);

@@ -27,7 +27,7 @@ it.each([
   },
 );
 
-it('a failed query still counts as failed while it is running again', async () => {
+it('isFailing returns true while a failed query is being repeated', async () => {
   const queryFn = vi
     .fn()
     .mockRejectedValueOnce(new Error('Away'))

@@ -139,32 +139,30 @@ function LocalLink() {
 }
 
 it.each([
-  ['on this computer opens in the browser next to the chat', false, true, []],
-  [
-    'on this computer opens in the external browser if the chat has no browser',
-    false,
-    false,
-    ['http://localhost:3000/'],
-  ],
-  ['on another computer isn’t opened, and the reason is shown', true, true, []],
-])('a localhost link in a chat that runs %s', async (_where, isElsewhere, hasBrowser, outside) => {
-  const opened: string[] = [];
-  const openPage = vi.fn(async () => hasBrowser);
-  const onError = vi.fn();
-  const service = { openExternal: (url: string) => opened.push(url) } as never;
-  const { unmount } = render(
-    <PlatformProvider service={service}>
-      <PreviewLinks conversationId="c" {...{ isChatElsewhere: isElsewhere, openPage, onError }}>
-        <LocalLink />
-      </PreviewLinks>
-    </PlatformProvider>,
-  );
-  await act(async () => screen.getByRole('button', { name: 'Local' }).click());
-  unmount();
-  expect(opened).toEqual(outside);
-  expect(openPage).toHaveBeenCalledTimes(isElsewhere ? 0 : 1);
-  expect(onError).toHaveBeenCalledTimes(isElsewhere ? 1 : 0);
-});
+  ['in the browser next to the chat', false, true, []],
+  ['in the external browser if the chat has no browser', false, false, ['http://localhost:3000/']],
+  ['an error is shown for a chat on another computer', true, true, []],
+])(
+  'a localhost link in a chat opens only if the chat runs on this computer: %s',
+  async (_where, isElsewhere, hasBrowser, outside) => {
+    const opened: string[] = [];
+    const openPage = vi.fn(async () => hasBrowser);
+    const onError = vi.fn();
+    const service = { openExternal: (url: string) => opened.push(url) } as never;
+    const { unmount } = render(
+      <PlatformProvider service={service}>
+        <PreviewLinks conversationId="c" {...{ isChatElsewhere: isElsewhere, openPage, onError }}>
+          <LocalLink />
+        </PreviewLinks>
+      </PlatformProvider>,
+    );
+    await act(async () => screen.getByRole('button', { name: 'Local' }).click());
+    unmount();
+    expect(opened).toEqual(outside);
+    expect(openPage).toHaveBeenCalledTimes(isElsewhere ? 0 : 1);
+    expect(onError).toHaveBeenCalledTimes(isElsewhere ? 1 : 0);
+  },
+);
 
 it('a link to a preview in the cloud requests the preview’s address, and opens it next to the chat', async () => {
   const [openPage, onError] = [vi.fn(async () => true), vi.fn()];

@@ -38,9 +38,12 @@ it.each([
   ['the session of a draft that has just become a chat', 'c1', 'c1', 'draft:p:1', 'draft:p:1'],
   ['the open draft if no chat is open', null, null, 'draft:p:1', 'draft:p:1'],
   ['a new draft if the user leaves a chat', null, 'c1', 'draft:p:1', 'draft:fresh:2'],
-])('chooseChatSessionKey returns %s', (_case, route, active, current, key) => {
-  expect(chooseChatSessionKey(route, active, current, 'draft:fresh:2')).toBe(key);
-});
+])(
+  'chooseChatSessionKey returns the key of the chat or draft to display: %s',
+  (_case, route, active, current, key) => {
+    expect(chooseChatSessionKey(route, active, current, 'draft:fresh:2')).toBe(key);
+  },
+);
 
 it('draftSessionProjectId returns null for a new chat without a project, and undefined for an invalid key', () => {
   expect(draftSessionProjectId(newDraftSessionKey('p1'))).toBe('p1');

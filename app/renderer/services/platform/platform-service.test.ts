@@ -18,7 +18,9 @@ describe('platformService.readFile', () => {
   it.each([
     ['a byte array', { success: true, data: new TextEncoder().encode('\uFEFFhé') }],
     ['base64 text', { success: true, dataBase64: 'aMOp' }],
-  ])('decodes %s', async (_, answer) => expect(await reading(answer)).toBe('hé'));
+  ])('returns a file’s text if its content arrives as %s', async (_, answer) =>
+    expect(await reading(answer)).toBe('hé'),
+  );
 
   it.each([
     [{ success: false, error: 'Too large', code: 'TOO_LARGE', retryable: false }, 'Too large'],

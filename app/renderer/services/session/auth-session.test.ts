@@ -42,7 +42,7 @@ describe('AuthSessionStore in the application', () => {
     expect(store.getLastRefreshState()).toEqual({ status: 'transient', retryAt: 5 });
   });
 
-  it('requests the current token, a new token or another attempt, depending on the options', async () => {
+  it('requests a new access token instead of the current one if the option `force` is set', async () => {
     const { answer, sent } = stubBridge();
     answer(authChannels.acquireAccessToken, () => createSessionSnapshot({ generation: 7 }));
     answer(authChannels.reportUnauthorized, () =>
@@ -60,7 +60,7 @@ describe('AuthSessionStore in the application', () => {
     ]);
   });
 
-  it('shares one request between simultaneous callers, and a second one between those that force a new token', async () => {
+  it('sends only one request for simultaneous calls of `refresh` with the same options', async () => {
     const { answer, sent } = stubBridge();
     answer(authChannels.acquireAccessToken, () => createSessionSnapshot());
     answer(authChannels.reportUnauthorized, () =>

@@ -66,12 +66,15 @@ describe('bootstrapAuthSession', () => {
       { '/auth/refresh': 401 },
       'unauthenticated',
     ],
-  ])('in a browser, %s', async (_case, answers, status) => {
-    service = answers;
-    const user = await bootstrapAuthSession();
-    expect(authSession.getState().status).toBe(status);
-    expect(user).toEqual(status === 'authenticated' ? ADA : null);
-  });
+  ])(
+    'determines in a browser whether the user is signed in: %s',
+    async (_case, answers, status) => {
+      service = answers;
+      const user = await bootstrapAuthSession();
+      expect(authSession.getState().status).toBe(status);
+      expect(user).toEqual(status === 'authenticated' ? ADA : null);
+    },
+  );
 
   it('reads the token from the page’s address, and removes it there', async () => {
     service = { '/auth/me': { user: ADA } };

@@ -92,7 +92,7 @@ it('hides the error about loading the login methods as soon as they have loaded'
   await shows({ known: { offered: OFFERED }, error: null });
 });
 
-it('after linking has failed, shows the error from the page’s address, and removes it there', async () => {
+it('an error in the URL about linking a login method is displayed, and removed from the URL', async () => {
   window.history.replaceState({ kept: 1 }, '', '/chat?auth_error=unheard&provider=gitlab&tab=2');
   const { shows } = openSection();
   await shows({ error: 'Could not connect that login method. Please try again.' });

@@ -73,7 +73,7 @@ it('shows why saving failed, and can save the same changes again', async () => {
   expect(draft.getSnapshot()).toMatchObject({ fields: { name: 'ada' }, error: null });
 });
 
-it('ignores the saved record if the user has signed out in the meantime', async () => {
+it('saving the profile does not sign the user in again if they have signed out in the meantime', async () => {
   const draft = createProfileDraft(ADA);
   const arrive = delayAnswers();
   const saved = draft.save();

@@ -76,7 +76,7 @@ it('unarchives at most four chats at a time, and keeps those that can’t be una
   expect(restoreError).toBe('1 chat could not be unarchived. Please try again.');
 });
 
-it('ignores the response to an old request if the user has closed and reopened the section', async () => {
+it('reopening the archived chats ignores the response to an earlier request', async () => {
   let answer = (_chats: Conversation[]) => {};
   const list = vi.spyOn(cloudApi, 'listArchivedConversations');
   list.mockImplementationOnce(() => new Promise((resolve) => (answer = resolve)));

@@ -29,7 +29,7 @@ it('describes a payment to the cent, and returns null for an invalid amount', ()
   expect(describeTopUp('10.', 5)).toBeNull();
 });
 
-it('accepts only payments within the limits, and only if the prices are known', () => {
+it('a purchase of credits is refused if its amount is outside the limits or the prices are unknown', () => {
   const terms = {
     minimum_top_up_cents: 500,
     maximum_top_up_cents: 50_000,
@@ -72,7 +72,7 @@ it.each([
   [null, 3, 'Updates as active requests finish'],
   [null, 0, 'No usage to reset'],
 ])(
-  'describes an allowance that resets in %j ms, with %j percent used, as: %s',
+  'a usage limit that resets in %j ms and is %j percent used is described as “%s”',
   (left, used, text) => {
     const now = Date.parse('2027-01-01T00:00:00Z');
     const time = left === null ? null : new Date(now + left);

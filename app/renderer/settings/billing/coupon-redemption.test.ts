@@ -39,7 +39,7 @@ const requests = () => {
   return bodies.map(({ code, request_id }) => `${code} ${ids.indexOf(request_id) + 1}`);
 };
 
-it('repeats the same request until the coupon has been applied', async () => {
+it('a coupon request is repeated as long as the service reports the coupon as pending', async () => {
   answers = [PENDING, PENDING, APPLIED];
   const form = openForm();
   await form.redeem(' welcome ', 5000);

@@ -55,7 +55,7 @@ it('opens the checkout for a valid amount, and sends no request for an invalid o
 });
 
 it.each(['http://pay.example.com/c', 'https://pay.example.com.evil.example/c'])(
-  'refuses to open the checkout at the unsafe address %s, and a billing portal on a host that isn’t configured',
+  'the billing settings refuse to open a payment page at the untrusted address %s',
   async (url) => {
     const { opened, lines, result, settled } = openBilling(url);
     act(() => result.current.purchase('pro'));

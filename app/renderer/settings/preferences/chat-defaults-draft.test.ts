@@ -68,7 +68,7 @@ function openDraft(stored = STORED) {
   };
 }
 
-it('saves two quick choices together, and shows “Saved” for two seconds', async () => {
+it('two changes of the default chat settings in quick succession are saved together', async () => {
   const { draft, asked, pass } = openDraft();
   draft.choose({ default_model_selection: model('two') });
   await pass(349);
@@ -111,7 +111,7 @@ it('stores unsaved choices, so that the next window can save them if this window
   expect(unsaved()).toEqual([]);
 });
 
-it('waits for each save before it starts the next one, and ends with the last choice', async () => {
+it('changes of the default chat settings during a save are combined into one later save', async () => {
   const { draft, asked, models, pass, settle } = openDraft();
   draft.choose({ default_model_selection: model('two') });
   await pass(350);
@@ -130,7 +130,7 @@ it('waits for each save before it starts the next one, and ends with the last ch
   expect(draft.getSnapshot()).toMatchObject({ isDirty: false, isSaved: true });
 });
 
-it('keeps a choice that could not be saved, and saves it on request', async () => {
+it('a change of the default chat settings that could not be saved is kept, so that the user can retry', async () => {
   const { draft, asked, models, pass } = openDraft();
   draft.choose({ default_model_selection: model('two') });
   await pass(350);

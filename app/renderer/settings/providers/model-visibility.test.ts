@@ -17,7 +17,7 @@ it.each([
   [['opus'], 'opus'],
   [[], null],
 ])(
-  'if the models %j are enabled, the model that the user can’t disable is: %j',
+  'the last enabled model can’t be disabled: if %j are enabled, the locked model is %j',
   (enabled, last) => {
     const groups = groupModelsByProvider(CATALOG, ({ model_id }) => enabled.includes(model_id));
     expect(groups.map(({ heading, models }) => [heading, ...models.map(({ id }) => id)])).toEqual([

@@ -79,19 +79,14 @@ it('saves no choice of models if the current choices can’t be loaded from the 
 });
 
 it.each([
+  ['the service doesn’t support choosing models', undefined, {}, 'Model choices need an updated'],
   [
-    'a service that doesn’t support choosing models',
-    undefined,
-    {},
-    'Model choices need an updated',
-  ],
-  [
-    'preferences that could not be loaded',
+    'the preferences could not be loaded',
     ['gpt'],
     { isUsingFallback: true, error: 'Away' },
     'Could not load',
   ],
-])('disables all switches because of %s', (_case, enabled, changes, words) => {
+])('the switches for all models are disabled if %s', (_case, enabled, changes, words) => {
   expect(states(show(enabled, changes))).toEqual(['locked', 'locked']);
   expect(screen.getByText(words, { exact: false })).toBeTruthy();
 });

@@ -89,7 +89,7 @@ it('shows the account as disconnected after the user has canceled the sign-in, e
   expect(getSnapshot()).toMatchObject({ busy: null, status: OFF, error: 'Canceled.' });
 });
 
-it('reads the status again after an operation has failed', async () => {
+it('if connecting a provider account fails, the status of the account is requested again', async () => {
   const { getSnapshot, toggle } = begin();
   void toggle();
   played.last('connect').fail('The runtime is away.');
@@ -100,7 +100,7 @@ it('reads the status again after an operation has failed', async () => {
   expect(getSnapshot()).toMatchObject({ status: ON, error: 'connect: The runtime is away.' });
 });
 
-it('stops reading the status after three failures, and tries again when something has changed', async () => {
+it('a request for the status of a provider account is retried at most twice', async () => {
   const { getSnapshot, end } = begin();
   for (const delay of [250, 500, 10_000]) {
     played.last('status').fail('Away.');

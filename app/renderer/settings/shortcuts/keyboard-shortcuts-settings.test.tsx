@@ -40,7 +40,7 @@ const recorder = () => screen.getByRole('textbox', { name: /^Press keys for/ });
 const change = (label: string) =>
   fireEvent.click(screen.getByRole('button', { name: `Change ${label} shortcut` }));
 
-it('records the next key press, hides it from the rest of the window, and saves it', () => {
+it('while the user records a keyboard shortcut, the pressed keys trigger nothing else in the window', () => {
   const { rerender } = render(draw(true));
   screen.getByRole('img', { name: 'Control plus Shift plus L' });
   change('Focus message composer');

@@ -92,7 +92,7 @@ it('removeChat asks first, and deletes the chat only if the user doesn’t undo 
   expect(inputs.onDeleteConversation).toHaveBeenCalledWith('c2');
 });
 
-it('removeChat and removeProject delete nothing if an agent has started to work since the question', async () => {
+it('removeChat and removeProject delete nothing if new work starts after the user has confirmed', async () => {
   const statuses = vi.spyOn(cloudApi, 'getActorStatuses').mockResolvedValue({});
   vi.spyOn(cloudApi, 'listDelegations').mockResolvedValue({ delegations: [] } as never);
   await operations.removeChat(chats[0] as never);
@@ -110,7 +110,7 @@ it('removeChat and removeProject delete nothing if an agent has started to work 
   statuses.mockRestore();
 });
 
-it('removeChat keeps the chat if the user has sent a prompt since the question', async () => {
+it('removeChat keeps the chat if the user sends a prompt after confirming its deletion', async () => {
   const statuses = vi.spyOn(cloudApi, 'getActorStatuses').mockResolvedValue({});
   vi.spyOn(cloudApi, 'listDelegations').mockResolvedValue({ delegations: [] } as never);
   for (const running of [false, true]) {
@@ -172,7 +172,7 @@ it('archiveChat keeps the chat if an agent starts to work while the user can sti
   statuses.mockRestore();
 });
 
-it('removeProject succeeds for chats that are already deleted, and lists the others after an error', async () => {
+it('removeProject succeeds if the project and its chats are already deleted', async () => {
   vi.mocked(cloudApi.deleteConversation).mockRejectedValue(notFound());
   vi.mocked(cloudApi.deleteProject).mockImplementation(async () => {
     expect(inputs.onSelectProject).toHaveBeenCalledWith(null);

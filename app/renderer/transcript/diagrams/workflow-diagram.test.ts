@@ -66,7 +66,7 @@ it.each([
   ],
 ])('rejects a diagram %s', (_, diagram) => expect(toMermaid(diagram)).toBeNull());
 
-it('rejects incomplete JSON, but not a diagram of the maximum size', () => {
+it('workflowDiagramToMermaid returns null for incomplete JSON, but not for the largest allowed diagram', () => {
   expect(toMermaid(flow({ nodes: many(100) }))).not.toBeNull();
   expect(toMermaid(flow({ nodes: [node({ title: 'x'.repeat(240) })] }))).not.toBeNull();
   expect(workflowDiagramToMermaid('{ "kind": ')).toBeNull();

@@ -374,7 +374,7 @@ it('opens a cloud preview from links and inline code, also by a middle click', (
   unregisterCloudPreview('c');
 });
 
-describe('project files', () => {
+describe('project files in a Markdown text', () => {
   const paths = Array.from({ length: 20 }, (_, index) => `src/f${index}.ts`);
 
   it('are checked once each, at most eight at a time, and again when the text is complete', async () => {
@@ -443,7 +443,7 @@ describe('project files', () => {
     expect(links()[0]).toBe(first);
   });
 
-  it('are linked at once if they existed at the last check', async () => {
+  it('become links immediately if an earlier check has found them', async () => {
     const props = { projectPath: '/p', onOpenFile: () => {} };
     const text = 'See src/old.ts.';
     render(content({ ...props, content: text, fileExists: async () => true }));

@@ -69,7 +69,7 @@ describe('links', () => {
     ['a.b/c', 'https://a.b/c', true],
     ['a@b.c', 'mailto:a@b.c', false],
   ])(
-    'with the text %s and the address %s are treated as links without a label: %s',
+    'with the text %s and the address %s have a text that matches the address: %s',
     (text, link, isBare) => {
       expect(linkTextMatchesTarget(text, link)).toBe(isBare);
     },
@@ -128,6 +128,6 @@ it('formats identifiers as code, but not file paths and domains', () => {
   expect(show(paths, identifierCodePlugin)).toBe(paths);
 });
 
-it('turns newlines into line breaks', () => {
+it('lineBreaksPlugin displays a newline in Markdown as a line break, not as a space', () => {
   expect(show('a\nb **c\nd**', lineBreaksPlugin)).toBe('a|b c|d');
 });

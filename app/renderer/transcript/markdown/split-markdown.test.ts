@@ -29,7 +29,7 @@ it('splits a very long paragraph at lines that can begin a paragraph', () => {
   }
 });
 
-it("doesn't split a text before a line that is still growing", () => {
+it('while a Markdown text is still arriving, splitMarkdown does not split it before an incomplete line', () => {
   const before = `- ${long('A')}\n\n`;
   expect(splitMarkdown(`${before}B`, true)).toHaveLength(1);
   expect(splitMarkdown(`${before}B\n`, true)).toHaveLength(2);

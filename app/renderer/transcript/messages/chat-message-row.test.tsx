@@ -117,7 +117,7 @@ describe('a prompt', () => {
   });
 
   it.each([true, false])(
-    'focuses its text field after an edit could not be sent, but only if nothing else has the focus (nothing has it: %s)',
+    'gets the focus back after a failed edit only if no other field has the focus: %s',
     async (isFree) => {
       const user = userEvent.setup();
       let refuse = (_: Error) => {};

@@ -11,19 +11,22 @@ it.each([
   [600, 120],
   [2000, 180],
 ])(
-  'in a view with a height of %i pixels, the active row is %i pixels below the top',
+  'in a view of %i pixels, readingLineOffset assumes that the user is reading %i pixels below the top',
   (height, line) => {
     expect(readingLineOffset(height)).toBe(line);
   },
 );
 
 it.each([
-  ['in sight', { top: 130, bottom: 150 }, 0],
+  ['already visible', { top: 130, bottom: 150 }, 0],
   ['too near the upper edge', { top: 110, bottom: 130 }, -14],
-  ['below', { top: 690, bottom: 710 }, 34],
-])('scrolls to found text that is %s', (_where, target, distance) => {
-  expect(getScrollDistanceToMatch({ top: 100, bottom: 700 }, target)).toBe(distance);
-});
+  ['below the visible part', { top: 690, bottom: 710 }, 34],
+])(
+  'the transcript scrolls only as far as necessary to show a search match that is %s',
+  (_where, target, distance) => {
+    expect(getScrollDistanceToMatch({ top: 100, bottom: 700 }, target)).toBe(distance);
+  },
+);
 
 it.each([
   ['in sight', 300, { above: 0, below: 300 }, 0],

@@ -30,7 +30,7 @@ it('shortens the long task of a subagent at the end of a word', () => {
   expect(labelOf(delegate({ task: `${unspaced}，件件件` }))).toContain(`for ${unspaced}…`);
 });
 
-it('returns null for calls that start no subagent, and for unreadable arguments', () => {
+it('delegatedTaskActivity returns no label for tool calls without a subagent or with invalid arguments', () => {
   expect(labelOf()).toBeUndefined();
   expect(labelOf(delegate(), toolCall('Read a'))).toBeUndefined();
   const unreadable = { tool_name: 'delegate_task', raw_arguments_text: '{"task' };

@@ -13,7 +13,7 @@ const turnOf = (...calls: (typeof codex)[]) =>
     createTimelineBlock('assistant_trace', { groups: [createTraceGroup('g', calls)] }),
   ]);
 
-it('shows each coding agent once, with the credentials that it used', () => {
+it('a response shows one badge for each coding agent, with the credentials that the agent used', () => {
   const claude = toolCall('x', { credential_provenance: { executor: 'claude' } });
   const uses = turnOf(codex, claude, { ...codex, credential_provenance: paid }, codex);
   const autoModel = { label: 'Opus', provider: 'anthropic', effort: 'xhigh' };
@@ -25,7 +25,7 @@ it('shows each coding agent once, with the credentials that it used', () => {
   ]);
 });
 
-it('shows no badge for a coding agent that was started by another tool call', () => {
+it('a response shows no badge for a coding agent that was used only within another tool call', () => {
   const { container } = render(
     <ResponseModelBadges codingAgents={turnOf({ ...codex, row_level: 'inner' })} />,
   );

@@ -7,6 +7,9 @@ it.each([
   ['sh -lc "echo \\"a\\"\nls"', 'echo "a"\nls'],
   ['fish -lc ls', 'ls'],
   ['bash run.sh', 'bash run.sh'],
-])('extracts the script from %j', (command, script) => {
-  expect(unwrapShellCommand(command)).toBe(script);
-});
+])(
+  'unwrapShellCommand extracts the script from a shell’s -c option: %j becomes %j',
+  (command, script) => {
+    expect(unwrapShellCommand(command)).toBe(script);
+  },
+);

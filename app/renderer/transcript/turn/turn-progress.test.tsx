@@ -152,7 +152,7 @@ describe('a step', () => {
 });
 
 describe('the results of a turn', () => {
-  it("include a document, which is opened with the details from the turn's metadata", () => {
+  it('include a button to open each document', () => {
     const onOpenArtifact = vi.fn();
     const metadata = { path: 'a.md', artifactType: 'doc', title: 'A', titlePrefix: '', size: 5 };
     const known = { ...metadata, attachmentId: 'x', mimeType: 'text/markdown' };

@@ -4,10 +4,10 @@ import type { ChromiumGuest } from './guest';
 import { GuestDisplay } from './guest-display';
 
 it.each([
-  ['while its guest page is still opening', true],
-  ['after its guest page has opened', false],
+  ['while it is still opening', true],
+  ['after it has opened', false],
 ])(
-  'a guest element that is removed %s leaves no listeners or running screencast behind',
+  'removing an embedded guest page %s leaves no listeners and no screencast behind',
   async (_when, isEarly) => {
     const commands: string[] = [];
     const subscriptions = new Set<symbol>();

@@ -3,7 +3,7 @@ import { expect, it, vi } from 'vitest';
 import { createFakeShell } from '../../fake';
 import { ChromiumGuest, type GuestOptions } from './guest';
 
-it('a guest page that is closed while it opens leaves no browser page and no listeners behind', async () => {
+it('an embedded guest page that is closed while it is still opening is also closed in the browser', async () => {
   const { theme } = createFakeShell();
   const listeners = new Set<symbol>();
   const on = () => {

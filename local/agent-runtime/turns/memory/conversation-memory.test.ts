@@ -122,7 +122,7 @@ it('a repeated prompt is added to the record only once, and its answer is return
   expect(last.messages().filter(({ role }) => role === 'user')).toHaveLength(1);
 });
 
-it('turns from the cloud service are added to the record of a conversation only if they are missing there', async () => {
+it('addMissingTurns adds only turns that the conversation’s history does not contain yet', async () => {
   const memory = await open();
   const earlier = { command_id: 'm0', prompt: 'Hello', answer: 'Good day' };
   await memory.addMissingTurns([earlier]);

@@ -137,7 +137,7 @@ describe('a pull request', () => {
     expect((await merge(number, head)).status).toBe(409);
   });
 
-  it('is open again if its merge was interrupted and git has deleted the merge commit', async () => {
+  it('can be merged after a failed attempt, even if git has deleted the unused merge commit', async () => {
     const head = await pushBranch('broken-off');
     const { number } = await propose('broken-off');
     const lock = join(repository, 'refs/heads/main.lock');
@@ -152,7 +152,7 @@ describe('a pull request', () => {
     expect(await merge(number, head)).toMatchObject({ status: 200, body: { merged: true } });
   });
 
-  it('does not block others if its commits cannot be read', async () => {
+  it('with missing commits does not prevent other pull requests from being listed and merged', async () => {
     const [gone, head] = [await pushBranch('gone'), await pushBranch('beside')];
     const [lost, { number }] = [await propose('gone'), await propose('beside')];
     const object = join(repository, 'objects', gone.slice(0, 2), gone.slice(2));
@@ -258,7 +258,7 @@ describe('a pull request', () => {
     ['after', true],
     ['before', false],
   ])(
-    'shows its real state even if the merge could not be recorded %s the base branch moved',
+    'is shown as merged only if its changes reached the base branch (database error %s the merge)',
     async (_, hasMoved) => {
       const name = `killed-${hasMoved}`;
       const head = await pushBranch(name);
