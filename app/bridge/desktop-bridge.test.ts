@@ -67,7 +67,7 @@ describe('event subscriptions', () => {
 describe('login errors', () => {
   const envelope = { id: 'e1', error: { code: 'auth_failed' as const } };
 
-  it('are reported and acknowledged only once if they arrive both as an event and as the pending error', async () => {
+  it('reach the window only once, even if the main process sends them again on request', async () => {
     const { bridge, answer, emit, sent } = createFakeBridge();
     answer(loginErrorChannels.getPending, () => envelope);
     const listener = vi.fn();
@@ -78,7 +78,7 @@ describe('login errors', () => {
     expect(sent.filter(({ channel }) => channel === 'auth:ack-login-error')).toHaveLength(1);
   });
 
-  it('are neither reported nor acknowledged if they are malformed or the listener has unsubscribed', async () => {
+  it('are ignored if their data is invalid or the window has unsubscribed', async () => {
     const { bridge, answer, emit, sent } = createFakeBridge();
     answer(loginErrorChannels.getPending, () => envelope);
     const listener = vi.fn();
@@ -99,7 +99,7 @@ describe('login errors', () => {
   });
 });
 
-describe('watch subscriptions', () => {
+describe('subscriptions to file and git changes', () => {
   it('receive only the file changes with their own subscription id', async () => {
     const { bridge, answer, emit, sent, listenerCount } = createFakeBridge();
     let count = 0;
@@ -142,7 +142,7 @@ describe('watch subscriptions', () => {
     expect(listenerCount(PROJECT_SOURCE_IPC.gitActionViewEvent)).toBe(0);
   });
 
-  it('deliver git snapshots in order, even if one arrives before the subscription is confirmed', async () => {
+  it('receive all git status updates in order, even if one arrives before the subscription is complete', async () => {
     const { bridge, answer, emit } = createFakeBridge();
     const emitSnapshot = (subscriptionId: string, scopeKey: string) =>
       emit(PROJECT_SOURCE_IPC.gitActionViewEvent, {

@@ -112,7 +112,7 @@ describe('quitting the application', () => {
   );
 });
 
-it('QUIT_ORDER contains every service that can be closed', () => {
+it('QUIT_ORDER lists every service that has to be closed before the application quits', () => {
   const closable = Object.entries<Service<unknown, never>>(SERVICES)
     .filter(([, service]) => service.close)
     .map(([name]) => name);

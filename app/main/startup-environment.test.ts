@@ -43,7 +43,7 @@ describe('an unpackaged application', () => {
 });
 
 describe('a packaged application', () => {
-  it('prefers its settings file to the environment, and removes data of an earlier build', () => {
+  it('overrides environment variables with the values in its settings file', () => {
     const file = write('application/dist/release/.env', 'VOSTREL_API_URL=https://new.example');
     const env: Environment = { VOSTREL_API_URL: 'https://old.example', VOSTREL_SOURCE_SHA: 'old' };
     expect(load(true, env)).toBe(file);

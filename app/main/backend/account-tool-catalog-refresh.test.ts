@@ -28,7 +28,7 @@ beforeEach(() => {
 });
 afterEach(() => vi.useRealTimers());
 
-it('the runtime receives every new access token, but a new list of tools only if the account has changed', async () => {
+it('the agent runtime gets every new access token, and a new list of tools only for another account', async () => {
   await controller.afterAccessTokenChange({ accountChanged: false, reason: 'a' });
   await controller.afterAccessTokenChange({ accountChanged: true, reason: 'b' });
   expect(calls).toEqual(['credentials', 'credentials', 'b']);

@@ -149,7 +149,7 @@ it('files can be read and overwritten only inside project folders', async () => 
   expect(await readFile(file, 'utf8')).toBe('new é');
 });
 
-it("combineDesktopToolGroups forwards a call to the group that contains the tool, and forgets the call's ID when it has ended", async () => {
+it('combineDesktopToolGroups forwards a tool call to the group that contains the tool', async () => {
   const owners = new Map([['t', 'c']]);
   const group = (answer: object | null) => ({
     definitions: () => [],

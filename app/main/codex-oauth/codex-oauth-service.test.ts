@@ -121,7 +121,7 @@ describe('connecting ChatGPT', () => {
 });
 
 describe('the ChatGPT credential store', () => {
-  it('can connect again after its ".disconnected" file was damaged, and leaves no old tokens behind', async () => {
+  it('can connect an account even if the file that records its disconnection is damaged', async () => {
     await connect();
     const fence = (await storedFiles()).find((file) => file.endsWith('.disconnected'));
     await writeFile(join(folder, 'store', String(fence)), '{');

@@ -68,7 +68,7 @@ async function readSavedNumber(): Promise<number> {
   return number;
 }
 
-it('a saved key matches its label and status even if the process was killed while saving', async () => {
+it('an API key is saved together with its label and status, or not at all if the process is killed', async () => {
   for (let round = 0; round < 8; round++) {
     const first = 1 + round * 1000;
     const child = spawn(process.execPath, [program, home, String(first), '1000']);

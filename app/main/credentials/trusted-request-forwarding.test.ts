@@ -92,7 +92,7 @@ it('requests no longer contain information about an account after the user has s
   expect(await getSentHeaders(READINESS)).toEqual(KEPT);
 });
 
-it('if detecting sign-ins takes long, most requests use an earlier result, but choosing a model waits', async () => {
+it('if detecting agent sign-ins is slow, requests use the last result, except for the choice of a model', async () => {
   vi.useFakeTimers();
   try {
     detect.mockImplementation(() => new Promise(() => {}));

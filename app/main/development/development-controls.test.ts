@@ -9,7 +9,7 @@ import { setupMockedE2eRuntimeIpc } from './mocked-runtime';
 
 const ON = { VOSTREL_RUN_MODE: 'development', VOSTREL_HEADLESS_OUTAGE_CONTROL: '1' };
 
-it('another program can call functions of window.DesktopBridge through standard input, but receives no secrets', async () => {
+it('tests can control the application through its standard input, but receive no access tokens', async () => {
   const shell = createFakeShell();
   const window = shell.windows.create({ title: 'Vostrel', width: 1200, height: 800 });
   const input = new PassThrough();
@@ -60,7 +60,7 @@ it('another program can call functions of window.DesktopBridge through standard 
   await vi.waitFor(() => expect(requestShutdown).toHaveBeenCalledOnce());
 });
 
-it('the simulated agent runtime accepts or rejects a key depending on words in it, and numbers the prompts', async () => {
+it('the simulated agent runtime returns predictable results for API keys and prompts', async () => {
   const shell = createFakeShell();
   setupMockedE2eRuntimeIpc(shell.channels, () => null, {
     VOSTREL_RUN_MODE: 'development',

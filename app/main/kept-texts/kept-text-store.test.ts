@@ -55,7 +55,7 @@ it('deleted drafts leave nothing on disk, not even in unfinished files', async (
   expect(await contents()).not.toContain('secret');
 });
 
-it('quitting would lose text only if an unsent draft cannot be written to disk', async () => {
+it("wouldLoseUnsentText returns true only if an unsent draft can't be written to disk", async () => {
   const store = open();
   await store.keep('ada', { 'draft/chat': 'Fix the shop', 'draft/other': 'Later' });
   expect(await store.wouldLoseUnsentText()).toBe(false);

@@ -3,7 +3,7 @@ import { agentRepositories } from './repositories';
 
 type Create = typeof agentRepositories.create;
 
-it("repository commands need a chat's checkout, but cleaning up after them doesn't", async () => {
+it("an agent can't run repository commands without a checkout of the chat, but can release git access", async () => {
   const shell = { application: { applicationFolder: '/application' } };
   const { tools } = agentRepositories.create(
     { shell, isPackagedApp: false } as Parameters<Create>[0],

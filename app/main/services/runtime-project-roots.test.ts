@@ -5,7 +5,7 @@ import { createTemporaryFolder } from '../../features/project-source/main/projec
 import { createProjectRootRegistry } from '../../features/project-source/main/roots/project-root-registry';
 import { createAgentFolderAccess } from './runtime-project-roots';
 
-it('agents can access a project folder exactly as long as the application can', async () => {
+it('agents have access to the same project folders as the application', async () => {
   const folder = await createTemporaryFolder(onTestFinished);
   const [project, worktree] = [join(folder, 'project'), join(folder, 'worktree')];
   await Promise.all([mkdir(project), mkdir(worktree)]);

@@ -62,7 +62,7 @@ it.each([
 });
 
 describe('simultaneous refreshes of the access token', () => {
-  it('share one request, and forced ones share another', async () => {
+  it('share one request, while all forced refreshes share a separate one', async () => {
     const { manager, state, onAccessTokenChanged } = createManager();
     const calls = [
       manager.refreshAccessToken(),
@@ -170,7 +170,7 @@ it('a token refresh is retried in time even if the system clock is set back', as
   expect(state.held).not.toBeNull();
 });
 
-it('isKeyStoreAway is true until the saved refresh token can be read again', async () => {
+it('the session reports an unavailable key store until the saved refresh token can be read again', async () => {
   let isLocked = true;
   const { manager } = createManager({
     readRefreshToken: async () => {

@@ -46,7 +46,7 @@ it('the refresh token is stored encrypted and private, and can be deleted comple
   expect(secretFiles()).toEqual([]);
 });
 
-it('files of an interrupted write are removed when a refresh token is next stored', async () => {
+it('temporary files of an interrupted write are deleted when a refresh token is stored or deleted', async () => {
   const { writeStoredRefreshToken } = open();
   const leftover = () => writeFileSync(`${tokenFile()}.tmp-999999999-1-ab`, 'sealed:cut');
   await writeStoredRefreshToken('first-token');

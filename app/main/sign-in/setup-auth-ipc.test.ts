@@ -126,7 +126,7 @@ describe('a sign-in in the system browser', () => {
     );
   });
 
-  it('reports an error if it cannot start, but still accepts a ticket if only opening the browser has failed', async () => {
+  it('reports the reason if it cannot start or the browser cannot be opened', async () => {
     const refused = await setUp({
       fetchImpl: (async () => new Response('Closed.', { status: 503 })) as typeof fetch,
     });

@@ -109,7 +109,7 @@ it.each([
   ['KILL', 1],
   ['KILL', 2],
 ])(
-  'a complete application remains if SIG%s ends the install script after it has moved %i folders',
+  'an update leaves a complete application behind if SIG%s ends its script after step %i',
   async (signal, step) => {
     await mac.addTool(
       'mv',
@@ -126,26 +126,29 @@ it.each([
 describe('an update installation', () => {
   const MINUTE = 60_000;
   it.each([
-    ['whose script has an unknown process ID', 1.5, true, 0],
-    ['whose script has an unknown process ID', 3, false, 0],
-    ['whose script is still running', 29, true, process.pid],
-    ['whose script is still running', 31, false, process.pid],
-    ['whose script has ended', 1, false, 2 ** 30],
-  ])('%s counts as running after %d minutes: %s', async (_name, minutes, expected, helperPid) => {
-    const helperScriptPath = join(mac.folder, 'install.sh');
-    await writeFile(helperScriptPath, '');
-    const journal = createMacUpdateJournal({
-      phase: 'installing',
-      targetVersion: '1',
-      artifactPath: 'archive',
-      attempt: 1,
-      helperScriptPath,
-      helperPid,
-    });
-    expect(isMacInstallInProgress(journal, Date.now() + minutes * MINUTE)).toBe(expected);
-  });
+    ['the process ID of its script is unknown', 1.5, true, 0],
+    ['the process ID of its script is unknown', 3, false, 0],
+    ['its script is still running', 29, true, process.pid],
+    ['its script is still running', 31, false, process.pid],
+    ['its script has ended', 1, false, 2 ** 30],
+  ])(
+    'if %s, is still considered in progress after %d minutes: %s',
+    async (_name, minutes, expected, helperPid) => {
+      const helperScriptPath = join(mac.folder, 'install.sh');
+      await writeFile(helperScriptPath, '');
+      const journal = createMacUpdateJournal({
+        phase: 'installing',
+        targetVersion: '1',
+        artifactPath: 'archive',
+        attempt: 1,
+        helperScriptPath,
+        helperPid,
+      });
+      expect(isMacInstallInProgress(journal, Date.now() + minutes * MINUTE)).toBe(expected);
+    },
+  );
 
-  it('keeps its folder only while the journal refers to it', async () => {
+  it('keeps its files, while the files of earlier installations are deleted', async () => {
     const folder = getUpdatesFolder(mac.folder);
     for (const name of ['mac-install-1', 'mac-install-2', 'archives']) {
       await mkdir(join(folder, name), { recursive: true });

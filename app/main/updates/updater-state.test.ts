@@ -75,6 +75,6 @@ it.each([
   [1, 24_000, 36_000],
   [5, 384_000, 576_000],
   [8, 720_000, 1_080_000],
-])('the delay before attempt %i is between %i and %i ms', (attempt, least, most) => {
+])('retry %i of a failed update check follows after %i to %i ms', (attempt, least, most) => {
   expect([0, 1].map((random) => retryDelayMs(attempt, random))).toEqual([least, most]);
 });

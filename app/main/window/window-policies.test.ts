@@ -33,9 +33,12 @@ it.each([
   ['https://app/x', 'http://', 'refuse'],
   ['about:blank', 'https://app/x', 'allow'],
   ['', 'https://app/x', 'open-outside'],
-] as const)('a navigation from %s to %s gets the decision "%s"', (current, target, verdict) => {
-  expect(decideNavigation(current, target)).toBe(verdict);
-});
+] as const)(
+  'when the main window navigates from %s to %s, the application decides: %s',
+  (current, target, verdict) => {
+    expect(decideNavigation(current, target)).toBe(verdict);
+  },
+);
 
 describe('the page in the main window', () => {
   it('cannot leave the interface, and opens web links in the system browser', async () => {
@@ -64,7 +67,7 @@ describe('the page in the main window', () => {
     ]);
   });
 
-  it('can contain only blank guest pages of existing browser workspaces', () => {
+  it('can create a webview only if it is blank and belongs to an existing browser workspace', () => {
     const { shell, window } = openWindow();
     const known = 'persist:browser-workspace-bws_1';
     setupMainWindowNavigationGuards({

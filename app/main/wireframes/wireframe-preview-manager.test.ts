@@ -107,7 +107,7 @@ describe('a wireframe preview', () => {
     expect(shown()).toEqual([]);
   });
 
-  it('is visible only where the window places it, even after a failed load has replaced its view', async () => {
+  it('is invisible until the window sets its position, and keeps that position after a loading error', async () => {
     await open('one');
     const [view] = views();
     expect(view?.isVisible).toBe(false);

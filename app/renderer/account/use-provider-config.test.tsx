@@ -32,7 +32,7 @@ const wrapper = ({ children }: { children: ReactNode }) => (
   <AccountQueryClientProvider accountId={null}>{children}</AccountQueryClientProvider>
 );
 
-it('reads the configuration again regularly, and keeps the last one if that fails', async () => {
+it('refreshes the list of AI providers regularly, and keeps the last one after a failed request', async () => {
   const { result } = renderHook(useProviderConfig, { wrapper });
   expect(result.current).toMatchObject({ providersLoaded: false, readiness: null });
   await pass(100);

@@ -23,7 +23,7 @@ const file = (name: string, _file?: File) => ({
   message: 'Lost.',
 });
 
-it('returns no alerts if nothing is wrong, and all alerts in a fixed order otherwise', () => {
+it('shows the alerts of a chat in a fixed order, and none if the chat has no problems', () => {
   expect(buildChatAlerts(NOTHING)).toEqual([]);
   const alerts = buildChatAlerts({
     ...NOTHING,

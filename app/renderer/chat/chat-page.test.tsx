@@ -155,10 +155,10 @@ it("creates no chat in another person's project while that person's computer is 
 });
 
 it.each([
-  ['after the user has answered the agent', {}, true],
-  ["while another person asks for something on the user's computer", { askedBy: 'Colin' }, false],
-  ['while a subagent asks a question', { delegatedTitle: 'Find zebras' }, false],
-])('lets the user write the next prompt %s', async (_, asker, isAway) => {
+  ['only after answering it', {}, true],
+  ['if another person has asked for the permission', { askedBy: 'Colin' }, false],
+  ['if a subagent has asked for the permission', { delegatedTitle: 'Find zebras' }, false],
+])('during a permission request, the user can write a prompt %s', async (_, asker, isAway) => {
   const { bridge } = openWindow(({ path }) =>
     path.includes('/projection')
       ? projection(1, [])
@@ -235,7 +235,7 @@ it('reads the files on another computer again when a chat is opened', async () =
   await waitFor(() => expect(fileViewer.refreshProjectFiles).toHaveBeenCalledOnce());
 });
 
-it('ignores the prompts, suggestions and tool calls of old messages that are only shown because of a search', async () => {
+it("showing old messages from a search doesn't restore their suggestions or repeat their actions", async () => {
   const published = {
     type: 'timeline_block',
     data: {

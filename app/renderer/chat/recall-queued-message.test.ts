@@ -87,7 +87,7 @@ it('leaves the message in the queue if the user closes the chat before the messa
   expect(cancelled).toBe(0);
 });
 
-it('restores the message when the user opens the chat again after an interrupted recall', async () => {
+it('finishes moving a queued message back into the composer when the user opens the chat again', async () => {
   const isGone = () => cancelled > 0;
   expect(await recall({ isGone })).toBeNull();
   expect(restored).toEqual([]);
@@ -117,7 +117,7 @@ it('if a message is still being submitted, waits until it is queued before recal
   expect(cancelled).toBe(1);
 });
 
-it('hides the error of a failed recall once another attempt has succeeded', async () => {
+it('hides the error about recalling a queued message once another attempt has succeeded', async () => {
   const cancelQueuedForRecall = async () => {
     errors.push('Press Up again');
     return 'inconclusive' as const;

@@ -31,7 +31,7 @@ it.each([
   ['another provider has been connected', sol, { anthropic: true }, false, false],
   ['the user has selected the rehearsal model', rehearsal, { anthropic: true }, false, false],
 ])(
-  'if %s, determines whether an AI has read the last prompt and whether an AI could answer it now',
+  'if %s, detects whether the last answer was simulated and whether the prompt can be sent to a real AI now',
   (_case, selection, connected, unheard, heard) => {
     const facts = {
       selection,
@@ -46,7 +46,7 @@ it.each([
   },
 );
 
-it('remembers after a restart which prompts no AI has read', async () => {
+it('remembers after a restart which prompts were answered only by the simulated AI', async () => {
   for (let count = 0; count <= 50; count++) promptsUnreadByAi.add(`prompt ${count}`);
   promptsUnreadByAi.delete('prompt 7');
   vi.resetModules();
@@ -59,7 +59,7 @@ it('remembers after a restart which prompts no AI has read', async () => {
   ]);
 });
 
-it('offers to repeat a prompt only if no AI could read it', () => {
+it('offers to send a prompt to a newly connected AI if only the simulated one has answered it', () => {
   const handleRetryMessage = vi.fn();
   const session = (prompts: string[], asked = rehearsal) =>
     ({

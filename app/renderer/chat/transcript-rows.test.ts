@@ -105,7 +105,7 @@ it('names a new chat after its first prompt, even if more prompts follow immedia
   expect(updateLatestTurn(first, chat, 'Test it', true)).toMatchObject(next);
 });
 
-it('returns only the latest prompt of the open chat, and keeps it when the chat gets its ID', () => {
+it('keeps the latest prompt of a new chat when the chat gets an ID, and replaces that of another chat', () => {
   const chat = { conversationId: null, chatSessionKey: 'page', projectId: 'shop' };
   const preparing = createPreparingTurn(null, chat, {
     commandId: 'c',

@@ -12,11 +12,11 @@ const SHARED = 'p:new-conversation';
 const passage = { text: 'A slow loop', blockId: 'b1', sourceKind: 'assistant_markdown' } as const;
 
 it.each([
-  ['its own conversation', 'c1', 'c1'],
+  ['that chat', 'c1', 'c1'],
   ['the next new chat if the conversation could not be created', null, SHARED],
   ['the next new chat after a crash', undefined, SHARED],
 ])(
-  'moves context items that are added after the first prompt of a new chat to %s',
+  'text that the user quotes while a new chat is being created is added to the draft of %s',
   (_, made, place) => {
     const accountId = `for ${made}`;
     const activeConversationIdRef = { current: null as string | null };

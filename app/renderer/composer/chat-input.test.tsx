@@ -34,7 +34,7 @@ function composer(props: Partial<ChatInputProps> = {}) {
   return { onSubmit, onDraftChange, change: (more: typeof props) => rerender(input(more)) };
 }
 
-it('shows a new draft that the page passes, without reporting it as a change', () => {
+it('shows a new draft from the page in the text field without reporting it as the user’s input', () => {
   const { onDraftChange, change } = composer({ initialDraft: 'old' });
   type('older');
   expect(onDraftChange).toHaveBeenLastCalledWith('older');
@@ -46,7 +46,7 @@ it('shows a new draft that the page passes, without reporting it as a change', (
   expect(onDraftChange).not.toHaveBeenCalled();
 });
 
-it('restores a refused prompt only once, even if the page also passes its text as the draft', async () => {
+it('puts a prompt that could not be sent back into the text field only once', async () => {
   const { onDraftChange, change } = composer({
     onSubmit: async () => {
       throw new Error('refused');
@@ -135,7 +135,7 @@ it('stores a message recalled from the queue as the draft if an agent’s questi
   await vi.waitFor(() => expect(onDraftChange).toHaveBeenLastCalledWith('from the queue'));
 });
 
-it('does nothing when Enter is pressed in an empty field', async () => {
+it('pressing Enter in an empty prompt field sends nothing and shows no message', async () => {
   const { onSubmit } = composer();
   const isLeftToField = send();
   expect(isLeftToField).toBe(false);

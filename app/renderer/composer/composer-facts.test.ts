@@ -89,7 +89,7 @@ it('leaves Enter in an empty list item or quotation to the editor, which ends th
 });
 
 it.each(['ArrowUp', 'ArrowDown'])(
-  'uses %s in a list to move the cursor, unless the user is browsing earlier prompts',
+  'the key %s moves the cursor in a list within the prompt, unless the user is browsing earlier prompts',
   (key) => {
     const caret = { atStart: true, atEnd: true, isInBlock: true };
     expect(getComposerKeyAction(press(key, { caret }), factsOf(text))).toBeNull();

@@ -14,7 +14,7 @@ it('adds one volume bar for every 60 ms, regardless of the time between frames',
   expect(loud(at(first, 90_000))).toBe(80);
 });
 
-it('converts frequencies to a volume between silence and the maximum', () => {
+it('measures the volume of voice input on a scale from 0 to 1', () => {
   expect(measureVolume(null)).toBe(0.04);
   expect(measureVolume(new Uint8Array([0, 0]))).toBe(0);
   expect(measureVolume(new Uint8Array([255, 255]))).toBe(1);

@@ -125,7 +125,7 @@ it.each([
   },
 );
 
-it('stores text that was typed for a chat page if the user leaves before it appears', async () => {
+it('saves text that was typed for a chat if the user leaves before the chat page has loaded', async () => {
   const kept: string[] = [];
   const page = (session: string) => (
     <PageSwitcher
@@ -162,7 +162,7 @@ it('stores text that was typed for a chat page if the user leaves before it appe
   expect(kept.slice(2)).toEqual(['two: And another one']);
 });
 
-it('stores text that was typed for a chat page if it appears without a message field', async () => {
+it('saves text that was typed while a chat page was loading if the page has no message field', async () => {
   const keepText = vi.fn();
   const page = (session: string, until: Promise<void>) => (
     <PageSwitcher

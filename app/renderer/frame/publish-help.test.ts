@@ -48,7 +48,7 @@ it('creates a single repair chat with the details of the failure, and opens it',
   ]);
 });
 
-it('creates the repair chat without opening it if the user has left the project', async () => {
+it("doesn't open the new chat for repairing a failed publish if the user has left the project", async () => {
   const { project } = inputs;
   const done = repair?.(null, 'Offline', '/shop-worktrees/a');
   inputs.project = null;

@@ -44,14 +44,14 @@ describe('the cached handoff status', () => {
     expect([known(0), known(1), known(2), known(256)]).toEqual([true, false, true, true]);
   });
 
-  it('keeps the chat from running on this computer if the service unexpectedly reports no handoff', async () => {
+  it('still blocks the chat on this computer if the service no longer reports its move to the cloud', async () => {
     stubCloudService(() => reply({}, 404));
     expect(await client.getStatus('c')).toBeNull();
     client.reconcileAuthorityStatus(status());
     await expect(client.getStatus('c')).rejects.toThrow('Local execution is blocked');
   });
 
-  it('isn’t set by a response that would let the cloud and this computer both run the chat', async () => {
+  it('stays empty if the service uses an incompatible protocol version', async () => {
     stubCloudService(() => status({ phase: 'provisioning', protocol_version: 2 }));
     await expect(client.start('c', {})).rejects.toThrow('requires a compatible Vostrel backend');
     expect(client.getCachedAuthorityStatus('c')).toBeNull();

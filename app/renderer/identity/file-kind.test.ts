@@ -11,6 +11,6 @@ it.each([
   ['v1.2/notes', 'folder'],
   ['a.constructor', 'file'],
   ['  ', 'file'],
-])('classifies the path %j as %s', (path, kind) => {
+])('the path %j gets the icon for the type “%s”', (path, kind) => {
   expect(fileKindFromPath(path)).toBe(kind);
 });

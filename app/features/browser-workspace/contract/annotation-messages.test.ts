@@ -51,7 +51,7 @@ describe('validatePickBase', () => {
     expect(validatePick(changes) !== null).toBe(isAccepted);
   });
 
-  it('returns a copy without unknown properties', () => {
+  it('removes unknown properties from the annotations in a request', () => {
     const [copy] = validatePick({ targets: [{ ...marker('a'), secret: 1 }] })?.targets ?? [];
     expect(copy).toEqual(marker('a'));
   });

@@ -188,7 +188,7 @@ describe('the browser workspace of a chat', () => {
     expect(load).toHaveBeenCalledOnce();
   });
 
-  it('assigns the tab of an opened link to the chat whose page contains the link', async () => {
+  it('assigns a new tab to the chat whose page has opened the tab', async () => {
     const { guest } = await attach(await openPage('a', 'shop'));
     const other = await openPage('b', 'shop', 'https://b.example/');
     guest.requestNewWindow({ url: 'https://link.example/', disposition: 'background-tab' });

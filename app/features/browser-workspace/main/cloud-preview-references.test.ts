@@ -43,9 +43,12 @@ it.each([
   ['https://old.preview.dev:8080/', 'https://old.preview.dev:8080/'],
   ['https://old.preview.dev@example.com/', 'https://old.preview.dev@example.com/'],
   [7, 7],
-])('persistCloudPreviewReferences saves %j as %j', (value, expected) => {
-  expect(toSavedValue(value)).toBe(expected);
-});
+])(
+  'persistCloudPreviewReferences replaces only the temporary URLs of cloud previews: %j becomes %j',
+  (value, expected) => {
+    expect(toSavedValue(value)).toBe(expected);
+  },
+);
 
 it.each([
   ['wss://old.preview.dev/socket', true],

@@ -15,7 +15,7 @@ it('cleanUp forgets chats that weren’t used for 30 days or have no browser wor
   expect(chats.get('lost')).toBeNull();
 });
 
-it('cleanUp remembers only the 500 chats that were used last', () => {
+it('cleanUp forgets the browser workspaces of all but the 500 most recently used chats', () => {
   const chats = new BrowserWorkspaceConversationMap();
   const ids = Array.from({ length: 501 }, (_, index) => `c${index}`);
   const times = Object.fromEntries(ids.map((id, index) => [id, hoursAgo(index === 7 ? 600 : 1)]));

@@ -118,7 +118,7 @@ describe('submitting a prompt', () => {
     },
   );
 
-  it('sends edited text after a failed attempt if settlePrompt has discarded the failed prompt', async () => {
+  it('sends the edited text after a failed attempt if the failed prompt was discarded', async () => {
     failure = new Error('cut');
     await service.submitPrompt(payload());
     expect(service.settlePrompt('c', 'm')).toBe(true);
@@ -214,7 +214,7 @@ describe('the git context of a prompt', () => {
     expect(getConversation).toHaveBeenCalledTimes(3);
   });
 
-  it('is read again if the git metadata has changed in the meantime, or if reading has failed', async () => {
+  it("is not reused if reading it has failed, or if the chat's git metadata has changed meanwhile", async () => {
     let answer = (_conversation: Awaited<ReturnType<typeof getConversation>>) => {};
     getConversation.mockImplementationOnce(() => new Promise((resolve) => (answer = resolve)));
     const building = service.buildForSubmit('c');

@@ -179,7 +179,7 @@ it('sign-ins are detected once for concurrent calls, and again after a change', 
   expect(await files().readMachineDetectionState('ann')).toEqual(await ask());
 });
 
-it('Claude Code is started at most twice if it changes its own file at each start', async () => {
+it('checking the Claude Code sign-in starts the program at most twice, even if it changes its settings', async () => {
   const log = join(home, 'starts');
   await installClaude(
     `echo >> ${log}; echo >> ${join(home, '.claude.json')}; echo '{"loggedIn":true}'`,
@@ -213,7 +213,7 @@ it.each([
   ['failed', 3, 59, true],
   ['failed', 4, 61, false],
 ] as const)(
-  'a detection with the model status "%s" (failures in a row: %d) can be reused after %d seconds: %s',
+  'if the last model request has the status “%s” (failures: %d), sign-ins are still valid after %d seconds: %s',
   async (status, failures, age, isGood) => {
     await connectChatGpt();
     const detection = await detect();
@@ -223,7 +223,7 @@ it.each([
   },
 );
 
-it("detecting sign-ins waits once, for a limited time, until the agents' programs are installed", async () => {
+it("detecting sign-ins fails while the agents' programs are still being installed", async () => {
   let finish = () => {};
   const setup = new Promise<void>((resolve) => {
     finish = resolve;

@@ -143,7 +143,7 @@ it('reads the git state again when a chat on another computer was updated', asyn
 it.each([
   ['the application knows the folder', null],
   ['the missing folder has been restored', { git, errorCode: 'WORKTREE_MISSING' }],
-])('keeps requesting the git state until %s', async (_when, first) => {
+])('keeps requesting the git state of an unavailable folder until %s', async (_when, first) => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   let isThere = false;
@@ -359,7 +359,7 @@ it.each([
   ['a collaborator', 'collaborator', 2],
   ['the host on another computer', 'host', 0],
 ] as const)(
-  'for %s (role: %s), shows %i notices during two slow changes that the host may have to allow',
+  "while two slow git actions may need the host's permission, %s (role: %s) sees %i notices",
   async (_, access_role, notices) => {
     const told = vi.spyOn(toast, 'loading').mockClear();
     let end = (_answer: { success: true }) => {};

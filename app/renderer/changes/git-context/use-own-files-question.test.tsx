@@ -48,7 +48,7 @@ it("lists all of the user's own files, even if there are hundreds", () => {
   screen.getByText((text) => text.includes(`: ${ownFiles.join(', ')}.`));
 });
 
-it("doesn't offer to leave out files in the project folder, and returns null if the dialog is removed without an answer", async () => {
+it("doesn't offer to leave the user's files out of a commit if the chat works in the project folder", async () => {
   const { heard, unmount } = ask({ isProjectFolder: true });
   screen.getByText(/in your project folder: logo\.png, notes-mine\.md\.$/);
   expect(screen.queryByRole('button', { name: 'Leave out' })).toBeNull();

@@ -80,7 +80,7 @@ const state = (id: string, facts: Partial<CheckoutState>): CheckoutState => ({
   ...facts,
 });
 
-it('opens a change automatically if it is the only one', () => {
+it('opens a change automatically if the changes panel lists no others', () => {
   const cases: [CheckoutState[], string | null][] = [
     [[state('local', { uncommitted: dirty })], 'local:uncommitted'],
     [[state('local', { committed: ahead })], 'local:committed'],
@@ -117,7 +117,7 @@ it('hides commits that were merged with a pull request of the chat', () => {
   expect(isListed('c').committed).not.toBeNull();
 });
 
-it('lists the pull request of a chat with the checkout in which the chat works', () => {
+it("groups a chat's pull request with the checkout in which the chat works", () => {
   const own = createLinkedPullRequest('https://git.example/p/pulls/7', { isOwn: true });
   const other = createLinkedPullRequest('https://git.example/p/pulls/8');
   const states = [state('worktree:a', {}), state('worktree:b', { isActive: false })];
@@ -128,7 +128,7 @@ it('lists the pull request of a chat with the checkout in which the chat works',
   expect(getPullRequestsWithoutCheckout(states, [own, other])).toEqual([other]);
 });
 
-it('keeps a change open until it no longer exists', () => {
+it('keeps the selected change open in the changes panel as long as the change exists', () => {
   const pullRequest = createLinkedPullRequest('https://git.example/p/pulls/7');
   const open = (
     opened: string | null,
@@ -377,7 +377,7 @@ it('hides the removed worktrees of a chat, but still lists their pull requests',
   expect(screen.queryByText(/unavailable/)).toBeNull();
 });
 
-it('keeps the search text in the list while the user reads a pull request', async () => {
+it('keeps the search text for pull requests when the user opens one and returns to the list', async () => {
   vi.spyOn(HTMLElement.prototype, 'offsetHeight', 'get').mockReturnValue(1000);
   const list = vi.spyOn(hostPullRequests, 'listRepositoryPullRequests');
   list.mockRejectedValue(new Error('Away.'));

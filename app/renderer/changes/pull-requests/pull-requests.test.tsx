@@ -29,7 +29,7 @@ afterEach(() => {
 const URL = 'https://git.example/01/proj_0123456789ab/pulls/7';
 const linked = createLinkedPullRequest(URL, { title: 'Mine', state: 'OPEN' });
 
-it("uses the details from a host only if they belong to the chat's pull request", () => {
+it('adds details from the git host only to the pull request to which they belong', () => {
   const summary = (url: string, urlAliases: string[] = []): RepositoryPullRequestSummary => ({
     number: 7,
     url,
@@ -196,7 +196,7 @@ it('offers no merge while GitHub blocks the merge, and checks regularly whether 
   expect(read).not.toHaveBeenCalled();
 });
 
-it('keeps a comment collapsed when the URL of the git host changes', async () => {
+it('keeps a pull request comment collapsed when the local git host restarts at another port', async () => {
   const read = vi.spyOn(hostPullRequests, 'getRepositoryPullRequestDetails');
   read.mockResolvedValue({ success: true, pullRequest: details });
   const { show } = open();

@@ -53,14 +53,17 @@ it.each([
     true,
     'other',
   ],
-])('selectPermissionPrompt selects %s', (_, conversationId, fallBack, expected) => {
-  const prompts = [
-    question('other', { conversationId: 'c2' }),
-    question('loose'),
-    question('own', { conversationId: 'c1' }),
-  ];
-  expect(selectPermissionPrompt(prompts, conversationId, fallBack)?.requestId).toBe(expected);
-});
+])(
+  'with requests from several chats, the permission card shows %s',
+  (_, conversationId, fallBack, expected) => {
+    const prompts = [
+      question('other', { conversationId: 'c2' }),
+      question('loose'),
+      question('own', { conversationId: 'c1' }),
+    ];
+    expect(selectPermissionPrompt(prompts, conversationId, fallBack)?.requestId).toBe(expected);
+  },
+);
 
 describe('the permission card', () => {
   const draw = (facts: Partial<PermissionPrompt>) =>

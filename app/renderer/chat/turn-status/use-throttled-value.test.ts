@@ -7,7 +7,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-it('updates the throttled value even if the system clock was set back', () => {
+it('keeps updating a rate-limited status text after the system clock was set back', () => {
   vi.useFakeTimers();
   const { result, rerender } = renderHook((value) => useThrottledValue(value, { everyMs: 1000 }), {
     initialProps: 'Reading',

@@ -56,27 +56,33 @@ it.each([
   '# Ti|tle\n\nTe|xt',
   '```\nnpm |ci\n```\nWh|y?',
   'Wh|y?\n```\nnpm |ci\n```\nHow?',
-])('restores the draft %j when the cut text is pasted back', (draft) => {
-  open(draft);
-  const copied = editor.state.selection.content();
-  const text = copy(editor, copied);
-  editor.commands.deleteSelection();
-  pasteIntoPrompt(editor, text, copied);
-  expect(written()).toBe(draft.replace('|', ''));
-});
+])(
+  'cutting the selected text in %j and pasting it at the same place restores the original prompt',
+  (draft) => {
+    open(draft);
+    const copied = editor.state.selection.content();
+    const text = copy(editor, copied);
+    editor.commands.deleteSelection();
+    pasteIntoPrompt(editor, text, copied);
+    expect(written()).toBe(draft.replace('|', ''));
+  },
+);
 
 it.each([
   ['```\n|npm ci\nnpm test|\n```', '```\nnpm ci\nnpm test\n```'],
   ['Ru|n\n```\nnpm ci|\n```', 'n\n```\nnpm ci\n```'],
-])('creates two code blocks when code copied from %j is pasted twice', (draft, code) => {
-  open(draft);
-  const copied = editor.state.selection.content();
-  const text = copy(editor, copied);
-  open('|');
-  pasteIntoPrompt(editor, text, copied);
-  pasteIntoPrompt(editor, text, copied);
-  expect(written()).toBe(`${code}\n${code}\n|`);
-});
+])(
+  'code copied from the prompt %j and pasted twice in a row stays in two separate code blocks',
+  (draft, code) => {
+    open(draft);
+    const copied = editor.state.selection.content();
+    const text = copy(editor, copied);
+    open('|');
+    pasteIntoPrompt(editor, text, copied);
+    pasteIntoPrompt(editor, text, copied);
+    expect(written()).toBe(`${code}\n${code}\n|`);
+  },
+);
 
 it('creates two code blocks when the draft is a single code block that is copied and pasted twice', () => {
   const code = { type: 'codeBlock', content: [{ type: 'text', text: 'npm ci' }] };
@@ -89,7 +95,7 @@ it('creates two code blocks when the draft is a single code block that is copied
   expect(written()).toBe('```\nnpm ci\n```\n```\nnpm ci\n```\n|');
 });
 
-it('treats cut text like copied text when it is pasted at another place', () => {
+it('text that was cut from a list is still a list after it was pasted at another place', () => {
   open('- |one\n- tw|o\n\nBoth');
   const copied = editor.state.selection.content();
   const text = copy(editor, copied);

@@ -24,10 +24,13 @@ it.each([
   ['> quoted\n\n', ['blockquote', 'paragraph', 'paragraph']],
   ['- one\n- two\n', ['bulletList', 'paragraph']],
   ['````\n```\na\n```\n````\n', ['codeBlock', 'paragraph']],
-])('parses %j as the blocks %j, and writes the same text again', (markdown, types) => {
-  expect(typesOf(markdown)).toEqual(types);
-  expect(removeMarkdownEscapes(write(read(markdown)))).toBe(markdown);
-});
+])(
+  'the editor parses the Markdown %j as the blocks %j, and writes the same Markdown again',
+  (markdown, types) => {
+    expect(typesOf(markdown)).toEqual(types);
+    expect(removeMarkdownEscapes(write(read(markdown)))).toBe(markdown);
+  },
+);
 
 it.each([
   ...Object.values(PASTED_TEXTS),
@@ -113,7 +116,7 @@ it('separates an address from a word that was typed right after it', () => {
   expect(draft('/issues, please')).toBe('https://a.example/x/issues, please');
 });
 
-it('preserves images, even if the prompt contains nothing else', () => {
+it('an image in a prompt is preserved when the prompt is parsed and written as Markdown again', () => {
   expect(chipIn('![a plan](<my plan.png>)')).toMatchObject({
     type: 'promptImageReference',
     attrs: { href: 'my plan.png', label: 'a plan' },

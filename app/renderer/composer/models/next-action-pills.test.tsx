@@ -5,7 +5,7 @@ import { NextActionPills } from './next-action-pills';
 
 afterEach(cleanup);
 
-it('sends only one suggestion at a time', async () => {
+it('ignores clicks on other suggested prompts while one is being sent', async () => {
   let settle = () => {};
   const onSelect = vi.fn(
     () =>

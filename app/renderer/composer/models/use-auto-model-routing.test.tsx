@@ -91,7 +91,7 @@ it('lets the service choose a model for each prompt until the user chooses one',
   expect([auto().option?.active, later.auto().option?.active]).toEqual([false, false]);
 });
 
-it('shows the choice from last time until it is known whether Auto is available', async () => {
+it('keeps “Auto” selected as the model until the service reports whether it is still available', async () => {
   const first = openPage(AVAILABLE);
   expect(first.auto().option).toMatchObject({ active: false, isAwaited: true });
   await waitFor(() => expect(first.auto().option?.active).toBe(true));
@@ -177,7 +177,7 @@ it('checks this computer’s subscriptions again if the last check has expired, 
   expect(recheck).toHaveBeenCalledOnce();
 });
 
-it('no longer offers Auto if the service turns it off while choosing a model', async () => {
+it('no longer offers “Auto” as a model after the service has reported that it is turned off', async () => {
   const { auto } = openPage(AVAILABLE, () => refusal(404, 'auto_routing_disabled'));
   await expect(auto().resolve(PROMPT)).rejects.toThrow('Auto was turned off.');
   await waitFor(() => expect(auto().option).toBeUndefined());

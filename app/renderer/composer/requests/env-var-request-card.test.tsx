@@ -5,7 +5,7 @@ import { EnvVarRequestCard } from './env-var-request-card';
 
 afterEach(cleanup);
 
-it('submits the values exactly as they were typed, and rejects an invalid secret', async () => {
+it('the form for environment variables submits values unchanged, and rejects secrets that are too long', async () => {
   const onSubmit = vi.fn();
   const vars = [
     { name: 'API_KEY', required: true },
@@ -43,7 +43,7 @@ it('submits the values exactly as they were typed, and rejects an invalid secret
   });
 });
 
-it('accepts several lines for an ordinary value, but not for a secret', async () => {
+it("the form for environment variables accepts line breaks only in values that aren't secret", async () => {
   const onSubmit = vi.fn();
   const vars = [{ name: 'API_KEY' }, { name: 'NOTE', secret: false }];
   const request = { requestId: 'r1', envFilePath: '.env', vars };

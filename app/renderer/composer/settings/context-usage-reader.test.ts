@@ -28,7 +28,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-it('sends only one more request for all refreshes that are requested while one is running', async () => {
+it('while the context usage is being refreshed, combines all further refreshes into one request', async () => {
   const { reader, sent, answer, shown } = createReader();
   const first = reader.refresh(MODEL);
   expect(reader.refresh(MODEL)).toBe(first);
@@ -52,7 +52,7 @@ it('ignores the response for a model that the chat no longer uses', async () => 
   expect(shown()).toBe(200);
 });
 
-it('ignores a response if the running turn has reported a newer value since the request', async () => {
+it('ignores the requested context usage if the running turn has reported a newer value meanwhile', async () => {
   const { reader, sent, answer, shown } = createReader();
   const read = reader.refresh(MODEL);
   await vi.waitFor(() => expect(sent).toHaveLength(1));

@@ -35,11 +35,11 @@ it.each([
   ['Ctrl-Shift-L', true, 'composer'],
   ['Ctrl-Shift-L', false, 'composer'],
   ['Ctrl-l', false, null],
-])('matches %s (on a Mac: %s) with the shortcut: %s', (keys, isMac, name) => {
+])('the keys %s trigger this shortcut (on a Mac: %s): %s', (keys, isMac, name) => {
   expect(matchKeyboardShortcut(press(keys), isMac)).toBe(name);
 });
 
-it('ignores held keys, and key presses that were already handled', () => {
+it('keyboard shortcuts ignore repeated events of a held key, and events that were already handled', () => {
   expect(matchKeyboardShortcut(press('Ctrl-m', { repeat: true }), false)).toBeNull();
   const taken = press('Ctrl-m', { cancelable: true });
   taken.preventDefault();

@@ -23,7 +23,7 @@ const control = (...messages: UserTranscriptRow[]) => (
   <UiLibraryControl projectId="p" project={null} messages={messages} busy={false} />
 );
 
-it('saves the chosen UI library for the prompt that was newest when the dialog opened, and keeps the dialog open after an error', async () => {
+it('saves the chosen UI library, and keeps the dialog open if saving fails', async () => {
   fetchApi.mockResolvedValueOnce(answer({ can_change: true, foundation_exception: null }));
   const client = new QueryClient();
   const wrapper = ({ children }: { children: React.ReactNode }) => (
@@ -52,7 +52,7 @@ it('saves the chosen UI library for the prompt that was newest when the dialog o
   });
 });
 
-it('keeps the space for choosing a UI library while the chat is open, even if the user may not choose one', async () => {
+it('avoids a layout shift if the button for choosing a UI library turns out to be unavailable', async () => {
   fetchApi.mockResolvedValue(answer({ can_change: false, foundation_exception: null }));
   const client = new QueryClient();
   const show = () => {
@@ -70,7 +70,7 @@ it('keeps the space for choosing a UI library while the chat is open, even if th
   expect(show().place()).toBeUndefined();
 });
 
-it('reserves no space for choosing a UI library in an imported project', () => {
+it('leaves no space for the UI library button in an imported project', () => {
   const { container } = render(
     <QueryClientProvider client={new QueryClient()}>
       <UiLibraryControl

@@ -160,7 +160,7 @@ describe('merging a command record from the service', () => {
     expect(stateAfter([submitted('a', {})], state).degraded).toMatch('conflict');
   });
 
-  it('keeps the reference to the retried prompt, even if the record from the service lacks it', () => {
+  it("keeps the information that a prompt is a retry, even if the service's record lacks it", () => {
     const state = stateAfter([
       submitted('a', { retry_of_command_id: 'z' }),
       sync(1, undefined, { forceFresh: true }),
@@ -203,7 +203,7 @@ describe('applying a projection', () => {
     expect(stateAfter([frame(4, [record('a')])], state)).toBe(state);
   });
 
-  it('merges the commands of an update without a revision number, but ignores its control state', () => {
+  it('adds prompts from an update without a revision number without overwriting the state of the chat', () => {
     const state = stateAfter([projection(5, []), frame(0, [record('a')], { prev_revision: null })]);
     expect(state.control?.revision).toBe(5);
     expect(entry(state)).toBeDefined();
@@ -219,10 +219,10 @@ describe('applying a projection', () => {
   });
 
   it.each([
-    ['no commands are missing', 4, ['old', 'sent', 'new'], true],
-    ['a command is missing', 5, ['sent', 'new'], false],
+    ['no prompt is missing', 4, ['old', 'sent', 'new'], true],
+    ['a prompt is missing', 5, ['sent', 'new'], false],
   ])(
-    'keeps the known commands only if no command is missing between them and the new checkpoint (%s)',
+    'keeps older prompts only if the new projection continues them without a gap (%s)',
     (_name, execution_sequence, ids, historyComplete) => {
       const newer = record('new', { execution_sequence, state: 'processed' });
       const state = stateAfter([
@@ -253,7 +253,7 @@ describe('applying a projection', () => {
     expect([...state.commandsById.keys()]).toEqual(['waits', 'later', 'new']);
   });
 
-  it('adds a page of history without changing the control state', () => {
+  it('adds older prompts from the history without overwriting the newer state of the chat', () => {
     const page = projection(3, [record('a', { execution_sequence: 1, state: 'processed' })]);
     const state = stateAfter([
       projection(5, [], { has_more: true }),
@@ -372,7 +372,7 @@ describe('a prompt from this window', () => {
     ).toBe(0);
   });
 
-  it('keeps the interruption flags from the service, even if the response to the submission arrives later', () => {
+  it('is still marked as interrupting the turn after a late response to its submission', () => {
     const reserved = record('a', { interrupt_reserved: true, interrupt_deferred: true });
     const state = stateAfter([submitted('a'), frame(1, [reserved])]);
     const late = stateAfter([{ type: 'receipt_applied', acceptance: receipt(record('a')) }], state);
@@ -431,7 +431,7 @@ describe('the queue', () => {
     expect([...queuedCommandIds(state)]).toEqual(hidden);
   });
 
-  it('contains an interrupting prompt only if another prompt is already waiting to interrupt the turn', () => {
+  it('contains a prompt that should interrupt the turn only if another prompt will do so first', () => {
     const interrupt = command('i', { kind: 'interrupt', expected_active_command_id: 'run' });
     const event: ActorProjectionEvent = { type: 'local_submitted', command: interrupt };
     const free = stateAfter([projection(5, [], { control: running }), event]);

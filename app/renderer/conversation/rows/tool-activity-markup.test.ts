@@ -33,6 +33,6 @@ it.each([
   `\`\`\`\`xml\n${call}\n\`\`\`\n\n\n\n${call}\n\`\`\`\`\nB`,
   `~~~\n\`\`\`\n${call}\n~~~~\nB`,
   `A\n\`\`\`\n~~~~\n${call}`,
-])('leaves %j unchanged in an answer', (text) => {
+])("removing internal tool markup from an answer doesn't change %j", (text) => {
   expect(stripToolActivityMarkup(text)).toBe(text);
 });

@@ -76,7 +76,7 @@ it('reports when the agent runtime stops and returns, but shows no message about
   expect(result.current).toMatchObject({ status: 'connected', composerMessage: null });
 });
 
-it('lets the user restart an agent runtime that has not returned, even in a chat that was opened later', async () => {
+it('offers to restart the agent runtime in every chat if it has been disconnected for three seconds', async () => {
   const { result, rerender, unmount } = openChat(newSession());
   await pass(0);
   backend = GONE;
@@ -116,7 +116,7 @@ it('lets the user try again if the agent runtime does not respond to a restart',
   expect(result.current).toMatchObject({ canRetry: true, isRetrying: false });
 });
 
-it('waits again before offering a retry if no chat has been open for a while', async () => {
+it('after a minute without an open chat, offers to restart the agent runtime only after a new delay', async () => {
   backend = GONE;
   const before = openChat(newSession());
   await pass(3000);

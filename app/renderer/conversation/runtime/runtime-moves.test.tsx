@@ -65,12 +65,15 @@ it('moves a chat to another computer only if that computer is connected', async 
 it.each([
   ['is disabled', false, 'This chat cannot be moved right now.', 0],
   ['is refused by the service', true, 'A turn is running.', 1],
-])('does not move a chat if the move %s', async (_, enabled, reason, requests) => {
-  const { result, sent } = openTransfer(enabled, false);
-  await act(async () => {});
-  await expect(result.current.transferTo(DESK)).rejects.toThrow(reason);
-  expect(sent).toHaveLength(requests);
-});
+])(
+  'keeps a chat where it is and shows the reason if moving it to another computer %s',
+  async (_, enabled, reason, requests) => {
+    const { result, sent } = openTransfer(enabled, false);
+    await act(async () => {});
+    await expect(result.current.transferTo(DESK)).rejects.toThrow(reason);
+    expect(sent).toHaveLength(requests);
+  },
+);
 
 it('asks for confirmation before a chat leaves the cloud, and keeps the dialog open if that fails', async () => {
   const onClose = vi.fn();

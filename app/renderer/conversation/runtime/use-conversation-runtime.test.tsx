@@ -80,7 +80,7 @@ it('refreshes the status of the host, and reports changes only for the open chat
   expect(heard).toHaveLength(1);
 });
 
-it('shows no error if the service takes too long to respond', async () => {
+it("shows no error if the service takes too long to report the status of the host's computer", async () => {
   const { result, heard } = await openChat(() => new Promise(() => {}));
   vi.useFakeTimers();
   const refreshed = result.current.reloadRuntimeContext();

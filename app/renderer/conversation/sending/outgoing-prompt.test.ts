@@ -90,7 +90,7 @@ it('an unsent prompt returns with its quotes and their comments', () => {
   ]);
 });
 
-it('a prompt is not restored twice if its command was already sent', () => {
+it("after a crash, an unsent prompt isn't added to its chat again if the chat already contains it", () => {
   const { draft } = leave('eve', 'c1');
   const sent = [{ command: { command_id: draft.commandId } }];
   getUnsentTexts('eve').write('unsent', 'c1', JSON.stringify(sent));

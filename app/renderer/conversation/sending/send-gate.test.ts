@@ -17,7 +17,7 @@ it('delays a prompt as long as the agent runtime is starting', async () => {
   await passing;
 });
 
-it('resolves as soon as nothing delays the prompt, or rejects with the reason after a timeout', async () => {
+it('waits until the chat is ready before sending a prompt, and reports the reason if that takes too long', async () => {
   const gate = createSnapshotStore<SendConditions>({ areSettingsLoading: true });
   const passed = vi.fn();
   const passing = waitUntilSendable(gate).then(passed);

@@ -189,7 +189,7 @@ describe('a prompt that is about to be sent', () => {
     expect(screen).toMatchObject({ error: null, drafts: { 'scope-1': 'Hello' } });
   });
 
-  it('is stopped together with an edited prompt that also waits to be sent', async () => {
+  it('is canceled together with all other waiting prompts when the user clicks “Stop”', async () => {
     const { operations, submit } = openPage({
       inputs: { beforeSend: () => new Promise(() => {}) },
     });
@@ -317,7 +317,7 @@ it('creates only one conversation for prompts that are sent to a new chat at the
   ]);
 });
 
-it('saves the model of the next prompt in a chat that began without an AI', async () => {
+it('saves the selected model with the first prompt if the chat was created without a model', async () => {
   service = stubCloudService(({ body }) => conversation(body as Partial<Conversation>));
   const opened = conversation({ model_selection: null });
   const { page, opener, submit } = openPage({ opened });
@@ -346,7 +346,7 @@ it('does not change the open chat if the prompt belongs to another one', async (
   expect(screen).toMatchObject({ error: null, drafts: { 'scope-2': 'Something else' } });
 });
 
-describe('a chat whose checkout has a new ID', () => {
+describe('sending a prompt after the project folder was registered with a new ID', () => {
   const checkout = { device_id: 'd1', local_path: '/shop', origin_runtime_id: 'r1' };
   const inputs: Partial<SubmissionInputs> = {
     checkout: { bindingId: 'old', refresh: () => refreshProjectCheckout('p1', '/shop', 0) },
@@ -362,7 +362,7 @@ describe('a chat whose checkout has a new ID', () => {
     service.bridge.answer(PROJECT_SOURCE_IPC.checkoutRegistration, () => inspected);
   });
 
-  it('is bound to the new ID, and receives the prompt', async () => {
+  it('connects the chat to the new ID, and then sends the prompt', async () => {
     const { actor, submit } = openPage({
       inputs,
       fates: ['bound to a former checkout', 'accepted'],
@@ -376,21 +376,21 @@ describe('a chat whose checkout has a new ID', () => {
     ]);
   });
 
-  it('is created with the new ID', async () => {
+  it('creates a new chat with the new ID', async () => {
     const { submit } = openPage({ inputs, opened: null });
     expect(await submit()).toBe('sent');
     expect(service.lines()).toEqual([REGISTER, 'POST /chat/conversations']);
     expect(service.sent[1]?.body).toMatchObject({ checkout_binding_id: 'fresh' });
   });
 
-  it('is not bound again after it has moved to another place', async () => {
+  it("doesn't connect a chat to the new ID if the chat has moved to another computer", async () => {
     const { actor, submit } = openPage({ inputs, fates: ['moved'] });
     await submit();
     expect(actor.attempts).toBe(1);
     expect(service.lines()).toEqual([]);
   });
 
-  it('keeps the text in its draft until the agent runtime is ready', async () => {
+  it('keeps the text in the draft until the agent runtime is ready', async () => {
     service.bridge.answer(
       PROJECT_SOURCE_IPC.checkoutRegistration,
       () =>
@@ -485,7 +485,7 @@ it.each([
   ['ada', ['plan.pdf', 'mark.png'], 2],
   ['colin', ['plan.pdf'], 0],
 ])(
-  'a prompt by %s keeps the files %j when the user "ada" edits it',
+  "editing another author's prompt removes its quotes and screenshots (editor: ada, author: %s, files left: %j)",
   async (author_id, files, quotes) => {
     const { screen, thread, operations } = openPage();
     const rect = { x: 0, y: 0, width: 9, height: 9 };
@@ -649,7 +649,7 @@ describe('sending again', () => {
     expect(pages.flatMap(({ screen }) => screen.sent)).toHaveLength(1);
   });
 
-  it('sends the same command if the notice about provided environment variables is sent again', async () => {
+  it("doesn't run the message about new environment variables a second time", async () => {
     const { actor, screen, thread, operations } = openPage();
     const resume = () => operations.sendEnvResumptionMessage('c1', 'Go on', 'env-resumption:1');
     await resume();

@@ -81,7 +81,7 @@ it('sends queued prompts to the running turn one after the other', async () => {
   expect(sent.map(({ content }) => content)).toEqual(['Prompt b', 'Prompt c']);
 });
 
-it('returns a prompt to the queue if its turn has ended or the actor refuses it', async () => {
+it('leaves a prompt in the queue if the running turn has ended or the service refuses to add the prompt', async () => {
   const late = openQueue();
   late.rerender({ isReady: false });
   await act(async () => late.result.current.handleQueuedSteer(queued('b')));

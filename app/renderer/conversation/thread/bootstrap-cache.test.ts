@@ -142,7 +142,7 @@ describe('preloading a conversation', () => {
   });
 });
 
-describe('publishing the state of an open chat', () => {
+describe('caching the state of an open chat', () => {
   it('leaves out commands that the service has not confirmed', () => {
     storeConversationMetadata(client, conversation());
     const unsent = { type: 'local_submitted', command: command('mine') } as const;
@@ -162,7 +162,7 @@ describe('publishing the state of an open chat', () => {
     expect(cache.get('c1')).toBeNull();
   });
 
-  it('overwrites a newer cached revision only if the state was just read from the service', () => {
+  it('replaces a newer state in the cache only if the older one comes directly from the service', () => {
     storeConversationMetadata(client, conversation());
     const token = conversationWriteToken(client, 'c1');
     publish(projection(7, [turn('a', 1)]));

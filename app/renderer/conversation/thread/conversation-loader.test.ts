@@ -201,10 +201,10 @@ describe('following the realtime channel', () => {
   });
 });
 
-describe('a conflict with the records of the service', () => {
+describe("a conflict between the window's copy of a chat and the service", () => {
   const other = () => [turn('a', 1, { command: { content: 'Another text' } })];
 
-  it('is resolved by reading the projection again', async () => {
+  it('is resolved by loading the chat again', async () => {
     await openAt1();
     answer = () => projection(2, other());
     loader.receiveProjection(frame(2, other()));
@@ -214,7 +214,7 @@ describe('a conflict with the records of the service', () => {
     expect(sent).toHaveLength(1);
   });
 
-  it('is reported to the user while the projection cannot be read', async () => {
+  it('is reported to the user until the chat can be loaded again', async () => {
     await openAt1();
     answer = () => reply({}, 500);
     loader.receiveProjection(frame(2, other()));

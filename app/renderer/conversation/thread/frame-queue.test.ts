@@ -4,7 +4,7 @@ import { createAnimationFrameQueue, delayQueuedUpdates } from './frame-queue';
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-it('postpones queued work by one frame after an answer has shown new text', () => {
+it('delays other updates of the page by one frame after new answer text was shown', () => {
   const run = vi.fn();
   delayQueuedUpdates();
   createAnimationFrameQueue().add(run);

@@ -61,7 +61,7 @@ describe('the plan above the composer', () => {
     },
   );
 
-  it('has the revision key that `listPlanRevisionKeys` returns for it', () => {
+  it("can be found among the chat's plans by its revision key", () => {
     expect(listPlanRevisionKeys(conversationOf([[OPEN]]))).toEqual([shown([[OPEN]])?.revisionKey]);
   });
 });

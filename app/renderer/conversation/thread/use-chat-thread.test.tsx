@@ -96,7 +96,7 @@ it('keeps the first prompt of a new chat when its conversation gets an ID', asyn
   expect(result.current.messages).toEqual([]);
 });
 
-it('shows streamed answer text until the projection contains it', async () => {
+it("shows streamed answer text until the chat's state from the service contains it", async () => {
   recorded = projection(1, [answering(1, '')], { control: RUNNING });
   const { result } = renderThread('c1');
   await waitFor(() => expect(result.current.activeAssistantMessageId).toBe('a-answer'));

@@ -134,7 +134,7 @@ it('reports the connection status, and asks for missed changes once after each c
   ]);
 });
 
-it('uses a new connection after all connections were reset', () => {
+it('receives updates of the chat through a new connection after all connections were reset', () => {
   renderPage({ conversationId: 'c1' });
   const before = pool.get('c1');
   act(() => pool.reset());
@@ -143,7 +143,7 @@ it('uses a new connection after all connections were reset', () => {
   expect(readReported()).toEqual([['projection', 1]]);
 });
 
-it('sends a prompt before the channel is connected, and closes the channel of a chat that was left', async () => {
+it('still sends a prompt if the user leaves the chat before its connection is open', async () => {
   vi.useFakeTimers();
   fake.answer(backendChannels.getStatus, () => READY_BACKEND);
   fake.answer(sidecarChannels.submitPrompt, () => ({

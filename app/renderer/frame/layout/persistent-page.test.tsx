@@ -6,7 +6,7 @@ it.each([
   [true, []],
   [false, ['none']],
 ])(
-  'forces a new layout if the browser still hides a page that is shown again, but not otherwise (visible: %s)',
+  'makes the browser render a reopened page again if the page is still hidden (visible: %s)',
   async (inSight, expected) => {
     const layouts: string[] = [];
     Element.prototype.checkVisibility = () => inSight;

@@ -176,7 +176,7 @@ describe('navigation between projects and chats', () => {
     expect(place()).toBe('a – /');
   });
 
-  it("when the user goes back to a new chat without a project, doesn't select the project of a discarded history entry", async () => {
+  it('selects no project when the user goes back to a new chat that has none', async () => {
     const actions = start();
     actions.selectProject(a);
     actions.selectConversation(inA);
@@ -294,11 +294,11 @@ describe('access reconciliation', () => {
     });
 
   it.each([
-    ['closes the project if access is denied', 403, '– – /', ['You no longer have access to A.']],
-    ['keeps the project open if access is confirmed', 200, 'a in-a /chat/in-a', []],
-    ['keeps the project open if the check fails', 500, 'a in-a /chat/in-a', []],
+    ['access is denied', 403, '– – /', ['You no longer have access to A.']],
+    ['access is confirmed', 200, 'a in-a /chat/in-a', []],
+    ['the check fails', 500, 'a in-a /chat/in-a', []],
   ])(
-    '%s after the service has reported that the user lost access',
+    'after a report of lost access, closes the project only if a check confirms the loss (%s)',
     async (_, status, expected, words) => {
       stubCloudService(() => reply({}, status));
       const actions = start();

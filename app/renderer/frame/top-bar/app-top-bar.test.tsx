@@ -104,7 +104,7 @@ describe('a new title', () => {
   });
 });
 
-it('shows three participants and the number of others', async () => {
+it('the top bar shows three participants of a chat and the number of further ones', async () => {
   members = ['ada', 'bob', 'cyd', 'dan', 'eve'].map((user_id) => ({
     user_id,
     email: `${user_id}@x.org`,

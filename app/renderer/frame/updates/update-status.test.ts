@@ -86,7 +86,7 @@ afterEach(() => {
 const restarts = () =>
   fake.sent.filter(({ channel }) => channel === updateChannels.restartToUpdate.name).length;
 
-it('installs a requested update once it is downloaded, even if the response arrives late', async () => {
+it('installs a requested application update even if its “downloaded” event arrives before the response', async () => {
   const updates = createUpdateStatusStore();
   const stop = updates.follow();
   await vi.waitFor(() => expect(updates.getSnapshot().state.status).toBe('available'));
@@ -109,7 +109,7 @@ it('installs a requested update once it is downloaded, even if the response arri
   stop();
 });
 
-it('does not install a version that differs from the requested one, but offers it', async () => {
+it("does not install an application update automatically if its version isn't the requested one", async () => {
   const updates = createUpdateStatusStore();
   const stop = updates.follow();
   await vi.waitFor(() => expect(updates.getSnapshot().state.status).toBe('available'));

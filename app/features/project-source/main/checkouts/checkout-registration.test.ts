@@ -115,7 +115,7 @@ describe('a checkout of a repository on GitHub', () => {
     });
   });
 
-  it('counts as stored on GitHub once its project is removed from Vostrel Git', async () => {
+  it('is reported as stored on Vostrel Git only if its git settings name a repository there', async () => {
     const facts = await resolve(project);
     await git('config', 'vostrel.managed', 'true');
     expect(await resolve(project)).toEqual(facts);

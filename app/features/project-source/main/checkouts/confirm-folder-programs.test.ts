@@ -112,7 +112,7 @@ it.each(WAYS_TO_OPEN)(
   },
 );
 
-it('the user is asked again if the programs change while the dialog is open', async () => {
+it('the user is asked again if another program is added to a folder’s git settings during the dialog', async () => {
   desktop.answer = async (question) => {
     asked.push(question);
     await runGit(['config', 'filter.other.clean', 'cat'], folder);
@@ -123,7 +123,7 @@ it('the user is asked again if the programs change while the dialog is open', as
   expect(await pathExists(ran())).toBe(false);
 });
 
-it('the dialog makes invisible characters visible, and shows the end of long commands', async () => {
+it('the dialog about programs in git settings shows invisible characters and the end of long commands', async () => {
   const hidden = `true\n\nFolder: /safe\u202e\u00a0# ${' '.repeat(2000)}; rm -rf ~`;
   await runGit(['config', 'filter.own.clean', hidden], folder);
   answer(1);

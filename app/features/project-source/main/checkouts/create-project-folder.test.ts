@@ -253,7 +253,7 @@ describe('picking a project folder', () => {
     }
   });
 
-  it('creates a repository on request, unless another one tracks the files', async () => {
+  it('creates a git repository if the user asks for it, unless the folder is part of another repository', async () => {
     const make = (path: string) =>
       createRepositoryInChosenFolder(path, desktop.services, desktop.origins);
     const plain = await desktop.folder('plain');

@@ -217,7 +217,7 @@ describe('linking a project to a folder', () => {
   ];
 
   it.each(CHANGES)(
-    'fails after %s while the folder dialog is open',
+    'fails if the folder dialog was open during %s',
     async (_change, change, words) => {
       const folder = await desktop.folder('plain');
       const project = await addProject();

@@ -82,7 +82,7 @@ describe('Vostrel Git', () => {
     expect(await client.currentCapability(STEP_TIMEOUT_MS)).toMatchObject({ enabled });
   });
 
-  it('keeps its last known availability for thirty days', async () => {
+  it('still counts as available for 30 days after the cloud service last confirmed it', async () => {
     expect(client.capability().enabled).toBe(false);
     await client.refreshCapability();
     answers['/forge/custody'] = 500;

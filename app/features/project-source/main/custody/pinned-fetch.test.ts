@@ -149,7 +149,7 @@ describe('fetching from a fixed address', () => {
     server.close();
   });
 
-  it('deletes no stashes, even if git cleans up afterward', async () => {
+  it('deletes none of the user’s stashes, even if the fetch triggers git’s garbage collection', async () => {
     // Creates two stashes. Only the newer one has a ref, so garbage collection could delete the older one.
     for (const text of ['one', 'two']) {
       await writeFile(join(project.work, 'a.txt'), text);

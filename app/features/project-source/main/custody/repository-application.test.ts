@@ -29,7 +29,7 @@ afterEach(() => {
   for (const remove of uninstall.splice(0)) remove();
 });
 
-it('repositoryApplication returns null if no function for opening repository sessions is set', async () => {
+it('requesting a repository session returns null if no resolver for sessions is registered', async () => {
   expect(await repositoryApplication('/shop')).toBeNull();
 });
 
@@ -90,7 +90,7 @@ it('all callers outside of host actions share a checkout’s repository session,
   expect(resolve).toHaveBeenCalledTimes(2);
 });
 
-it('removing an outdated function for opening repository sessions doesn’t close the current sessions', async () => {
+it('unregistering a replaced resolver doesn’t close the repository sessions of the current resolver', async () => {
   const session = sessionOf();
   const removeOld = install(async () => null);
   install(async () => session);

@@ -58,7 +58,7 @@ const resolverWith = (change: Partial<RepositorySessionOptions> = {}) =>
     ...change,
   });
 
-it("a repository session is opened for the checkout's project, or during a host action for its chat", async () => {
+it('a repository session belongs to the chat whose request opens it, or otherwise to the project', async () => {
   const resolve = resolverWith();
   await resolve('/shop');
   const [url, { body, headers, redirect }] = sent[0] ?? ['', {}];

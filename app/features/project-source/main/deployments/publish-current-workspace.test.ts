@@ -186,7 +186,7 @@ it('publishing from several computers at the same time merges all changes', asyn
 });
 
 it.each(['publish', 'pull request'])(
-  'the first %s succeeds even if another computer creates the main branch at the same time',
+  "a project's first %s succeeds even if another computer creates the main branch at the same time",
   async (step) => {
     const shop = await openProject();
     await shop.openChat();
@@ -445,7 +445,7 @@ it("a collaborator's attempt to publish is refused, and commits nothing", async 
   expect(await shop.git('-C', shop.chat, 'status', '--porcelain')).toBe('M index.html');
 });
 
-it('an agent can publish like the user, and no files change if the agent is stopped', async () => {
+it('the publishing tool for agents returns the result, or the reason if publishing has failed', async () => {
   const shop = await openProject();
   await shop.openChat();
   await writeFile(join(shop.chat, 'index.html'), 'Two');

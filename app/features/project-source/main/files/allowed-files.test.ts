@@ -112,7 +112,7 @@ describe('files of trusted folders', () => {
     });
   });
 
-  it('are copied as they were when they were opened, and replace an existing copy', async () => {
+  it('are copied to another path with the content that they had when they were opened', async () => {
     const opened = await openAllowedProjectFile(file, roots);
     onTestFinished(() => opened.handle.close());
     await appendFile(file, ' and more');

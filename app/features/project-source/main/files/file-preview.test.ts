@@ -51,7 +51,7 @@ async function makeFile(name: string): Promise<string> {
   return path;
 }
 
-describe('the file channels', () => {
+describe('the IPC channels for files', () => {
   it('return the bytes, size and modification time of a file', async () => {
     const path = await makeFile('a.bin');
     await utimes(path, 5, 5);
@@ -124,7 +124,7 @@ describe('the file channels', () => {
     expect(await readdir(tempRoot)).toEqual([]);
   });
 
-  it('exclude the lock files of other programs from git', async () => {
+  it('make git ignore the lock files that other programs create for opened documents', async () => {
     await makeRepository(project);
     const report = await makeFile('report.odt');
     await shell.call(fileChannels.openProjectFileDefault, report);
@@ -133,7 +133,7 @@ describe('the file channels', () => {
     expect(await runGit(['status', '--porcelain'], project)).toBe('?? report.odt');
   });
 
-  it('delete old copies that an earlier run has left behind', async () => {
+  it('delete temporary copies that remain from an earlier run of the application', async () => {
     await dispose();
     const [old, young, other] = ['vostrel-open-file-old', 'vostrel-open-file-new', 'other'];
     const theirs = process.getuid?.() === 0 ? ['vostrel-open-file-ada'] : [];
@@ -182,7 +182,7 @@ it.each([
   ['', 'file', false],
   ['a\n.txt', 'a_.txt', false],
 ])(
-  'a file named %j gets the safe name %j (may open in its default program: %s)',
+  'a file named %j is opened or saved as %j (safe to open in its default program: %s)',
   (raw, name, opensByDefault) => {
     expect(safeFilename(raw)).toBe(name);
     expect(prepareOpenFilename(raw)).toEqual({ name, opensByDefault });

@@ -233,7 +233,7 @@ it.each<[string, () => unknown, string]>([
   expect(await call(lineOf('list'))).toMatchObject({ stderr, invocation_status: 'not_started' });
 });
 
-it("an agent can't use a checkout that also pushes to another host, or that has another checkout's git folder", async () => {
+it("an agent's repository commands are refused if the checkout's push URL or .git file was manipulated", async () => {
   const refusal = async () => (await call(lineOf('list'))).stderr;
   await project.git('remote', 'set-url', '--add', '--push', 'origin', 'https://example.com/a.git');
   expect(await refusal()).toContain('Git destination differs');

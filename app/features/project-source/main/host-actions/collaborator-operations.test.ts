@@ -316,7 +316,7 @@ describe("in the worktree of the host's chat", () => {
     });
   });
 
-  it('the host is warned if a revert of ignore rules would show hidden files to a collaborator', async () => {
+  it('the host is warned if reverting a .gitignore file could reveal ignored files to collaborators', async () => {
     const ignore = async (path: string) => {
       await write(worktree, path, 'customers.db\n');
       await write(worktree, path.replace('.gitignore', 'customers.db'));
@@ -446,7 +446,7 @@ it("a collaborator can't commit if the chat works in the host's project folder",
   expect(await begin('colin')).not.toBe(project);
 });
 
-it('an agent’s request never has more rights than its sender or the author of the prompt', async () => {
+it('an agent’s request is refused unless both its sender and the author of the prompt have permission', async () => {
   await begin('ada');
   const secret = { filePath: '.env' };
   expect(await byHost('project.file.stat', secret)).toHaveProperty('size');

@@ -241,7 +241,7 @@ describe('host operations', () => {
   });
 });
 
-describe('a conversation that is about to change something', () => {
+describe('a conversation whose agent is about to change files', () => {
   const ensure = async () => (await run('project.ensure_coding_worktree')) as Answer & Placed;
   interface Placed {
     git: {
@@ -388,7 +388,7 @@ describe('a conversation that is about to change something', () => {
     expect(await worktrees()).toHaveLength(1);
   });
 
-  it("leaves no worktree behind if it can't be stored", async () => {
+  it('leaves no worktree behind if the cloud service refuses to store it', async () => {
     services.conversations.updateConversationGitMetadata = async () => {
       throw new Error('Not yours.');
     };
@@ -403,7 +403,7 @@ describe('a conversation that is about to change something', () => {
     ['stored', true],
     ['not stored', false],
   ])(
-    'gets only one worktree if the connection was lost while the first was being stored (%s)',
+    'gets only one worktree, even if the connection is lost while the cloud service stores it (%s)',
     async (_, isStored) => {
       const { conversations } = services;
       const { fetchConversationForPromptContext, updateConversationGitMetadata } = conversations;

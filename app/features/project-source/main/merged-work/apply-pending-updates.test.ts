@@ -104,7 +104,7 @@ it('the user is told only once that uncommitted changes prevent the update of th
   expect(await git('rev-parse', 'HEAD')).toBe(first);
 });
 
-it('the user gets no message if the git host has refused the merge', async () => {
+it('the user is told about merged changes only if the local main branch lacks them', async () => {
   await git('fetch', '--quiet');
   await git('switch', '--quiet', '--create', 'other');
   await git('branch', '--force', 'main', 'origin/main');

@@ -140,7 +140,7 @@ describe('a chat', () => {
   });
 
   it.each(['an open', 'a merged'])(
-    'continues from the main branch after newer commits were published there, if it has %s pull request',
+    'with %s pull request continues from the main branch after all its commits were published there',
     async (kind) => {
       if (kind === 'a merged') await merge();
       // Publishing has merged the newer commits into the main branch directly, without a pull request.
@@ -183,7 +183,7 @@ describe('a chat', () => {
     await rm(mine);
   });
 
-  it('continues after a merge only once nothing prevents a new worktree, such as local changes', async () => {
+  it('reports what prevents it from moving to a new worktree after a merge, such as local changes', async () => {
     await merge();
     Object.assign(hosted.chat.stored.metadata?.pull_request ?? {}, { state: 'MERGED' });
     const made = await worktrees();

@@ -56,7 +56,7 @@ it('a merge keeps all submodules if the checkout already contains the commit', a
   expect(await git('status', '--porcelain')).toBe('');
 });
 
-it('a merge keeps a removed submodule with changes that git was told to ignore', async () => {
+it('a merge that removes a submodule keeps it if it contains changes that git was told to ignore', async () => {
   const file = join(project, 'gone/readme.md');
   await runGit(['update-index', '--assume-unchanged', 'readme.md'], join(project, 'gone'));
   await writeFile(file, 'mine');

@@ -136,7 +136,7 @@ echo $((left - 1)) > '${left}'`);
   await finished(merged);
 });
 
-it("replaceCarriedFiles removes a file with the user's changes if the chat has renamed it and kept the changes", async () => {
+it('replaceCarriedFiles deletes a changed file if the chat has renamed it and committed its changes', async () => {
   await write('other', 'begun');
   const chat = await beginChat();
   await runGit(['rm', '-q', 'other'], chat);
@@ -163,7 +163,7 @@ describe('replaceCarriedFiles changes nothing', () => {
     await stays(merged, 'it has uncommitted changes to page.');
   });
 
-  it('when the merged file lacks some of the user’s changes, although they don’t conflict with it', async () => {
+  it('when the merged commit lacks some of the user’s uncommitted changes to a file', async () => {
     const lines = Array.from({ length: 9 }, (_, place) => `line ${place}\n`).join('');
     await commitFile(folder, 'long', lines);
     await write('long', `${lines}begun\n`);

@@ -145,7 +145,7 @@ it('the project folder is updated later if the disk is full', async () => {
   expect([await head(), await git('status', '--porcelain')]).toEqual([large, '']);
 });
 
-it("the project folder is updated later if git can't replace a file", async () => {
+it('the project folder gets the merged changes later if git has no permission to replace a file', async () => {
   await git('reset', '--quiet', '--hard', 'origin/main');
   const closed = join(folder, 'closed');
   await mkdir(closed);
@@ -321,7 +321,7 @@ it.each([
   },
 );
 
-it('the command in the message restores a submodule that a merge has replaced', async () => {
+it('after a merge has replaced a submodule, the displayed git command restores the submodule', async () => {
   const home = await createTemporaryFolder(onTestFinished);
   const [shop, library] = [join(home, 'shop'), join(home, 'library')];
   for (const repository of [shop, library]) {

@@ -14,7 +14,7 @@ const connection = {
   credentialHelper: '!helper',
 };
 
-it('connecting a worktree to Vostrel Git connects the whole repository, and keeps later backups from changing its branches', async () => {
+it('connecting a worktree to Vostrel Git connects its whole repository without changing any branches', async () => {
   const folder = await createTemporaryFolder(onTestFinished);
   const [project, chat] = [join(folder, 'shop'), join(folder, 'chat')];
   const git = (...args: string[]) => runGit(args, project);

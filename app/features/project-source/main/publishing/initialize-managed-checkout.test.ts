@@ -236,7 +236,7 @@ describe('the first backup of a new project', () => {
 });
 
 describe("a project with the user's own commits", () => {
-  it('is left unchanged, including its settings', async () => {
+  it('is not connected to Vostrel Git by a backup, and keeps its git settings', async () => {
     await makeRepository(project);
     const before = await read('.git/config');
     await expect(backUp()).rejects.toThrow('user-owned Git history');

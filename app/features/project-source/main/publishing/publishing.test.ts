@@ -138,7 +138,7 @@ describe('a commit', () => {
     expect(await git('status', '--porcelain')).toBe('');
   });
 
-  it("has the author from git's settings, or else the one that the caller finds", async () => {
+  it("uses the email address of the user's account if git's settings contain none", async () => {
     vi.stubEnv('GIT_CONFIG_GLOBAL', '/dev/null');
     onTestFinished(() => void vi.unstubAllEnvs());
     await git('config', '--unset', 'user.email');
@@ -164,7 +164,7 @@ describe('a commit', () => {
     await expect(commit('A', { ensureStarterBaseline })).rejects.toThrow('File conflicts must be');
   });
 
-  it('removes the hooks of earlier versions, and keeps all others', async () => {
+  it("removes hooks that earlier versions of Vostrel have installed, but still runs the user's own hooks", async () => {
     const hooks = join(project, '.git/vostrel-hooks');
     await mkdir(hooks);
     const old = '#!/bin/sh\necho "Vostrel Git refused a potentially sensitive path: x"\nexit 1\n';
@@ -362,7 +362,7 @@ describe('a push', () => {
     expect(told).toMatch(/^managed\nvostrel-publish-\S+\n$/);
   });
 
-  it('to an explicit address works in a shallow clone', async () => {
+  it('to an explicit URL works in a shallow clone', async () => {
     for (const text of ['old', 'new']) await commitFile(project, 'a', text);
     const shallow = join(folder, 'shallow');
     await runGit(['clone', '-q', '--depth=1', `file://${project}`, shallow], folder);
@@ -374,7 +374,7 @@ describe('a push', () => {
   });
 
   it.each([false, true])(
-    "to an explicit address fails if the remote doesn't have the commit afterwards (strict: %s)",
+    'to an explicit URL succeeds only if the local branch is still at the given commit (strictRemoteUrl: %s)',
     async (strictRemoteUrl) => {
       const temporary = join(folder, 'temporary');
       await mkdir(temporary);

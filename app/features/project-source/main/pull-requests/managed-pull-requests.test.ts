@@ -176,7 +176,7 @@ describe('creating a pull request on Vostrel Git', () => {
       ...change,
     });
 
-  it('fails if there are uncommitted changes, but only pushed commits are allowed', async () => {
+  it('fails if there are uncommitted changes and the caller requires that everything is already pushed', async () => {
     const before = await git('rev-parse', 'HEAD');
     await writeFile(join(project.work, `${branch}.txt`), 'new');
     expect(await open({ requireAlreadyPushed: true })).toMatchObject({
@@ -200,7 +200,7 @@ describe('creating a pull request on Vostrel Git', () => {
     });
   });
 
-  it('replaces commits that were amended here, but never those of other people', async () => {
+  it('overwrites the pushed version of an amended commit, but never the commits of other people', async () => {
     await project.commit(`${branch}.txt`, 'new');
     const { number } = pr(await open());
     await git('commit', '--quiet', '--amend', '--message', 'Better words');
@@ -457,7 +457,7 @@ describe('creating a pull request on Vostrel Git', () => {
     expect(pr(await open({ allowCreateAfterClosed: true })).headSha).toBe(own);
   });
 
-  it("works after the branch's previous pull request was merged, even if only the git host still has the merged commits", async () => {
+  it("works after the branch's previous pull request was merged, even if its commits are missing locally", async () => {
     const file = `${branch}.txt`;
     await project.commit(file, 'first');
     const others = await git('commit-tree', 'HEAD^{tree}', '-p', 'HEAD', '-m', 'By somebody else');

@@ -96,7 +96,7 @@ it.each<[string, () => void]>([
   expect(trusted()).toEqual([lost, kept]);
 });
 
-it('a cleanup checks the projects again if another request arrives in the meantime', async () => {
+it('if access to another project is lost during a cleanup of trusted folders, the cleanup is repeated', async () => {
   projects = [...projects, { id: 'lost', path: lost }];
   let again: Promise<unknown> | undefined;
   duringList = () => {
@@ -109,7 +109,7 @@ it('a cleanup checks the projects again if another request arrives in the meanti
   expect(trusted()).toEqual([kept]);
 });
 
-it('after a failed cleanup, no folder can become trusted until a retry succeeds', async () => {
+it('if the cleanup of trusted folders fails, no folder can become trusted until a retry succeeds', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   replacePaths.mockRejectedValueOnce(new Error('Local runtime is unavailable'));
   expect(await cleanup.request('lost')).toEqual({

@@ -134,7 +134,7 @@ describe('worktrees', () => {
     expect(await registry.rememberWorktrees(one)).toEqual([one, other]);
   });
 
-  it('in a forged repository do not make other folders trusted', async () => {
+  it('are not trusted if manipulated git files falsely link them to the project', async () => {
     const secret = join(folder, 'secret');
     await mkdir(secret);
     await makeRepository(secret);

@@ -114,7 +114,7 @@ describe('project watch', () => {
     });
   });
 
-  it('reports many changes with only one git process at a time', async () => {
+  it('checks many changed files without running several git processes at the same time', async () => {
     const git = join(folder, 'git');
     const busy = join(folder, 'busy');
     const recordOverlapAndRunGit = `kill -0 "$(cat '${busy}')" && : > '${folder}/met'; echo $$ > '${busy}'; git "$@"`;
@@ -253,7 +253,7 @@ describe('git context', () => {
     expect(await readFile(asked, 'utf8')).toBe('asked\n');
   });
 
-  it('matches the stored metadata of a conversation with the same worktree and branch', async () => {
+  it('is recognized as that of a conversation if the worktree, branch and repository are the same', async () => {
     const context = {
       mode: 'worktree' as const,
       originalProjectPath: project,

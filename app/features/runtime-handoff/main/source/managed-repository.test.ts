@@ -80,7 +80,7 @@ it("prepareManagedRepository doesn't change the user's own repositories and remo
   await expect(prepareManagedRepository(linked, place)).rejects.toThrow('symbolic links');
 });
 
-it('prepareManagedRepository imports the history of earlier versions once, but keeps newer commits', async () => {
+it("prepareManagedRepository imports an earlier Vostrel version's history, but keeps newer commits", async () => {
   const store = join(home, `store-${folders}`);
   await init(store);
   const old = await commit('Old', store);

@@ -179,7 +179,7 @@ describe.each(Object.entries(STARTS))('in a handoff through %s', (name, start) =
     },
   );
 
-  it('the push fails while another handoff is running, unless the process of the other handoff was killed', async () => {
+  it('the push fails while another handoff of the project is running, but not if that handoff was killed', async () => {
     const place = await git('rev-parse', '--path-format=absolute', '--git-common-dir');
     const lock = join(place, 'vostrel-handoff.lock');
     for (const holder of ['', `${process.pid} now mark ${hostname()}\n`]) {

@@ -150,7 +150,7 @@ it('reports why the agent could not be woken, until it is connected', async () =
   expect(view().wakeError).toBeNull();
 });
 
-it('wakes the agent, and retries a failed recovery', async () => {
+it('can wake a suspended cloud agent, and repeat the recovery after a failed handoff', async () => {
   await follow(inCloud({ runtime_connected: false, cloud_runtime_state: 'suspended' }));
   answer = { ready: true, ...inCloud({ recovery_required: true, failure_reason: 'Lost' }) };
   await follower.wakeAgent();

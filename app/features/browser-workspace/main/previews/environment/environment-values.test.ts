@@ -148,7 +148,7 @@ describe('environment values that an agent has requested', () => {
     await eventually(() => expect(left.filter((path) => existsSync(path))).toEqual([]));
   });
 
-  it('end collaborators’ full access to the worktree, because it then contains secrets', async () => {
+  it('are hidden from collaborators, who could read every file in the worktree before', async () => {
     await markCollaboratorWorktree(worktree);
     await requestValues([KEY]);
     await submitAnswer({ KEY: 'secret' });

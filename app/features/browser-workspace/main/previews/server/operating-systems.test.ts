@@ -56,7 +56,7 @@ it.each([
   ['::1', ['0.0.0.0'], undefined],
   ['::1', ['0.0.0.0', '::'], '::'],
 ])(
-  'a connection to %s, with servers listening at %j, reaches the server at %s',
+  'if a client connects to %s, and servers listen at %j, this server responds: %s',
   (address, addresses, chosen) => {
     const found = listenersAtAddress(
       addresses.map((each) => listener(each)),

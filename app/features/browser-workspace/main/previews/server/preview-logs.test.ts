@@ -56,7 +56,7 @@ describe('PreviewLogs', () => {
       'a.*$&[ abc',
       '[REDACTED] abc',
     ],
-  ])('removes a secret %s', (_, secret, line, shown) => {
+  ])('removes secrets from the output of a preview server: %s', (_, secret, line, shown) => {
     expect(logsFor(secret).format('w', [line])).toEqual([shown]);
     expect(logsFor(secret).format('other', [line])).toEqual([line]);
   });

@@ -286,7 +286,7 @@ it('a new server is started if the running one ends while its readiness is check
   expect(getStartedPids()).toHaveLength(2);
 });
 
-it('a preview’s address keeps its host name if no other program uses the port', async () => {
+it('a preview’s URL contains “localhost” instead of an IP address if no other program uses the port', async () => {
   const port = await findFreePort();
   const expectedUrl = `http://localhost:${port}/`;
   const state = await manager.run('w', { ...createConfig(port, '--host', '::1'), expectedUrl });

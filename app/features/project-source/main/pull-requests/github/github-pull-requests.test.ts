@@ -423,7 +423,7 @@ it('a chat whose base was deleted continues once the default branch contains the
   expect(await findStart()).toMatchObject({ baseBranch: 'main' });
 });
 
-it('the error for merging without gh in a renamed repository names the new address', async () => {
+it('merging without the GitHub CLI fails with the new remote URL if the repository was renamed', async () => {
   const programs = join(folder, '.git/programs');
   await mkdir(programs);
   await writeFile(join(programs, 'gh'), '#!/bin/sh\nexit 127\n', { mode: 0o755 });
@@ -437,7 +437,7 @@ it('the error for merging without gh in a renamed repository names the new addre
   await rm(programs, { recursive: true });
 });
 
-it('a pull request can be read without a repository session, but other errors of the session are reported', async () => {
+it('if a repository session has lost access to GitHub, pull requests are read with the GitHub CLI', async () => {
   await change('new');
   const number = numberOf(await create());
   let code: RepositoryFailureCode = 'ACCESS_DENIED';

@@ -484,7 +484,7 @@ describe('git action view', () => {
     expect(events()).toHaveLength(after);
   });
 
-  it("doesn't replace a chat's new worktree with the former one, which a panel is still reading", async () => {
+  it('keeps a chat’s new worktree, even if a panel still requests the state of its former folder', async () => {
     start();
     const own = join(folder, 'own');
     await git('worktree', 'add', '-q', '-b', 'own', own);
@@ -536,7 +536,7 @@ it('withConversationGitMetadataLock runs operations one after another, even afte
 });
 
 describe('withValidatedPersistedGitProjectBinding', () => {
-  it('accepts only the checkout for which the binding was stored', async () => {
+  it('runs an operation only if the stored folder still belongs to the stored repository', async () => {
     const worktree = join(folder, 'worktree');
     await git('worktree', 'add', '-q', worktree);
     const other = join(folder, 'other');

@@ -2,7 +2,7 @@ import { expect, it, vi } from 'vitest';
 import type { ConversationGitMetadata } from '../../../contract/git-context';
 import { persistBuiltGitActionMetadata } from './conversation-metadata';
 
-it('persistBuiltGitActionMetadata ignores an outdated repository folder of a worktree', async () => {
+it("persistBuiltGitActionMetadata saves a worktree's new branch, but keeps the stored repository folder", async () => {
   const git: ConversationGitMetadata = {
     mode: 'worktree',
     resolved_project_path: '/shop-worktrees/amber',

@@ -81,7 +81,7 @@ describe('git action view', () => {
     [pr, { success: true, canMerge: false }, true, 'This PR is not ready to merge.'],
     [pr, { success: false, error: 'offline' }, true, 'offline'],
   ])(
-    'allows a merge only if the pull request is open and mergeable: %j with %j',
+    'allows merging only an open and mergeable pull request (pull request: %j, merge state: %j)',
     (found, mergeState, mergePrDisabled, mergePrDisabledReason) => {
       const built = view({ ...seen(), pr: found, mergeState });
       expect(built).toMatchObject({ mergePrDisabled });
@@ -105,7 +105,7 @@ describe('git action view', () => {
     ['has changes to commit and push', true, false, true],
     ['has nothing to push', false, false, false],
   ])(
-    'names the code host’s website as the place to create a pull request, for a branch that %s',
+    'tells the user to create a pull request on the code host’s website if the branch %s',
     (_name, hasChanges, hasCommitsToPush, needsPushForPr) => {
       const built = view({ ...seen({ hasChanges }), hasCommitsToPush, prLookup: null });
       expect(built).toMatchObject({ createPrDisabled: true, needsPushForPr });
@@ -168,7 +168,7 @@ it('assertBranchStillMatches throws if another branch is checked out', () => {
 describe('pull request metadata of a conversation', () => {
   const stored = prInfoToPullRequestMetadata(pr, git) as PullRequestMetadata;
 
-  it('contains the known details of the pull request, and is equal to metadata that differs only in its time', () => {
+  it('contains the pull request’s details, and counts as unchanged if only its update time differs', () => {
     expect(stored).toMatchObject({ number: 7, branch: 'main', base_branch: 'trunk' });
     expect(prInfoToPullRequestMetadata({ ...pr, url: ' ' }, git)).toBeNull();
     expect(['12', 0, 1.5, ' ', null].map(validPrNumber)).toEqual([12, null, null, null, null]);
@@ -229,7 +229,7 @@ it('gitActionWatchTargets lists the folders in which git writes, including refs 
   expect(gitActionWatchTargets(worktree)).toHaveLength(1);
 });
 
-it('ViewSubscription reads again if an older read finishes after an action has updated the view', async () => {
+it('ViewSubscription refreshes the view again if an outdated read overwrites the result of an action', async () => {
   const looks: ((built: BuiltView) => void)[] = [];
   const shown: (string | null)[] = [];
   const subscription = new ViewSubscription(

@@ -355,7 +355,7 @@ describe('createCheckpoint after a problem', () => {
   );
 
   it.each([-10, 3600])(
-    'succeeds if a process was killed while it took the lock, even if the clock differs by %d seconds',
+    "removes the lock folder of a killed process if the folder's time differs from now by %d seconds",
     async (seconds) => {
       const guard = join(store, 'vostrel-checkpoint.lock.transition');
       await mkdir(guard);

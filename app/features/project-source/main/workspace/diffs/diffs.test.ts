@@ -67,7 +67,7 @@ describe('list of changed files', () => {
     expect((await readGitDiff(project, 'unstaged', roots, { isHidden })).diff).toBe('');
   });
 
-  it('contains either the staged or the unstaged changes, and a version that changes with the files', async () => {
+  it('contains either the staged or the unstaged changes, and has a new version after each modification', async () => {
     await commitFile(project, 'a.txt', 'one\ntwo\nthree\n');
     await commitFile(project, 'b.txt', 'b');
     await git('mv', 'a.txt', 'moved.txt');
@@ -216,7 +216,7 @@ describe('diffs', () => {
     });
   });
 
-  it('show new files like git would after adding them', async () => {
+  it('show untracked files in the same format as “git diff --cached” after “git add”', async () => {
     await write('grün.txt', 'one\ntwo');
     await symlink('/etc/passwd', join(project, 'link'));
     const { diff, untrackedPaths } = await readGitDiff(project, 'unstaged', roots);
@@ -244,8 +244,8 @@ describe('diffs', () => {
   });
 });
 
-describe('git commands in a trusted folder', () => {
-  it("fail in a folder that isn't trusted, even if it has replaced a trusted one", async () => {
+describe('git commands for a project', () => {
+  it('fail in an untrusted folder, even if it has replaced a trusted folder', async () => {
     await mkdir(join(project, 'src'));
     const inFolder = (path: string) => runGitForAllowedProject(['status'], path, roots);
     await expect(readGitDiff(join(project, 'src'), 'staged', roots)).rejects.toThrow(

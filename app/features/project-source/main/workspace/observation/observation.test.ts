@@ -196,7 +196,7 @@ describe('GitContextService', () => {
     });
   });
 
-  it('updates only the branch in the metadata of a conversation in a worktree', async () => {
+  it("returns the stored git metadata of a conversation's worktree with only the branch updated", async () => {
     const stored = { ...local(project), mode: 'worktree' as const, worktree_path: project };
     await commitFile(project, 'a', 'a');
     await runGit(['checkout', '-qb', 'other'], project);

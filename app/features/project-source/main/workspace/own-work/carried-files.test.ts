@@ -8,7 +8,7 @@ import {
   readUserChangeRecords,
 } from '../own-work/carried-files';
 
-it('a chat’s records can contain thousands of files whose names look like parts of JSON', async () => {
+it('the list of the user’s files in a chat is read correctly, even if file names contain JSON syntax', async () => {
   const folder = join(await createTemporaryFolder(onTestFinished), 'shop-vostrel-worktrees/chat');
   const notes = join(folder, '.git/vostrel-chats/chat');
   await mkdir(notes, { recursive: true });

@@ -119,7 +119,7 @@ describe('an uncommitted edit of a committed file', () => {
     expect(await askAboutFiles()).toEqual(['long.ts']);
   });
 
-  it('is pushed only with the user’s consent, even if the agent has staged another line and then removed it from the file', async () => {
+  it('is pushed only with the user’s consent, even if the index contains further changes by the agent', async () => {
     await write('long.ts', `${LINES}private\n`);
     await startChat('chat');
     await stageOnly('long.ts', `${LINES}private\nby the agent\n`);
@@ -145,7 +145,7 @@ describe('an uncommitted edit of a committed file', () => {
 });
 
 describe('a file that the user has never committed', () => {
-  it('is removed from the chat without losing another version that the agent has staged', async () => {
+  it('is left out of a commit without losing a newer version that the agent has staged', async () => {
     await write('mine.ts', 'one');
     await startChat('chat');
     await stageOnly('mine.ts', 'two');
@@ -182,24 +182,27 @@ describe('a file that the user has never committed', () => {
   });
 
   it.each([
-    ['is asked about if a later chat would send the commit in which an earlier chat has it', false],
-    ['isn’t asked about in a later chat if the user has agreed to send it in an earlier one', true],
-  ])('%s', async (_, hasAgreed) => {
-    await write('mine.ts', 'one');
-    await startChat('first');
-    await inChat('add', 'first.ts');
-    await inChat('commit', '-qm', 'Work');
-    if (hasAgreed) await answer(['mine.ts'], true);
-    await commitAll('Save');
-    await inProject('worktree', 'remove', chat);
-    await inProject('clean', '-qf');
-    await inProject('merge', '-q', 'vostrel/first');
-    await startChat('second');
-    await commitAll();
-    const { commits } = await findUserCommitsNeedingConsent(chat, isSent);
-    const expected = hasAgreed ? [] : ['Save (with your mine.ts)'];
-    expect(commits.map(({ subject }) => subject)).toEqual(expected);
-  });
+    ['only with the user’s consent', false],
+    ['without asking again if the user has already agreed', true],
+  ])(
+    'that an earlier chat has committed can be pushed from a later chat %s',
+    async (_, hasAgreed) => {
+      await write('mine.ts', 'one');
+      await startChat('first');
+      await inChat('add', 'first.ts');
+      await inChat('commit', '-qm', 'Work');
+      if (hasAgreed) await answer(['mine.ts'], true);
+      await commitAll('Save');
+      await inProject('worktree', 'remove', chat);
+      await inProject('clean', '-qf');
+      await inProject('merge', '-q', 'vostrel/first');
+      await startChat('second');
+      await commitAll();
+      const { commits } = await findUserCommitsNeedingConsent(chat, isSent);
+      const expected = hasAgreed ? [] : ['Save (with your mine.ts)'];
+      expect(commits.map(({ subject }) => subject)).toEqual(expected);
+    },
+  );
 });
 
 it('the user is asked about both names of a renamed file if the agent has edited it under its new name', async () => {
@@ -222,7 +225,7 @@ it('the user is asked about a committed file that they have stopped tracking but
   expect(await askAboutFiles()).toEqual(['.gitignore', 'long.ts']);
 });
 
-it('the user is asked again about a new submodule that they left out, once an agent has changed a file in it', async () => {
+it('the user is asked again whether to push their new submodule after an agent has changed a file in it', async () => {
   const library = join(project, '../library');
   await mkdir(library);
   await makeRepository(library);
@@ -266,7 +269,7 @@ it('the user is asked about their change from an unpushed commit after the agent
   expect(await countAskedCommits()).toBe(1);
 });
 
-it('after the agent has undone an unpushed commit of an earlier chat, the user is asked about their own files, but not the chat’s', async () => {
+it('after the agent has undone an unpushed commit, only the user’s files in that commit need consent', async () => {
   await write('mine.ts', 'one');
   await startChat('first');
   await commitAll();
@@ -282,7 +285,7 @@ it('after the agent has undone an unpushed commit of an earlier chat, the user i
 });
 
 it.each(['notes.md', 'readme.md'])(
-  'the user’s %s stays in the project folder if it was left out of a chat whose agent then wrote a file with the same name',
+  'the user’s uncommitted %s isn’t overwritten by a version that the agent has written and pushed',
   async (name) => {
     await write(name, 'By the user');
     await startChat('chat');

@@ -210,7 +210,7 @@ it('the user isn’t asked about a commit if the agent has made the same change 
   expect(await find()).toEqual([]);
 });
 
-it('after pushing their commits as one squashed commit, the user is asked only about changes missing from it', async () => {
+it('after pushing a squashed commit, the user is asked only about changes that it doesn’t contain', async () => {
   await commitFile(project, 'key.sql', '-- secret\n');
   await commitFile(project, 'key.sql', 'select 1;\n');
   await inChat('rebase', '-q', 'main');
@@ -330,7 +330,7 @@ it('the user is still asked about their commits after the agent has amended one 
   expect(await find()).toEqual(['lines x', 'mine.txt x']);
 });
 
-it('the user is asked about the files of their commits after the agent has undone the commits and committed the files again', async () => {
+it('the user is asked about files from their unpushed commits, even if the agent has recreated them', async () => {
   await inChat('tag', 'before');
   const scripts: [string, string[]][] = [
     ['git reset -q --soft origin/main; git commit -qm x', ['lines.txt', 'mine.txt']],
@@ -362,7 +362,7 @@ it('if the agent cherry-picks commits that the user created after the chat began
   expect(await find()).toEqual(['later.txt']);
 });
 
-it('the user is asked about commits of the agent that contain uncommitted files from the project folder', async () => {
+it('the user is asked about their uncommitted files if the agent has committed copies of them', async () => {
   await inProject('push', '-q', 'origin', 'main');
   const added = ['begun.txt', 'joined.txt', 'moved.txt', 'reworked.txt', 'two\nlines.txt'];
   const changed = ['edited.txt', 'lines.txt', 'renamed.txt'];

@@ -153,7 +153,7 @@ it('the user’s own files can be left out of a commit without changing the proj
   expect(await inProject('status', '--porcelain')).toBe(before);
 });
 
-it('the message about many left-out files names the first three, and a command that prints the first file', async () => {
+it('the message about files left out of a commit names three of them and the command to view the first', async () => {
   for (const name of ['a 1.md', 'b.md', 'c.md', 'd.md'])
     await writeFile(join(chat, name), 'half done logo.png');
   const asked = await act('commit');
@@ -177,7 +177,7 @@ it.each(['commit', 'commit-staged', 'push'] as const)(
   },
 );
 
-it('the user isn’t asked about files that they have pushed since, even if the agent has changed them', async () => {
+it('the user isn’t asked about files that they have already pushed, even if the agent has changed them', async () => {
   await work();
   await writeFile(join(chat, 'notes-mine.md'), 'half done, and more');
   await inProject('switch', '-q', '-c', 'feature');

@@ -65,7 +65,7 @@ it('removing the user’s own files from a chat keeps the chat’s own changes a
   expect([await statusOf(project), await runGit(['stash', 'list'], project)]).toEqual([before, '']);
 });
 
-it('the user’s own files can be removed after the agent has replaced a submodule with plain files', async () => {
+it('the user’s files can be removed from a chat after an agent has replaced a submodule with its files', async () => {
   const part = join(chat, 'part');
   await mkdir(part);
   await makeRepository(part);
@@ -78,7 +78,7 @@ it('the user’s own files can be removed after the agent has replaced a submodu
   expect(await statusOf(chat)).toBe('D  part\nA  part/readme.md');
 });
 
-it('removed files are kept in a commit, not in the user’s stash, if the project folder lacks them', async () => {
+it('user files removed from a chat are saved in a commit if the project folder no longer contains them', async () => {
   await write(project, 'begun.ts', 'more');
   await rm(join(project, 'notes/mine.md'));
   const before = await statusOf(project);
@@ -156,7 +156,7 @@ it('the user’s own files aren’t removed from a chat if the agent has changed
   expect(await namesOf()).toEqual(['begun.ts', 'gone.ts', 'page.ts']);
 });
 
-it('records of earlier Vostrel versions are still read, and their copies of the user’s files deleted', async () => {
+it('lists of the user’s files from earlier Vostrel versions are read, and outdated copies are deleted', async () => {
   const notes = join(project, '.git/vostrel-chats/chat');
   const { versions } = await readUserChangeRecords(chat);
   const former = join(project, '.git/worktrees/chat/carried-changes');

@@ -11,7 +11,7 @@ import {
 import { readCopiedFileVersions } from './copied-file-versions';
 import { readUncommittedVersions } from './file-versions';
 
-it("the version of a copied file is returned only if the file doesn't change in the meantime", async () => {
+it('the recorded version of a copied file is discarded if the file changes during the copy', async () => {
   const project = await createTemporaryFolder(onTestFinished);
   await makeRepository(project);
   await setGitIdentity(project);

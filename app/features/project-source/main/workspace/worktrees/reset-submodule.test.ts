@@ -109,7 +109,7 @@ it("the warning about an unpushed submodule contains the command to push it and 
 });
 
 it.each(['uncommitted', 'committed'])(
-  "removing a submodule that the user has never committed keeps the agent's %s work in it",
+  "the agent's %s work in a submodule is kept when the submodule is removed from the chat",
   async (kind) => {
     await inProject('submodule', '--quiet', 'add', source, 'new');
     await begin();

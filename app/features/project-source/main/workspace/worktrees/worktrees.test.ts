@@ -374,7 +374,7 @@ describe('a conversation', () => {
     await expectNothingMade();
   });
 
-  it('reports its new folder before the move is stored, and the former folder again if storing fails', async () => {
+  it("switches to its new folder immediately, and back again if the cloud service can't store the move", async () => {
     follow.mockClear();
     const worktree = await moved();
     expect(follow.mock.calls).toEqual([['c', worktree]]);
