@@ -1099,7 +1099,9 @@ it('browser_click can click a button that is enabled only when the current field
     (await call('browser_click', { ...locator, timeout_ms: 1000 })).error.message;
   expect(await refusal(css('#pay'))).toMatch(/The element is disabled/);
   expect(await refusal(css('#gone'))).toMatch(/No element matches the locator/);
-  expect(await refusal({ ...css('button'), index: 2 })).toMatch(/No match has this index/);
+  expect(await refusal({ ...css('button'), index: 2 })).toMatch(
+    /The index is too high\. Number of elements that match the locator: \d\./,
+  );
 });
 
 it('browser_snapshot lists open menus and dialogs before the elements they cover, and all others in page order', async () => {

@@ -52,7 +52,7 @@ export function readCallbackResult(query: URLSearchParams): CallbackResult {
 }
 
 const SUPERSEDED = {
-  title: 'Another sign-in was started',
+  title: 'A newer sign-in has replaced this one',
   message: 'This page is from an earlier sign-in attempt. Return to Vostrel to continue.',
 };
 

@@ -19,8 +19,8 @@ beforeEach(() => {
 });
 
 it.each([
-  ['idea', '1 commit will stay in /c, on the branch idea.'],
-  ['HEAD', '1 commit will stay in /c.'],
+  ['idea', 'unmerged changes will be kept: 1 commit in /c, on the branch idea.'],
+  ['HEAD', 'unmerged changes will be kept: 1 commit in /c.'],
 ])(
   'tells the user where unmerged commits of the branch %s will stay when a chat is removed',
   async (branch, place) => {
@@ -36,7 +36,7 @@ it('tells the user that work on another computer stays there when a chat is remo
   const remote = { ...chat, host_runtime };
   vi.mocked(cloudApi.getConversation).mockResolvedValue(remote as never);
   expect(await removeChatConfirmText('c', { hasUndo: false })).toContain(
-    'will stay on that computer, in /c, on the branch idea.',
+    'ran on another computer, which will keep any unmerged changes in /c, on the branch idea.',
   );
   vi.mocked(cloudApi.getConversation).mockReset();
   expect(await describeUnmergedWork([remote, remote] as never)).toMatch(/^2 chats ran on another/);

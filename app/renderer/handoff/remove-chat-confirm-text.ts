@@ -26,8 +26,8 @@ export async function hasActiveRuntimeHandoff(conversationId: string): Promise<b
 }
 
 interface UnmergedWork {
-  /** Describes the work, for example "2 commits". Null if the worktree is on another computer. */
-  what: string | null;
+  /** The amount of work, such as "2 commits". Null for work on another computer, which can't be inspected from here. */
+  amount: string | null;
   folder: string;
   branch: string;
 }
@@ -50,7 +50,7 @@ async function findUnmergedWork(conversation: Conversation): Promise<UnmergedWor
   if (isOnOtherComputer) {
     // Work in a cloud sandbox is lost, because the sandbox is deleted together with the chat.
     const isInCloud = conversation.host_runtime?.location === 'cloud';
-    return isMerged || isInCloud ? null : { what: null, folder, branch: git.branch };
+    return isMerged || isInCloud ? null : { amount: null, folder, branch: git.branch };
   }
 
   // If the pull request was merged, only the commits after the merged one count as unmerged.
@@ -66,7 +66,7 @@ async function findUnmergedWork(conversation: Conversation): Promise<UnmergedWor
     ...(commitCount > 0 ? [formatCount(commitCount, 'commit')] : []),
     ...(changedFileCount > 0 ? [formatCount(changedFileCount, 'uncommitted file')] : []),
   ];
-  return counts.length > 0 ? { what: counts.join(' and '), folder, branch } : null;
+  return counts.length > 0 ? { amount: counts.join(' and '), folder, branch } : null;
 }
 
 /**
@@ -83,23 +83,23 @@ export async function describeUnmergedWork(chats: readonly Conversation[]): Prom
     // If the unmerged work can't be determined, the confirmation doesn't mention it.
     const work = await findWork(chat).catch(() => null);
     if (!work) return '';
-    if (work.what) return `“${chat.title || 'New chat'}”: ${work.what} in ${work.folder}\n`;
+    if (work.amount) return `“${chat.title || 'New chat'}”: ${work.amount} in ${work.folder}\n`;
     remoteChatCount++;
     return '';
   });
 
   const localWork = lines.join('');
-  const localText = localWork && `These unmerged changes will be kept:\n${localWork}`;
-  if (remoteChatCount === 0) return localText;
+  const localWorkList = localWork && `These unmerged changes will be kept:\n${localWork}`;
+  if (remoteChatCount === 0) return localWorkList;
   const remoteChats = formatCount(remoteChatCount, 'chat');
-  return `${localText}${remoteChats} ran on another computer. Unmerged changes will stay on that computer.\n`;
+  return `${localWorkList}${remoteChats} ran on another computer, which will keep any unmerged changes.\n`;
 }
 
-function describeKeptWork({ what, folder, branch }: UnmergedWork): string {
+function describeKeptWork({ amount, folder, branch }: UnmergedWork): string {
   const location = branch === 'HEAD' ? `in ${folder}` : `in ${folder}, on the branch ${branch}`;
-  return what
-    ? `This chat has unmerged changes. ${what} will stay ${location}.\n`
-    : `This chat ran on another computer. Unmerged changes will stay on that computer, ${location}.\n`;
+  return amount
+    ? `This chat’s unmerged changes will be kept: ${amount} ${location}.\n`
+    : `This chat ran on another computer, which will keep any unmerged changes ${location}.\n`;
 }
 
 /**

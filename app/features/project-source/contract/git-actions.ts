@@ -96,9 +96,9 @@ export function describeUserFiles(
   const untouched = ownFiles.filter((name) => !isReworked.has(name));
   const sentences = [
     untouched.length > 0 &&
-      `You changed these files in your project folder, and this chat hasn't changed them: ${listNames(untouched)}.`,
+      `The commit would include these files, which only you have changed: ${listNames(untouched)}.`,
     reworkedFiles.length > 0 &&
-      `You have never committed these files, and this chat has changed or moved them: ${listNames(reworkedFiles)}.`,
+      `The commit would include these files, which you have never committed and this chat has changed or moved: ${listNames(reworkedFiles)}.`,
   ];
   return sentences.filter(Boolean).join(' ');
 }

@@ -89,7 +89,7 @@ it('restores a missing worktree, or shows why that failed', async () => {
 });
 
 it.each([
-  ['work', 'The chat’s previous folder was kept.'],
+  ['work', 'The chat’s previous folder was not deleted.'],
   ['other', 'The chat’s previous branch no longer exists.'],
 ])(
   'after repairing a worktree on the branch “%s”, shows the new folder and the message “%s”',

@@ -106,7 +106,7 @@ export function useGitContextBar(inputs: GitContextBarInputs) {
       if (resolvedProjectPath !== git.resolved_project_path) {
         const explanation =
           branch === git.branch
-            ? 'The chat’s previous folder was kept.'
+            ? 'The chat’s previous folder was not deleted.'
             : 'The chat’s previous branch no longer exists.';
         toast.info(`This chat now works in ${resolvedProjectPath}. ${explanation}`);
       }

@@ -36,7 +36,9 @@ it.each([
   "lists the user's own files, and returns the choice when the user clicks “%s”",
   async (label, said) => {
     const { heard } = ask();
-    screen.getByText(/hasn't changed them: logo\.png, notes-mine\.md\. Files that you leave out/);
+    screen.getByText(
+      /which only you have changed: logo\.png, notes-mine\.md\. If you leave these files out/,
+    );
     fireEvent.click(screen.getByRole('button', { name: label }));
     await vi.waitFor(() => expect(heard).toHaveBeenCalledExactlyOnceWith(said));
   },
@@ -59,7 +61,7 @@ it("doesn't offer to leave the user's files out of a commit if the chat works in
 it("lists files that both the user and the chat have changed, and the user's commits that will be pushed too", () => {
   ask({ reworkedFiles: ['notes-mine.md'] });
   screen.getByText(
-    /hasn't changed them: logo\.png\. You have never committed these files, and .* moved them: notes-mine\.md\. Files that you leave out/,
+    /which only you have changed: logo\.png\. .* which you have never committed and .* moved: notes-mine\.md\. If you leave these files out/,
   );
   cleanup();
   ask({ isProjectFolder: true, ownCommits: { branch: 'main', subjects: ['Try a cart'] } });

@@ -24,11 +24,11 @@ function listNames(names: readonly string[]): string {
 
 /** Describes the files that the user has changed in the project folder, and the user's unpushed commits. */
 function describeFolder({ ownFiles, ownCommits }: AskedFiles): string {
-  const files = `This chat has no changes yet. If you sync now, Vostrel commits and pushes the changes in your project folder: ${listNames(ownFiles)}.`;
-  if (!ownCommits) return files;
+  const changesToPush = `This chat has no changes yet. If you sync now, Vostrel commits and pushes the changes in your project folder: ${listNames(ownFiles)}.`;
+  if (!ownCommits) return changesToPush;
   const { branch, subjects } = ownCommits;
   const commitNames = listNames(subjects.map((subject) => `“${subject}”`));
-  return `${files} The sync also pushes your commits on ${branch} that aren’t on GitHub yet: ${commitNames}.`;
+  return `${changesToPush} Syncing also pushes your commits on ${branch} that aren’t on GitHub yet: ${commitNames}.`;
 }
 
 /** Returns a function that asks the user whether to commit their own changes together with those of the chat. */
@@ -70,8 +70,8 @@ export function useIncludeUserChangesDialog() {
   ) : (
     <ConfirmDialog
       {...common}
-      title="Include your own files?"
-      description={`${describeUserFiles(askedFiles, listNames)} Files that you leave out now will also be left out of your other chats.`}
+      title="Include your files in the commit?"
+      description={`${describeUserFiles(askedFiles, listNames)} If you leave these files out, your other chats will leave them out, too.`}
       secondaryActionLabel="Leave out"
       onSecondaryAction={answerWith(false)}
       confirmLabel="Include"

@@ -14,7 +14,7 @@ export const withHostApprovalNotice = <Answer>(
 ): Promise<Answer> =>
   conversation?.access_role === 'collaborator'
     ? showMessageIfSlow(
-        'Still waiting, because the chat’s host may have to allow the change first.',
+        'Still waiting. The chat’s host may have to allow this change first.',
         response,
         delayMs,
       )

@@ -90,7 +90,7 @@ export function PermissionRequestCard({
           <code className="permission-request-card__name">{askedBy}</code> asked for this, or took
           part in it. The action would run on your computer.
           {actions.some(({ note }) => note) &&
-            ' If you allow this permanently, that applies only to this person’s requests.'}
+            ' Permanent permission applies only to this person’s requests.'}
         </p>
       )}
       {delegatedTitle && (

@@ -2,7 +2,7 @@ import type { EnvRequestAnswer } from '../../../features/browser-workspace/contr
 
 const ASK_FOR_GITIGNORE =
   'Ask the agent to add this file to .gitignore, then save the values again.';
-const ASK_FOR_OTHER_FILE = 'Ask the agent to choose a different file for these values.';
+const ASK_FOR_OTHER_FILE = 'Ask the agent to save the environment variables in a different file.';
 
 /** The advice that the user gets, by error code. */
 const REMEDIES: Record<string, string> = {

@@ -19,11 +19,11 @@ function BindingConflict() {
     <EmptyState
       kind="browser"
       title="This chat’s browser tabs are from another folder"
-      description={`The tabs were opened for ${boundProjectPath}, but this chat works in ${requestedProjectPath}.`}
+      description={`This chat now works in ${requestedProjectPath}, but its browser tabs were opened for ${boundProjectPath}.`}
       actions={
         canRebind && (
           <Button size="sm" onClick={() => void browser.rebindToCurrentProject()}>
-            Open a browser for this folder
+            Open new browser tabs
           </Button>
         )
       }

@@ -84,7 +84,7 @@ it('a published app can’t be opened before it has an address', () => {
 it.each([
   [
     { status: 'preparing', input_state: 'required', input_names: ['KEY'] },
-    'needs environment values',
+    'waiting for environment variables',
   ],
   [{ status: 'building' }, 'being prepared'],
   [{ status: 'failed' }, undefined],

@@ -43,7 +43,7 @@ export const VERSION_IN_PROGRESS = 'A version is already being prepared or updat
 export function getPublishDisabledReason(newest: DeploymentRun | undefined): string | undefined {
   if (!isDeploymentActive(newest)) return undefined;
   return newest?.inputState
-    ? 'The current publish needs environment values. Enter them in the side panel, under “Publish”.'
+    ? 'Publishing is waiting for environment variables. Enter them in the side panel, under “Publish”.'
     : VERSION_IN_PROGRESS;
 }
 

@@ -109,7 +109,7 @@ export async function probeLocator(request: ProbeRequest): Promise<LocatorProbe>
   if (request.watchesPlace && (await isMoving(element))) {
     return {
       ...probe,
-      selected: { ...inspectAndPrepare(element), obstacle: 'The element is moving.' },
+      selected: { ...inspectAndPrepare(element), obstacle: 'The element has not stopped moving.' },
     };
   }
   return { ...probe, selected: inspectAndPrepare(element, request) };

@@ -182,7 +182,9 @@ export class PreviewService implements PreviewOperations, PreviewPersistence {
       const request = { workspaceId, cwd, command: shell.command };
       const { approvalToken } = await this.requestShellApproval(request);
       if (workspace.previewConfig !== config) {
-        throw new Error('The preview’s settings changed in the meantime. Start the preview again.');
+        throw new Error(
+          'The preview’s settings changed before you approved its command. Start the preview again.',
+        );
       }
       await this.persistPreviewConfig(workspace, config, approvalToken);
     }

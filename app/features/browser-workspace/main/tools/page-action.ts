@@ -96,7 +96,9 @@ export class PageAction {
       if (isDisabled) return ' The element is disabled.';
       if (isNotEditable) return ' The element is not editable.';
       if (!isMissing) return '';
-      return this.matchCount > 0 ? ' No match has this index.' : ' No element matches the locator.';
+      return this.matchCount > 0
+        ? ` The index is too high. Number of elements that match the locator: ${this.matchCount}.`
+        : ' No element matches the locator.';
     };
     const timeout = () =>
       this.timeout(`Locator was not actionable within ${this.time.totalMs}ms.${reason()}`);

@@ -18,11 +18,11 @@ const escapeLineBreaks = (text: string) =>
 
 function describeProgram({ key, value, file }: ConfiguredProgram): string {
   const text = `${key} = ${value}`;
-  const hiddenLength = text.length - MAX_START_LENGTH - MAX_END_LENGTH;
-  if (hiddenLength <= 0) return escapeLineBreaks(text);
-  const start = escapeLineBreaks(text.slice(0, MAX_START_LENGTH));
-  const end = escapeLineBreaks(text.slice(-MAX_END_LENGTH));
-  return `${start}\n[${hiddenLength} more characters in ${escapeLineBreaks(file)}]\n${end}`;
+  const hiddenCharacterCount = text.length - MAX_START_LENGTH - MAX_END_LENGTH;
+  if (hiddenCharacterCount <= 0) return escapeLineBreaks(text);
+  const startOfSetting = escapeLineBreaks(text.slice(0, MAX_START_LENGTH));
+  const endOfSetting = escapeLineBreaks(text.slice(-MAX_END_LENGTH));
+  return `${startOfSetting}\n[${hiddenCharacterCount} more characters in ${escapeLineBreaks(file)}]\n${endOfSetting}`;
 }
 
 function describePrograms(programs: readonly ConfiguredProgram[]): string[] {

@@ -183,7 +183,7 @@ class CheckoutLink {
         if (worktree !== folder) await roots.register(worktree, generation);
       }
     } catch (error) {
-      console.warn('The worktrees of the linked project could not be registered yet:', error);
+      console.warn(`Could not add the worktrees of ${folder} to the trusted folders:`, error);
     }
   }
 

@@ -158,7 +158,9 @@ it("“Sync GitHub” commits and pushes the user's own files only with the user
   await writeFile(join(worktree, 'c.txt'), 'three\n');
   expect(await clickSync(project, worktree)).toMatchObject({
     code: 'OWN_COMMITS',
-    error: expect.stringContaining('contains a commit of yours not yet pushed to GitHub: “Try”.'),
+    error: expect.stringContaining(
+      "branch has a commit that you haven't pushed to GitHub yet: “Try”.",
+    ),
   });
   const sendsOwnCommits = true;
   const asked = { ownFiles: ['todo.txt'], isProjectFolder: false };

@@ -58,7 +58,7 @@ function createRefusal(action: CollaboratorAction, place: ChatFolderKind): HostO
   return refusal(
     action === 'read_secret'
       ? 'Only the host can see this file.'
-      : 'This chat works in the host’s project folder, where only the host can do this.',
+      : 'Only the host can do this, because the chat works in the host’s project folder.',
   );
 }
 

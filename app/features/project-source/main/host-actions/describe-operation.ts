@@ -135,7 +135,7 @@ async function describeSideEffects(change: Change): Promise<Partial<Description>
   const instructionsDiff = await getDiffOf(RULES_FILE, change);
   if (instructionsDiff) {
     reasons.push(
-      `This also changes the instructions that agents follow in your own chats (${RULES_FILE}).`,
+      `This action also changes the instructions that agents follow in your own chats (${RULES_FILE}).`,
     );
     diffs.push(instructionsDiff);
   }

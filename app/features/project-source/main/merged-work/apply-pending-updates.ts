@@ -31,7 +31,7 @@ export async function applyPendingUpdates(
 ): Promise<void> {
   const pending = await listBranchesWithPendingUpdate(projectFolder).catch((error) => {
     console.warn(
-      `The pending updates of ${projectFolder} could not be read:`,
+      `Could not read which merged branches have to be pulled into ${projectFolder}:`,
       getErrorMessage(error),
     );
     return [];

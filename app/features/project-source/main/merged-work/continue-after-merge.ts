@@ -61,7 +61,7 @@ async function mergeMainBranch(
 
   const identity = (await getMissingAuthorOptions(root, { resolveIdentity })) ?? [];
   const parents = ['-p', branchCommit, '-p', mainCommit];
-  const message = ['-m', `Merge ${mainBranch} after the pull request was merged`];
+  const message = ['-m', `Merge ${mainBranch} into this branch after its pull request was merged`];
   const mergeCommit = await git(...identity, 'commit-tree', merged.tree, ...parents, ...message);
   await fastForward(root, mergeCommit);
   await updateSubmodules(root, branchCommit);

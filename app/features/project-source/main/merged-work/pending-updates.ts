@@ -44,7 +44,7 @@ export async function recordPendingUpdate(checkout: string, branch: string): Pro
       await writePendingUpdates(repoRoot, [...pending, branch]);
   } catch (error) {
     console.warn(
-      `Could not record that the project folder needs the new commits on ${branch}:`,
+      `Could not record that ${branch} has to be pulled into the project folder of ${checkout}:`,
       error,
     );
   }
@@ -63,7 +63,7 @@ export async function removePendingUpdate(projectFolder: string, branch: string)
     if (others.length < pending.length) await writePendingUpdates(projectFolder, others);
   } catch (error) {
     console.warn(
-      `Could not remove the record that ${projectFolder} needs the new commits on ${branch}:`,
+      `Could not record that ${branch} no longer has to be pulled into ${projectFolder}:`,
       error,
     );
   }

@@ -120,7 +120,7 @@ it('the project folder is updated later if a commit is in progress there', async
   await kill();
   await backdateIndexLock(folder);
   expect(told).toMatch(
-    /not updated: “git .*commit -a.*” \(process \d+\) is changing the folder\. The folder will be updated when/,
+    /not updated: “git .*commit -a.*” \(process \d+\) is changing the folder\. Your project folder will be updated when/,
   );
   await applyPendingUpdates(folder, () => {});
   expect(await head()).toBe(merged);
@@ -139,7 +139,7 @@ it('the project folder is updated later if the disk is full', async () => {
   const told = await update().finally(() => vi.unstubAllEnvs());
   expect(await git('status', '--porcelain')).toBe('');
   expect(describeProjectFolderUpdate('Merged PR #7.', told)).toBe(
-    'Merged PR #7. Your project folder was not updated: the disk is full. Free some space. The folder will be updated when you start your next chat.',
+    'Merged PR #7. Your project folder was not updated: the disk is full. Free some space. Your project folder will be updated when you start your next chat.',
   );
   await applyPendingUpdates(folder, () => {});
   expect([await head(), await git('status', '--porcelain')]).toEqual([large, '']);
@@ -279,7 +279,7 @@ it('the project folder is updated later if git is killed while it compares commi
   await writeFile(isHeld, '');
   await installGitWrapperForThisProcess(project.folder, tool);
   expect(describeProjectFolderUpdate('Merged PR #7.', await update())).toBe(
-    'Merged PR #7. Your project folder was not updated: git did not respond. The folder will be updated when you start your next chat.',
+    'Merged PR #7. Your project folder was not updated: git did not respond. Your project folder will be updated when you start your next chat.',
   );
   expect(await head()).toBe(first);
   await rm(isHeld);

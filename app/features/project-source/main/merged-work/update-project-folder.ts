@@ -39,7 +39,7 @@ type ProjectFolderUpdate =
    */
   | { isUpdated: false; reason: string; nextStep: string; lacksSubmodule?: true };
 
-const UPDATE_WITH_NEXT_CHAT = 'The folder will be updated when you start your next chat.';
+const UPDATE_WITH_NEXT_CHAT = 'Your project folder will be updated when you start your next chat.';
 
 const contains = (root: string, commit: string, other: string): Promise<boolean> =>
   hasGitCommandSucceeded(runGit(['merge-base', '--is-ancestor', other, commit], root));
@@ -79,11 +79,14 @@ async function fetchWithoutUpdating(
   const reason = operation ? `a ${operation} is in progress there.` : `it is on ${checkedOut}.`;
 
   const remoteBranch = `${remote.name}/${mergedBranch}`;
-  const fileRequest = await describeFilesBlockingMerge(repoRoot, `refs/remotes/${remoteBranch}`);
+  const requestToMoveFiles = await describeFilesBlockingMerge(
+    repoRoot,
+    `refs/remotes/${remoteBranch}`,
+  );
   const mergeRequest = currentBranch
     ? `To merge the new commits into ${currentBranch}, run git merge ${remoteBranch} in the project folder.`
     : `Switch the project folder to ${mergedBranch}, then run git merge ${remoteBranch}.`;
-  return { isUpdated: false, reason, nextStep: `${fileRequest} ${mergeRequest}`.trim() };
+  return { isUpdated: false, reason, nextStep: `${requestToMoveFiles} ${mergeRequest}`.trim() };
 }
 
 /** Explains why a submodule wasn't updated with the project folder, and what the user can do about it. */
@@ -103,7 +106,7 @@ async function describeOutdatedSubmodule(
   return {
     ...incomplete,
     reason: `the files of ${name}, a separate Git repository, are missing.`,
-    nextStep: `To add the files of ${name}, go to the clone in which ${name} was committed. Move ${name}/.git elsewhere, run git rm --cached ${name}, then commit again.`,
+    nextStep: `To add these files to the project, open the folder from which ${name} was committed. There, move ${name}/.git elsewhere, run git rm --cached ${name}, and commit the files of ${name}.`,
   };
 }
 
@@ -129,8 +132,7 @@ async function describeFailure(
     return {
       isUpdated: false,
       reason: `${file} can't be replaced (${cause.toLowerCase()}).`,
-      nextStep:
-        'Make the file and its folder writable, or close programs that use the file. Your project folder will be updated when you start your next chat.',
+      nextStep: `Make the file and its folder writable, or close programs that use the file. ${UPDATE_WITH_NEXT_CHAT}`,
     };
   }
   if (explainTemporaryFailure(message)) {
@@ -172,11 +174,11 @@ export async function updateProjectFolder(
           replaced = await moveForward(root, commit);
         } catch (error) {
           if (mayWorkLater(error)) throw error;
-          const merge = `run git merge ${remote.name}/${mergedBranch}`;
-          const fileRequest = await describeFilesBlockingMerge(root, commit);
-          nextStep = fileRequest
-            ? `${fileRequest} Commit any other changes in the project folder, then ${merge}.`
-            : `Commit your changes in the project folder, then ${merge}.`;
+          const mergeCommand = `git merge ${remote.name}/${mergedBranch}`;
+          const requestToMoveFiles = await describeFilesBlockingMerge(root, commit);
+          nextStep = requestToMoveFiles
+            ? `${requestToMoveFiles} Commit any other changes in the project folder, then run ${mergeCommand}.`
+            : `Commit your changes in the project folder, then run ${mergeCommand}.`;
           await removePendingUpdate(root, mergedBranch);
           throw error;
         }
@@ -201,8 +203,10 @@ export function describeProjectFolderUpdate(
   update: ProjectFolderUpdate,
 ): string {
   if (!update.isUpdated) {
-    const outcome = update.lacksSubmodule ? 'was updated, but' : 'was not updated:';
-    return `${mergeMessage} Your project folder ${outcome} ${update.reason} ${update.nextStep}`;
+    const folderResult = update.lacksSubmodule
+      ? `Your project folder was updated, but ${update.reason}`
+      : `Your project folder was not updated: ${update.reason}`;
+    return `${mergeMessage} ${folderResult} ${update.nextStep}`;
   }
   const { replaced } = update;
   if (!replaced) return mergeMessage;

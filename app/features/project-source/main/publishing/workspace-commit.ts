@@ -21,7 +21,7 @@ import { recordFilesChangedByHooks } from './hook-changes';
 /** Options for lists of tens of thousands of files, for example after a large folder was deleted. */
 export const LONG_LISTS = { maxOutputBytes: GIT_LIST_MAX_OUTPUT_BYTES };
 
-const HOOK_MESSAGE = 'Apply changes made by Git hooks';
+const HOOK_MESSAGE = 'Commit files that Git hooks have changed';
 
 /** Returns git's option for adding files outside a sparse checkout, if the checkout is sparse. */
 export const getSparseOptionForGitAdd = async (
@@ -128,7 +128,7 @@ export class WorkspaceCommit {
     const files = await this.listPaths(...list);
     if (!files.every(guest.mayCommit)) {
       throw new Error(
-        'The changes now include files that only the host can see. Try again to ask the host.',
+        'The commit would include files that only the host can see. Try again to ask the host for permission.',
       );
     }
   }

@@ -51,7 +51,7 @@ export async function validateIncomingTree(
   const paths = await validateTree(workspace, commit);
   if ([...paths].some(isSensitiveEvenIfCommitted)) {
     throwHandoffError(
-      'The chat’s saved files include secrets, so no files on this computer were changed.',
+      'The chat’s files were not copied to this computer, because they include secrets.',
     );
   }
   return paths;

@@ -87,6 +87,8 @@ export function buildPreviewConfigFromToolParams(
     readinessCheck: readiness.value,
   });
   return result.value && runsLauncher(result.value)
-    ? createConfigError('The command must be a program such as npm, not a shell or osascript.')
+    ? createConfigError(
+        'Set command to a program such as npm. Shells and osascript are not allowed.',
+      )
     : result;
 }

@@ -163,7 +163,9 @@ describe('buildPreviewConfigFromToolParams', () => {
     ['/usr/bin/npm', ['run', 'dev'], false],
   ])('refuses commands that can start a shell: %s %j (refused: %s)', (command, args, isShell) => {
     expect(build({ command, args }).error?.message).toBe(
-      isShell ? 'The command must be a program such as npm, not a shell or osascript.' : undefined,
+      isShell
+        ? 'Set command to a program such as npm. Shells and osascript are not allowed.'
+        : undefined,
     );
   });
 });

@@ -64,7 +64,7 @@ export function cleanUpChatRecords(checkout: string): Promise<void> {
     cleanups.get(commonFolder) ??
     deleteUnused(commonFolder).catch((error) =>
       // Only logs the error. The records can still be read, for example on a read-only disk.
-      console.warn(`Unused records of chats in ${commonFolder} could not be deleted:`, error),
+      console.warn(`Could not delete outdated chat records in ${commonFolder}:`, error),
     );
   cleanups.set(commonFolder, cleanup);
   return cleanup;

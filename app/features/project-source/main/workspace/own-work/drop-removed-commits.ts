@@ -114,10 +114,10 @@ export async function dropCommitsRemovedByUser(
     await rebase(worktree, branch, lastRemoved, identityOptions);
     return null;
   } catch (error) {
-    console.warn(`The removed commits could not be dropped from the chat in ${worktree}:`, error);
+    console.warn(`Could not rebase ${worktree} without the user's removed commits:`, error);
     const subjects = formatCommitSubjects(commits.filter(({ isRemoved }) => isRemoved));
     const command = getRebaseCommand(branch, lastRemoved);
-    const instruction = `This chat still contains commits that I have removed from ${branch}: ${subjects}. To remove these commits from this chat, too, run ${command}, resolve the conflicts, and keep changes that were made in merge commits.`;
+    const instruction = `This chat still has commits that I removed from ${branch}: ${subjects}. To remove them here, too, run ${command} and resolve the conflicts. If changes from merge commits get lost, restore them.`;
     return createIpcFailure(instruction, 'TAKEN_BACK_CONFLICTS');
   }
 }

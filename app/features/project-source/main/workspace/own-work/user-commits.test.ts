@@ -114,7 +114,7 @@ it('the user is asked about their commits on another branch that the agent has m
   await inChat('merge', '-q', '--no-edit', 'idea');
   expect((await find()).sort()).toEqual(['one', 'two']);
   expect(await checkUserCommitsBeforePush(chat, { isSent: async () => true })).toMatchObject({
-    error: expect.stringContaining('contains 2 commits of yours not yet pushed to origin'),
+    error: expect.stringContaining("branch has 2 commits that you haven't pushed to origin yet"),
   });
 });
 
@@ -270,7 +270,7 @@ it('before a push, the user is asked about the commits that the remote of the br
   expect([await push(), await find()]).toEqual([['lines', 'mine.txt'], []]);
   const settling = { isSent: async () => true, isPush: true };
   expect((await checkUserCommitsBeforePush(chat, settling))?.error).toContain(
-    '2 commits of yours not yet pushed to other',
+    "2 commits that you haven't pushed to other yet",
   );
   await inProject('push', '-q', 'other', 'main');
   await inProject('push', '-qf', 'origin', 'main~2:main');

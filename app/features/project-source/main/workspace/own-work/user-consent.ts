@@ -91,9 +91,9 @@ async function leaveOut(checkout: string, always: OwnFiles, others: OwnFiles = n
     const [first = ''] = names.map(decodeGitPath);
     const id = commit.slice(0, 10);
     const command = isInSubmodule ? ['-C', first, 'show', id] : ['show', `${id}:${first}`];
-    return `Your project folder doesn't have the ${isStaged ? 'staged' : 'left-out'} version of ${formatNames(names)}. To see that version, run ${formatCommandLine(['git', ...command])}`;
+    return `Vostrel removed the ${isStaged ? 'staged' : 'uncommitted'} version of ${formatNames(names)} from this chat. To see that version, run ${formatCommandLine(['git', ...command])}`;
   });
-  const alwaysLeftOut = `Left out, as you chose earlier: ${formatNames([...always.keys()])}.`;
+  const alwaysLeftOut = `Not committed, as you chose earlier: ${formatNames([...always.keys()])}.`;
   return [...(always.size > 0 ? [alwaysLeftOut] : []), ...sentences].join(' ');
 }
 
@@ -158,7 +158,7 @@ export async function prepareUserFilesForCommit(
 
 /** Creates the result of a git action that can't start before the user has answered the question. */
 export function createUserFilesConsentFailure(question: OwnFilesQuestion) {
-  const error = `${describeUserFiles(question)} First choose whether to include these files.`;
+  const error = `${describeUserFiles(question)} Before committing, choose whether to include these files.`;
   return { ...createIpcFailure(error, 'OWN_FILES'), ...question };
 }
 
@@ -207,15 +207,15 @@ export function explainRemovedCommits(userCommits: UserCommits): IpcFailure | nu
   const removed = commits.filter(({ isRemoved }) => isRemoved);
   if (removed.length === 0) return null;
   const source = branch ? `from your ${branch}` : 'from your project folder';
-  const still = `This chat still contains commits that you removed ${source}: ${formatCommitSubjects(removed)}. Nothing was pushed.`;
+  const reason = `You removed commits ${source}, but this chat still has them: ${formatCommitSubjects(removed)}. Nothing was pushed.`;
   if (lastRemoved) {
     const command = getRebaseCommand(branch, lastRemoved);
-    const message = `${still} To remove these commits from this chat, too, run ${command}`;
+    const message = `${reason} To remove the commits from this chat, too, run ${command}`;
     return createIpcFailure(message, 'TAKEN_BACK');
   }
   const shown = removed.map(({ id }) => id.slice(0, 10)).join(' ');
-  const instruction = `Ask the agent to undo only the changes that you removed. To see the commits, run git show ${shown}`;
-  return createIpcFailure(`${still} These commits also contain the agent's work. ${instruction}`);
+  const instruction = `These commits also contain the agent's work, so ask the agent to undo only your changes. To see the commits, run git show ${shown}`;
+  return createIpcFailure(`${reason} ${instruction}`);
 }
 
 /** Returns why the work can't be pushed yet because of the user's own commits, or null if nothing prevents it. */
@@ -236,20 +236,20 @@ export async function checkUserCommitsBeforePush(
   const { repository } = await readGitHubOrigin(checkout);
   const origin = repository || !(await hasExternalRemote(checkout)) ? 'GitHub' : 'origin';
   const host = otherRemote ?? origin;
-  const subjectsAndOutcome = `${formatCommitSubjects(commits, MAX_NAMES_IN_QUESTION)}. Nothing was pushed.`;
+  const subjects = formatCommitSubjects(commits, MAX_NAMES_IN_QUESTION);
   if (commits.every(({ files }) => files)) {
-    const message = `The agent's commits contain files that you have not committed yourself: ${subjectsAndOutcome} To leave these files out, ask the agent to redo its commits without them.`;
+    const message = `The agent's commits include your own files: ${subjects}. Nothing was pushed. To leave these files out, ask the agent to redo its commits without them.`;
     return createIpcFailure(message, 'OWN_COMMITS');
   }
   const count = commits.length === 1 ? 'a commit' : `${commits.length} commits`;
   const whose = branch ? `your ${branch}` : 'your own work';
   const has = isHostEmpty
     ? `${host} has no commits of this project yet, so this would also push ${whose}, with ${count}`
-    : `This chat contains ${count} of yours not yet pushed to ${host}`;
+    : `This chat's branch has ${count} that you haven't pushed to ${host} yet`;
   const introduction = isChatWorktree(checkout)
     ? has
     : `Your branch ${branch} has ${count} not yet pushed to ${host}`;
-  return createIpcFailure(`${introduction}: ${subjectsAndOutcome}`, 'OWN_COMMITS');
+  return createIpcFailure(`${introduction}: ${subjects}. Nothing was pushed.`, 'OWN_COMMITS');
 }
 
 /**

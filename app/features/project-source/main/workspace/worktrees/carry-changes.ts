@@ -345,7 +345,7 @@ async function copySubmodule(
   if (!isAdded) return;
   await copyUncommittedFiles(source, target, changes);
   await recordUserChangesInCopiedSubmodule(source, target).catch((error) =>
-    console.warn(`The list of changes that were copied to ${target} could not be saved:`, error),
+    console.warn(`Could not save which of the user's changes were copied to ${target}:`, error),
   );
 }
 

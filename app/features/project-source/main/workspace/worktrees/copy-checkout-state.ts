@@ -140,7 +140,7 @@ async function recordCopiedChanges(
       await recordUserChanges(source, worktree, changes, { ...pendingFiles, gone: new Set(gone) });
     }
   } catch (error) {
-    console.warn(`The list of changes that were copied to ${worktree} could not be saved:`, error);
+    console.warn(`Could not save which of the user's changes were copied to ${worktree}:`, error);
   }
 }
 

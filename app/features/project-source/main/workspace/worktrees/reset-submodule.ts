@@ -14,7 +14,7 @@ import { type StashCommit, saveStashCommit } from './stash-commit';
 const SUBMODULE_MODE = '160000';
 export const isSubmodule = (version = ''): boolean => version.startsWith(`${SUBMODULE_MODE} `);
 
-const STASH_TITLE = 'Submodule changes that were left out of a chat';
+const STASH_TITLE = 'Changes that Vostrel saved before it reset a submodule in a chat';
 
 /**
  * Saves a chat's changes to a submodule before the submodule's folder is removed. They are saved in the repository of
