@@ -196,7 +196,7 @@ it('the user’s commits aren’t marked as removed while another branch or a de
   await inProject('branch', '-qD', 'main');
   const refusal = explainRemovedCommits(await findUserCommits(chat));
   expect(refusal).toMatchObject({
-    error: expect.stringContaining('removed from your project folder'),
+    error: expect.stringContaining('You removed commits from your project folder'),
   });
   expect(refusal).not.toHaveProperty('code');
 });
