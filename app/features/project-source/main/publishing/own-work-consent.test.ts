@@ -293,7 +293,9 @@ describe.concurrent("the user's private work", () => {
     for (const consent of [{}, takesAll]) {
       const { isDone, said } = await take(place, consent);
       const [, ...found] =
-        /removed from your main: “(.+?)”.* (git rebase --onto .+)$/.exec(said) ?? [];
+        /You removed commits from your main, but this chat still has them: “(.+?)”.* (git rebase --onto .+)$/.exec(
+          said,
+        ) ?? [];
       expect([isDone, said, found[0]]).toEqual([false, said, 'key.md']);
       rebase = found[1] ?? '';
     }
