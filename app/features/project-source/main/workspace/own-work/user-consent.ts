@@ -238,7 +238,7 @@ export async function checkUserCommitsBeforePush(
   const host = otherRemote ?? origin;
   const subjects = formatCommitSubjects(commits, MAX_NAMES_IN_QUESTION);
   if (commits.every(({ files }) => files)) {
-    const message = `The agent's commits include your own files: ${subjects}. Nothing was pushed. To leave these files out, ask the agent to redo its commits without them.`;
+    const message = `The agent has committed your own files: ${subjects}. Nothing was pushed. To leave these files out, ask the agent to redo its commits without them.`;
     return createIpcFailure(message, 'OWN_COMMITS');
   }
   const count = commits.length === 1 ? 'a commit' : `${commits.length} commits`;
